@@ -13,7 +13,10 @@ using Velmora.Simulation;
 
 namespace Velmora.Client;
 
-/// <summary>The game. <see cref="StartOptions"/> say what it can be started with, <see cref="ScriptPlayer"/> and <see cref="ScriptWords"/> what a script may say.</summary>
+/// <summary>
+/// The game. <see cref="StartOptions"/> say what it can be started with, <see cref="ScriptPlayer"/> and <see cref="ScriptWords"/> what a
+/// script may say.
+/// </summary>
 static class Program
 {
     /// <summary>In the gallery: the start screen as the sample player has it.</summary>
@@ -21,7 +24,8 @@ static class Program
 
     static int Main(string[] args)
     {
-        if (!OperatingSystem.IsLinux()) AppDomain.CurrentDomain.UnhandledException += static (_, end) => LastWords.Say(((Exception)end.ExceptionObject).Message);
+        if (!OperatingSystem.IsLinux())
+            AppDomain.CurrentDomain.UnhandledException += static (_, end) => LastWords.Say(((Exception)end.ExceptionObject).Message);
         try
         {
             var options = StartOptions.Read(args);
@@ -58,7 +62,8 @@ static class Program
         var script = options.Script is { } file ? ScriptPlayer.Read(file)
             : options.Shot is { } shot ? new ScriptPlayer("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
         (int, int)? size = options.Size is not { } asked ? script != null ? (1280, 720) : null
-            : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height) ? (width, height) : throw new FormatException("--size is written as 1920x1080");
+            : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height)
+                ? (width, height) : throw new FormatException("--size is written as 1920x1080");
         bool isOnline = options.Gallery == null;
         using var log = isOnline ? new DunmoLog() : null;
         Faults.Heard = Log.Error;
@@ -128,12 +133,14 @@ static class Program
                 : throw new InvalidDataException($"{name} has no state \"{state}\". States: {string.Join(", ", app.Screens.States(name))}");
         }
         var look = name.Contains('/') ? name : "puppets/" + name;
-        return app.Looks.Exists(look) ? new LookScene(look) : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
+        return app.Looks.Exists(look) ? new LookScene(look)
+            : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
     }
 
     static Scene Menu(App app, StartOptions options)
     {
-        if (options.Mode is not { } name) return new LoginScene { Notice = options.Script == null && WindowFiles.OfThisWindow.IsBesideAnother ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
+        if (options.Mode is not { } name)
+            return new LoginScene { Notice = options.Script == null && WindowFiles.OfThisWindow.IsBesideAnother ? "游戏已在另一个窗口打开，这里用的是另一个账号" : null };
         var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Foes != Foes.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.Make(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)

@@ -1,7 +1,8 @@
 namespace Velmora.Client;
 
 /// <summary>With what the game was started.</summary>
-sealed record StartOptions(string? Gallery, string? State, string? Shot, string At, string? Script, string? Size, string? Lang, string? Mode, string? Server, string? Prepare)
+sealed record StartOptions(string? Gallery, string? State, string? Shot, string At, string? Script,
+    string? Size, string? Lang, string? Mode, string? Server, string? Prepare)
 {
     public static StartOptions Read(string[] args)
     {

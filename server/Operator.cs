@@ -71,8 +71,10 @@ sealed class Operator
         if (what == "0") return 0;
         if (int.TryParse(what, NumberStyles.None, CultureInfo.InvariantCulture, out _)) return 1;
         var heroes = (await records.Everybodys<Prices>(work)).FirstOrDefault()?.skins ?? throw NotReady;
-        string[] cats = [.. heroes.Select(static hero => hero.heroName)], clothes = [.. heroes.SelectMany(static hero => hero.skins).Select(static skin => skin.name)];
-        return cats.Contains(what) ? 2 : clothes.Contains(what) ? 3 : throw new FormatException($"nobody can give {what}; there are coins, {string.Join(", ", cats.Concat(clothes))}");
+        string[] cats = [.. heroes.Select(static hero => hero.heroName)],
+            clothes = [.. heroes.SelectMany(static hero => hero.skins).Select(static skin => skin.name)];
+        return cats.Contains(what)
+            ? 2 : clothes.Contains(what) ? 3 : throw new FormatException($"nobody can give {what}; there are coins, {string.Join(", ", cats.Concat(clothes))}");
     }
 
     async Task<string> Write(string list, string player, bool isIn)

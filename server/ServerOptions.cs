@@ -9,7 +9,10 @@ public sealed record ServerOptions
     /// <summary>A file, or a connection string of PostgreSQL.</summary>
     public required string Database { get; init; }
 
-    /// <summary>Where the matches that run here outlive this server. Null: beside the file of the database, or in a folder where the server was started.</summary>
+    /// <summary>
+    /// Where the matches that run here outlive this server. Null: beside the file of the database, or in a folder where the server was
+    /// started.
+    /// </summary>
     public string? Matches { get; init; }
 
     public int Port { get; init; }
@@ -68,7 +71,8 @@ public sealed record ServerOptions
         {
             IsShared = true,
             Port = options.Number("port", ServerAddress.Port, 0, 65535, "where players connect"),
-            Database = options.Text("database", "one file for all that lasts, or a connection string of PostgreSQL, as in VELMORA_DATABASE; velmora.db unless you say otherwise")
+            Database = options.Text("database",
+                "one file for all that lasts, or a connection string of PostgreSQL, as in VELMORA_DATABASE; velmora.db unless you say otherwise")
                 ?? Environment.GetEnvironmentVariable("VELMORA_DATABASE") ?? "velmora.db",
             HasStandIns = options.Flag("stand-ins", "signing in by name, and a shop that takes no money, to try things out")
         };

@@ -77,15 +77,18 @@ public sealed class VelmoraServer : IAsyncDisposable
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
         var quick = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
-        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs, lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
+        var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs,
+            lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
         var presences = new Presences(database, silo, players, options.Clock);
         presences.Open();
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
         var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), ledger, content, options.Clock);
-        var saved = new SavedMatches(options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
-        var (payments, settlements, matches) = Open(options, database, records, ids, desk, ledger, players, presences, relays, saved, silo, rooms, edition, content, log);
+        var saved = new SavedMatches(
+            options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
+        var (payments, settlements, matches) =
+            Open(options, database, records, ids, desk, ledger, players, presences, relays, saved, silo, rooms, edition, content, log);
         rooms.Open(desk);
         var web = await building;
         if (options.HasStandIns)
@@ -95,12 +98,15 @@ public sealed class VelmoraServer : IAsyncDisposable
         }
         await joined;              // others have something to tell its first player
         await web.StartAsync();
-        int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First().Replace("0.0.0.0", "127.0.0.1")).Port;
+        int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First()
+            .Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
         options.Opened?.Invoke(address);
         if (!database.IsShared) _ = silo.Join();              // beside its player's first questions: soon he wants a room
         await tables;
-        if (database.Damage is { } damage) log.LogError("The database was damaged and lies at {Aside}; {What} serves.", damage.Aside, damage.From is { } from ? $"a copy from {from:g}" : "a new one");
+        if (database.Damage is { } damage)
+            log.LogError("The database was damaged and lies at {Aside}; {What} serves.", damage.Aside,
+                damage.From is { } from ? $"a copy from {from:g}" : "a new one");
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), Tidy(), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
@@ -137,7 +143,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Ledger ledger, Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
+    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Ledger ledger, Players players,
+        Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         var friendships = new Friendships(database, records, players, presences, platforms);
@@ -176,7 +183,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         (await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields)).Id);
 
     /// <summary>The same for a kind of which he has one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
-    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => database.Change(async work => (await records.Change(work, account, change)).Id);
+    public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
+        database.Change(async work => (await records.Change(work, account, change)).Id);
 
     /// <summary>For tests: a match has ended so.</summary>
     internal Task End(MatchResult result) => settlements.End(result);

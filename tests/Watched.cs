@@ -12,9 +12,11 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     /// <summary>What surrounds each test.</summary>
     protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) => test();
 
-    protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) => new Executor(this, assembly, SourceInformationProvider, DiagnosticMessageSink);
+    protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) =>
+        new Executor(this, assembly, SourceInformationProvider, DiagnosticMessageSink);
 
-    sealed class Executor(Watched all, AssemblyName assembly, ISourceInformationProvider source, IMessageSink sink) : XunitTestFrameworkExecutor(assembly, source, sink)
+    sealed class Executor(Watched all, AssemblyName assembly, ISourceInformationProvider source, IMessageSink sink)
+        : XunitTestFrameworkExecutor(assembly, source, sink)
     {
         protected override void RunTestCases(IEnumerable<IXunitTestCase> tests, IMessageSink to, ITestFrameworkExecutionOptions options) =>
             base.RunTestCases(tests.Select(test => new Test(all, test)), to, options);

@@ -21,7 +21,8 @@ static class FieldsCommand
             Console.WriteLine("What data can set: " + string.Join(", ", Settable.Select(static type => type.Name).Order()));
             return 0;
         }
-        var record = Settable.Concat(OnTheWire).FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? throw new UsageException($"there is no {name}");
+        var record = Settable.Concat(OnTheWire).FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
+            ?? throw new UsageException($"there is no {name}");
         if (Explain(record) is { Length: > 0 } does) Console.WriteLine(does + "\n");
         (string Name, Type Type, string Does)[] fields = [.. Settings(record)];
         if (fields.Length == 0) Console.WriteLine("Data can't set it. On the wire: " + string.Join(' ', Order(record)));
@@ -33,10 +34,13 @@ static class FieldsCommand
         return 0;
     }
 
-    static IEnumerable<Type> OnTheWire => typeof(MatchRules).Assembly.GetTypes().Where(static type => type.IsAssignableTo(typeof(IWire)) || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
+    static IEnumerable<Type> OnTheWire =>
+        typeof(MatchRules).Assembly.GetTypes()
+            .Where(static type => type.IsAssignableTo(typeof(IWire)) || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
 
     /// <summary>The components of prototypes and the files' own objects, with all that lies in them.</summary>
-    public static IReadOnlyCollection<Type> Settable => settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
+    public static IReadOnlyCollection<Type> Settable =>
+        settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapView), typeof(CommodityInfo), typeof(InheritInfoAsset)]);
 
     static HashSet<Type>? settable;
@@ -46,7 +50,8 @@ static class FieldsCommand
         var found = new HashSet<Type>();
         var next = new Stack<Type>(roots);
         while (next.TryPop(out var type))
-            if (!type.IsEnum && type.Namespace == typeof(MatchRules).Namespace | type == typeof(PhysicsCollider2D) && !found.Contains(type) && Settings(type).ToArray() is { Length: > 0 } fields)
+            if (!type.IsEnum && type.Namespace == typeof(MatchRules).Namespace | type == typeof(PhysicsCollider2D)
+                && !found.Contains(type) && Settings(type).ToArray() is { Length: > 0 } fields)
             {
                 found.Add(type);
                 foreach (var field in fields) next.Push(Inner(field.Type, byName: false));
@@ -62,9 +67,11 @@ static class FieldsCommand
     public static IEnumerable<(string Name, Type Type, string Does)> Settings(Type record)
     {
         var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
-        if (!record.IsAssignableTo(typeof(IRecord))) return fields.Where(AssetFill.IsSetting).Select(static field => (field.Name, field.FieldType, Explain(field)));
+        if (!record.IsAssignableTo(typeof(IRecord)))
+            return fields.Where(AssetFill.IsSetting).Select(static field => (field.Name, field.FieldType, Explain(field)));
         var shape = Shape.Of(record);
-        if (shape.Kind == ShapeKind.Union) return shape.Members.Select(static member => (member.Name.ToUpperInvariant(), member.Shape.Type, Explain(member.Shape.Type)));
+        if (shape.Kind == ShapeKind.Union)
+            return shape.Members.Select(static member => (member.Name.ToUpperInvariant(), member.Shape.Type, Explain(member.Shape.Type)));
         var settings = shape.Members.Where(static member => member.IsSetting).Select(static member => member.Name).ToHashSet();
         return fields.Where(field => settings.Contains(field.Name)).Select(static field => (field.Name, field.FieldType, Explain(field)));
     }
@@ -78,7 +85,8 @@ static class FieldsCommand
         if (type == typeof(FpVec2) || type == typeof(Vector2)) return "[x, y]";
         if (type.IsEnum) return type.IsDefined(typeof(FlagsAttribute)) ? "some of" : "one of";
         string inner = Inner(type) is var of && of != type ? KindOf(of) : type.Name;
-        if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>)) return inner switch { nameof(EntityPrototype) => "prototype", nameof(AudioPlaybackData) => "sound", _ => inner };
+        if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>))
+            return inner switch { nameof(EntityPrototype) => "prototype", nameof(AudioPlaybackData) => "sound", _ => inner };
         return type.IsArray || type.IsGenericType ? "list of " + inner : inner;
     }
 

@@ -25,7 +25,8 @@ static class Program
         {
             if (args is [] or ["help" or "--help"]) return Help();
             var command = Array.Find(commands, command => command.Name == args[0]);
-            return command.Run?.Invoke(new(args.Skip(1))) ?? throw new UsageException($"velmora can't {args[0]}; it can {string.Join(", ", commands.Select(static command => command.Name))}");
+            return command.Run?.Invoke(new(args.Skip(1)))
+                ?? throw new UsageException($"velmora can't {args[0]}; it can {string.Join(", ", commands.Select(static command => command.Name))}");
         }
         catch (HelpException help)
         {

@@ -14,8 +14,10 @@ public static class DataCheck
     {
         var data = new DataFolder(root ?? DataPath.Root);
         if (!data.ReadAll()) return data.Complaints;
-        var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials")).SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
-        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. CheckTasks(data), .. Try("online/edition.json", () => CheckPayment(Edition.Read(data.Root)))];
+        var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
+            .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
+        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons,
+            .. CheckTasks(data), .. Try("online/edition.json", () => CheckPayment(Edition.Read(data.Root)))];
     }
 
     /// <summary>Somebody has to report what a daily task waits for. The monthly card does its own by itself.</summary>
@@ -29,7 +31,8 @@ public static class DataCheck
 
     static void CheckPayment(Edition edition)
     {
-        if (!Enum.IsDefined(typeof(IapMode), edition.Payment)) throw new JsonException($"there is no Payment {edition.Payment}; there are {string.Join(", ", Enum.GetNames<IapMode>())}");
+        if (!Enum.IsDefined(typeof(IapMode), edition.Payment))
+            throw new JsonException($"there is no Payment {edition.Payment}; there are {string.Join(", ", Enum.GetNames<IapMode>())}");
     }
 
     static IEnumerable<string> Try(string file, Action read)

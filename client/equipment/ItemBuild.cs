@@ -60,7 +60,8 @@ public sealed class ItemBuild
         var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();
         foreach (var hero in missing)
             Player.preparation[hero.HeroName] = preferences.Has(KeyOf(hero)) ? preferences.GetText(KeyOf(hero)) : Write(DefaultOf(hero));
-        return TapDataStorage.Instance.SetCustomData(preparation: missing.ToDictionary(static hero => hero.HeroName, static hero => Player.preparation[hero.HeroName]));
+        return TapDataStorage.Instance.SetCustomData(
+            preparation: missing.ToDictionary(static hero => hero.HeroName, static hero => Player.preparation[hero.HeroName]));
     }
 
     static string KeyOf(HeroInfo hero) => "preparation-" + hero.HeroName;
@@ -77,5 +78,6 @@ public sealed class ItemBuild
         string.Concat(goods.Where(static commodity => commodity > 0).Select(static commodity => "/" + commodity.ToString(CultureInfo.InvariantCulture)));
 
     static List<int> Read(string text) =>
-        [.. text.Split('/').Select(static part => int.TryParse(part, CultureInfo.InvariantCulture, out int commodity) ? commodity : 0).Where(static commodity => commodity > 0).Take(Slots)];
+        [.. text.Split('/').Select(static part => int.TryParse(part, CultureInfo.InvariantCulture, out int commodity) ? commodity : 0)
+            .Where(static commodity => commodity > 0).Take(Slots)];
 }

@@ -23,7 +23,9 @@ sealed class LookScene(string look) : Scene
             var player = new SpriteClipPlayer(puppet);
             player.Play(name, loops: true);
             int i = clips.Count;
-            clips.Add((player, Root.Add(new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30) })));
+            clips.Add((player, Root.Add(
+                new Widget { Text = name, Style = style, Anchor = Vector2.Zero, Pivot = Vector2.Zero,
+                    At = new(16 + i % across * room.X, 8 + i / across * room.Y), Size = new(200, 30) })));
         }
     }
 

@@ -26,7 +26,8 @@ sealed class PanelScene(Panel panel) : Scene
     {
         var lobby = Root.Attach(new MenuManager());
         if (panel is RoomView && UserManager.Instance is { friendInfos: [var friend, ..] } player)
-            (lobby.Team.Seats[0], lobby.Team.Seats[1]) = (new(friend.User.Id, friend.User.Nickname, false, true), new(player.ObjectId, player.UserName, true, true));
+            (lobby.Team.Seats[0], lobby.Team.Seats[1]) =
+                (new(friend.User.Id, friend.User.Nickname, false, true), new(player.ObjectId, player.UserName, true, true));
         Root.Attach(new GUISoundManager());
         Root.Attach(new GUIFeedbacksManager { Home = Root.Add(App.Screens.Build("menu", samples: true)) });
         Open(Panel.AddTo(this, panel));

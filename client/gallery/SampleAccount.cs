@@ -19,13 +19,16 @@ public sealed class SampleAccount : IAsyncDisposable
 {
     // Nickname, rank, stars, and whether he is there.
     static readonly (string Name, int Rank, int Stars, bool IsThere)[] usual =
-        [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true), ("三花队长", 14, 4, false), ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
+        [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true), ("三花队长", 14, 4, false),
+            ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
 
-    static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching, MatchModeType.AIMatching];
+    static readonly MatchModeType[] modes =
+        [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching, MatchModeType.AIMatching];
 
     // Some can rise, and others wait in their cabinets.
     static readonly (int Id, int Level, int Debris)[] heirlooms =
-        [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0), (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
+        [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0),
+            (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
 
     static readonly (string Title, string Text, int Coins)[] letters =
         [("奖励", "花园欢迎你。这些金币归你了", 500), ("公告", "小鱼干又换了地方", 0), ("补偿", "昨晚停电，抱歉", 200)];
@@ -78,10 +81,12 @@ public sealed class SampleAccount : IAsyncDisposable
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
     /// <param name="road">see <see cref="Connection.Road"/></param>
-    public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual, Func<Envelope, Func<Task<Answer>>, Task<Answer>>? road = null)
+    public static async Task<SampleAccount> SignIn(Preferences preferences, Sample kind = Sample.Usual,
+        Func<Envelope, Func<Task<Answer>>, Task<Answer>>? road = null)
     {
         var account = new SampleAccount(kind);
-        account.server = await Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
+        account.server = await Task.Run(
+            () => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
         Cloud.Connection = new(account.server.Address) { Patience = TimeSpan.FromMinutes(1), Road = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json")));
         new LoginManager(account.device, preferences).Start();
@@ -92,7 +97,8 @@ public sealed class SampleAccount : IAsyncDisposable
         await account.server.Give(Player.ObjectId, (Person mine) => mine.nickname = account.own);
         await account.server.Give(Player.ObjectId, (Account mine) => mine.userName = account.own);
         await Task.WhenAll(account.others.Select(account.Come));
-        foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
+        foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList()
+            ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
             await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await TapFriendsAPI.Instance.InitFriendInfos();
         Player.isCompletedNoviceGuidance = true;
@@ -113,7 +119,8 @@ public sealed class SampleAccount : IAsyncDisposable
         await server.Give(user.Id, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (who.Name, face, reached));
         await server.Give<PetStories>(user.Id, stories => SamplePet.Tell(stories, who.Rank));
         await server.Give(user.Id, (Person person) => (person.nickname, person.avatar, person.win, person.score) = (who.Name, face, 1, 3 + who.Rank % 5));
-        await road.Ask(new SetPresence(who.IsThere, new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
+        await road.Ask(new SetPresence(who.IsThere,
+            new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
         await road.Ask(new AskFriendship(Id: Player.ObjectId));
     }
 

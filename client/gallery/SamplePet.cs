@@ -17,8 +17,10 @@ static class SamplePet
                 foodInfo = new() { id = 2, time = now - 8200, count = 3, updateTime = now }
             }
         ];
-        var finds = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63), ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) };
-        home.collections = [.. finds.Select(static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })];
+        var finds = new[] { ("fuse", 195), ("bottle", 180), ("cog", 165), ("shell", 80), ("tile", 72), ("page", 63),
+            ("marble", 26), ("leaf", 22), ("button", 20), ("crust", 20) };
+        home.collections = [.. finds.Select(
+            static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })];
     }
 
     /// <summary>What his own cat has told.</summary>

@@ -11,14 +11,18 @@ static class SampleRewards
         await server.Give<Account>(player, static account =>
             (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay, account.signInDay, account.signInTime) = (false, 7, 2, ""));
         var tasks = store.Tasks!;
-        foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21), (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)]) tasks.Act(action, count);
+        foreach (var (action, count) in ((string, int)[])[(TaskConstants.DAILY_START_MATCH_3, 3), (TaskConstants.DAILY_KILL_ASSIST_30, 21),
+            (TaskConstants.DAILY_WIN_MATCH_2, 1), (TaskConstants.DAILY_TEAM_MATCH_1, 1)])
+            tasks.Act(action, count);
         await server.Give<TodaysTasks>(player, own => (own.day, own.challenges) = (Beijing.Day(today), tasks.challenges));
 
         await server.Give<SeasonPass>(player, static pass =>
         {
             pass.At(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(11 * SeasonPass.maxExp + 920);
             pass.receivedLevels = [.. Enumerable.Range(1, 10)];
-            foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3), (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)]) pass.Action(action, count);
+            foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3),
+                (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)])
+                pass.Action(action, count);
         });
         await store.ComeIn();
     }

@@ -21,8 +21,10 @@ static class ScriptWords
     public static void AddTo(ScriptPlayer script, App app)
     {
         script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
-        script.Words["go"] = where => app.Scenes.Load(where is ["match"] ? LocalMatch.Make(GameData.Heroes[0], Sim.MatchModeType.Practice, 0, seed: 7) : new MainMenu());
-        script.Words["fight"] = words => app.Scenes.Load(LocalMatch.Make(null, Sim.MatchModeType.AIMatching, 0, int.Parse(words[0]), app.Texts.Language, int.Parse(words[1])));
+        script.Words["go"] = where =>
+            app.Scenes.Load(where is ["match"] ? LocalMatch.Make(GameData.Heroes[0], Sim.MatchModeType.Practice, 0, seed: 7) : new MainMenu());
+        script.Words["fight"] =
+            words => app.Scenes.Load(LocalMatch.Make(null, Sim.MatchModeType.AIMatching, 0, int.Parse(words[0]), app.Texts.Language, int.Parse(words[1])));
         script.Words["panel"] = name => Switch(Panel.Of(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"there is no panel \"{name[0]}\""));
         script.Words["gallery"] = screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
         script.Words["lang"] = language => app.Texts.Language = language[0];
@@ -48,6 +50,7 @@ static class ScriptWords
             GC.WaitForPendingFinalizers();
         }
         const double mega = 1 << 20;
-        Console.WriteLine(FormattableString.Invariant($"{Environment.WorkingSet / mega:0.0} MB of memory, {GC.GetTotalMemory(false) / mega:0.0} of them objects"));
+        Console.WriteLine(FormattableString.Invariant(
+            $"{Environment.WorkingSet / mega:0.0} MB of memory, {GC.GetTotalMemory(false) / mega:0.0} of them objects"));
     }
 }

@@ -10,7 +10,8 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
 
     [Id] readonly Widget HeroName = null!, occupationTxt = null!, model = null!, arrowLeftBtn = null!, arrowRightBtn = null!;
     [Id] readonly Widget wearBtn = null!, wearedTxt = null!, skinDescribe = null!;
-    [Id] readonly Widget unlockHeroBtn = null!, unlockCoinObj = null!, unlockVoucherObj = null!, unlockCoinTxt = null!, unlockVoucherTxt = null!, unlockVoucherOriginalTxt = null!;
+    [Id] readonly Widget unlockHeroBtn = null!, unlockCoinObj = null!, unlockVoucherObj = null!, unlockCoinTxt = null!,
+        unlockVoucherTxt = null!, unlockVoucherOriginalTxt = null!;
     [Id] readonly Node unlockHeroObj = null!, abilities = null!;
     [Id] readonly Rows ratings = null!, heroSkinContent = null!;
 
@@ -144,7 +145,8 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (wearBtn.Visible, wearedTxt.Visible) = (isOwned && !isWorn, isOwned && isWorn);
         (unlockHeroObj.Visible, skinDescribe.Visible) = (!isOwned && isSold, !isOwned && !isSold);
         if (isOwned) return;
-        (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) = (Numbers.Of(offer.Coins), Numbers.Of(offer.Vouchers), Numbers.Of(offer.Original));
+        (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) =
+            (Numbers.Of(offer.Coins), Numbers.Of(offer.Vouchers), Numbers.Of(offer.Original));
         (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));
         // A price alone stands in the middle.
         (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);

@@ -1,6 +1,4 @@
-using Velmora.Client.Match;
 using Velmora.Sim;
-using Velmora.Simulation;
 
 namespace Velmora.Client.Lobby;
 

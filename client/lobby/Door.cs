@@ -18,7 +18,8 @@ public readonly record struct Door(string Room, int Number, string? Name, bool I
         foreach (var room in rooms.Take(Most))
         {
             var has = room.Properties;
-            var door = new Door(room.Name, ++number, has.Has(InRoom.Title) ? has.Get(InRoom.Title) : null, InRoom.IsLocked(has), has.Get(InRoom.Begun), room.PlayerCount, room.MaxPlayers);
+            var door = new Door(room.Name, ++number, has.Has(InRoom.Title) ? has.Get(InRoom.Title) : null,
+                InRoom.IsLocked(has), has.Get(InRoom.Begun), room.PlayerCount, room.MaxPlayers);
             if (door.IsRunning) doors.Add(door);
             else doors.Insert(0, door);
         }

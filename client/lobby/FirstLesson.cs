@@ -2,7 +2,10 @@ using Velmora.Client.Match;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Whoever has never played goes from the start screen straight into his first match. When he comes home, he is shown where the next one begins.</summary>
+/// <summary>
+/// Whoever has never played goes from the start screen straight into his first match. When he comes home, he is shown where the next one
+/// begins.
+/// </summary>
 sealed class FirstLesson : Component
 {
     const float Greeting = 1.5f, Patience = 10;

@@ -165,7 +165,9 @@ public sealed class GameLobby : IRoomListener
         if (next is LobbyState.Search { Party: { } friends } && before is LobbyState.Team)
             _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(friends.Room, friends.IsTeam, string.Join('&', friends.All), (int)Mode));
         if (next is LobbyState.Search && before is not LobbyState.Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
-        if (next is LobbyState.Home or LobbyState.List || isElsewhere && (next is LobbyState.Own || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match))) Talk.Lines.Clear();
+        if (next is LobbyState.Home or LobbyState.List
+            || isElsewhere && (next is LobbyState.Own || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match)))
+            Talk.Lines.Clear();
         Keep();
         Tell();
         if (next is LobbyState.Match { Where: "" } alone) Into.Practise(alone);

@@ -32,7 +32,8 @@ public sealed class Gates(GameLobby lobby)
     }
 
     /// <summary>Why he may not look for such a match now; null: nothing that this device knows of.</summary>
-    public static string? Hindrance(MatchModeType mode) => Player.SuspensionTime > 0 ? "你还不能匹配，稍后再试" : MatchMode.Of(mode) is { } row && !row.Admits(Player.CreditScore) ? row.Gate!.Refusal : null;
+    public static string? Hindrance(MatchModeType mode) =>
+        Player.SuspensionTime > 0 ? "你还不能匹配，稍后再试" : MatchMode.Of(mode) is { } row && !row.Admits(Player.CreditScore) ? row.Gate!.Refusal : null;
 
     bool HasCredit(MatchMode mode)
     {
@@ -46,7 +47,8 @@ public sealed class Gates(GameLobby lobby)
     {
         MatchModeType.CreateRoom => new LobbyState.List(),
         _ when MatchMode.Of(mode).Foes == Foes.Guests => new LobbyState.Own(mode, Number: DateTimeUtil.GetTimestamp()),
-        _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, (Player.ShortId.Length > 0 ? Player.ShortId : Player.UserName) + DateTimeUtil.GetSecondsTimestamp()),
+        _ when MatchMode.Of(mode).HasTeamRoom =>
+            new LobbyState.Team(mode, (Player.ShortId.Length > 0 ? Player.ShortId : Player.UserName) + DateTimeUtil.GetSecondsTimestamp()),
         MatchModeType.Practice => new LobbyState.Match(mode, "", null, 0),                // alone he needs neither a room nor a server
         _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())
     };
@@ -54,7 +56,8 @@ public sealed class Gates(GameLobby lobby)
     /// <param name="key">six digits; "0": anybody may enter</param>
     public static Properties NewRoom(MatchModeType mode, string key) => new()
     {
-        { InRoom.Mode, mode }, { InRoom.Channel, (int)Channel }, { InRoom.Title, Player.UserName }, { InRoom.Lock, key }, { InRoom.Version, MenuManager.matchVersion },
+        { InRoom.Mode, mode }, { InRoom.Channel, (int)Channel }, { InRoom.Title, Player.UserName },
+        { InRoom.Lock, key }, { InRoom.Version, MenuManager.matchVersion },
         { InRoom.Begun, 0L }, { InRoom.HasBegun, false }
     };
 }

@@ -70,7 +70,8 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         else refused("服务器繁忙，请稍后再试");
     }
 
-    public static RoomSettings Settings => Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint, FixedRegion = UserManager.Instance.FixedRegion };
+    public static RoomSettings Settings =>
+        Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint, FixedRegion = UserManager.Instance.FixedRegion };
 
     /// <summary>The pause is for trying again: who has a line goes on at once.</summary>
     public void Connected() => wait = 0;
@@ -109,7 +110,11 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? asked, room);
         else if (before != null && before.For != Place) wait = 0;                                     // he only wanted to leave it
         else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound) Here = before with { IsKept = false };
-        else if (before != null && (now is LobbyState.Search || code == JoinFailure.GameDoesNotExist && now is not (LobbyState.Match or LobbyState.Team { IsGuest: true } or LobbyState.Own { Key: null, Room: not "" }))) wait = 0;
+        else if (before != null
+            && (now is LobbyState.Search
+                || code == JoinFailure.GameDoesNotExist
+                    && now is not (LobbyState.Match or LobbyState.Team { IsGuest: true } or LobbyState.Own { Key: null, Room: not "" })))
+            wait = 0;
         else refused(Words(code, now));
     }
 
@@ -152,7 +157,8 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         const int PlaceWaits = 60, LongestMatch = 3600;
         try
         {
-            return JsonSerializer.Deserialize<Memory?>(device.GetText(Key, "null")) is { Here: { } here, State: var state, When: var when } && state.Place == here.For
+            return JsonSerializer.Deserialize<Memory?>(
+                device.GetText(Key, "null")) is { Here: { } here, State: var state, When: var when } && state.Place == here.For
                 && DateTimeUtil.GetSecondsTimestamp() - when < (state is LobbyState.Match ? LongestMatch : PlaceWaits) ? (state, here) : null;
         }
         catch (Exception fault) when (fault is JsonException or NotSupportedException) { return null; }         // written by another version

@@ -19,7 +19,8 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
     public static IEnumerable<Invitation> Read(Dictionary<string, string>? presence)
     {
         foreach (string text in (presence?.GetValueOrDefault(Key) ?? "").Split(Between))
-            if (text.Split('/') is [{ Length: > 0 } room, var player, var number, .. var rest] && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode))
+            if (text.Split('/') is [{ Length: > 0 } room, var player, var number, .. var rest]
+                && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode))
                 yield return new(room, player, mode, rest is [var call, ..] && int.TryParse(call, out int which) ? which : 0);
     }
 

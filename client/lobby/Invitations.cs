@@ -89,7 +89,8 @@ public sealed class Invitations(params Node[] requestDots) : Component
     {
         if (IsDestroyed) return;
         if (friend == null) Simulation.Log.Error("userInfo Equal to null");
-        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId) _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
+        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId)
+            _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Own.ObjectId) HearNo(friend);
         else HearOf(friend, presence);
     }
@@ -106,7 +107,8 @@ public sealed class Invitations(params Node[] requestDots) : Component
         void Decline() => _ = Friends.SetRichPresence(Declined, friend.User.Id);
         if (!lobby.Doing.IsFree) Decline();
         // They call each other at once: both go to the same room.
-        else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Own.ObjectId, friend.User.Id) < 0) lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
+        else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Own.ObjectId, friend.User.Id) < 0)
+            lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
         else Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation), Decline);
     }
 

@@ -113,7 +113,8 @@ sealed class InviteFriends : Component
         row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
         status.Text = isHere ? $"<color=#FFFF00>{MenuManager.Localization("房间中")}</color>"
             : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
-        row.Find("inviteBtn").Visible = !isHere && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
+        row.Find("inviteBtn").Visible =
+            !isHere && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
     }
 
     void ShowMet(Node row, int i)

@@ -14,7 +14,8 @@ public sealed class MainMenu : Scene
     static readonly (string Widget, string Table)[] ways =
     [
         ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
-        ("chatBtn", "chat"), ("mail", "mail"), ("battlePass", "pass"), ("firstWeekRewardsBtn", "signin"), ("signInBtn", "signin"), ("noviceGiftPackBtn", "starter"),
+        ("chatBtn", "chat"), ("mail", "mail"), ("battlePass", "pass"), ("firstWeekRewardsBtn", "signin"),
+        ("signInBtn", "signin"), ("noviceGiftPackBtn", "starter"),
         ("petHome", "pethome"), ("rankings", "rankings"), ("replays", "replays"), ("phrases", "phrases")
     ];
 
@@ -23,7 +24,8 @@ public sealed class MainMenu : Scene
     protected override void OnCreate()
     {
         home = Root.Add(App.Screens.Build("menu"));
-        foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
+        foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray())
+            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         foreach (var (widget, table) in ways) Lead(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
         Lead(home.Find<Widget>("Player"), "profile");
@@ -39,12 +41,14 @@ public sealed class MainMenu : Scene
         Root.Attach(new SensitiveWordsManager { messagesUI = messages });
         var settings = Panel.AddTo(this, new SettingView(), Root);
         home.Find<Widget>("settings").Clicked += settings.SetActive;
-        settings.Widgets.Find<Widget>("language").Clicked += Root.Find("LanguageView").Attach(new LanguageView(() => App.Scenes.Load(new LoginScene()))).OnChangeActive;
+        settings.Widgets.Find<Widget>("language").Clicked += Root.Find("LanguageView")
+            .Attach(new LanguageView(() => App.Scenes.Load(new LoginScene()))).OnChangeActive;
         settings.Widgets.Find<Widget>("layoutBtn").Clicked += () => LayoutVisit.Begin(App);
         Root.Attach(new GUIFeedbacksManager { Home = home });
         var lobby = Root.Attach(new MenuManager { MessagesUI = messages, popUp = PopUpUI.Of(this) });
         lobby.Suspended += _ => Suspension.ShowPopUp();
-        lobby.Unbalanced += begin => PopUpUI.Of(this).ShowPopUp("提示", MenuManager.Room?.Properties.Get(InRoom.HasBots) == true ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗", "开始", "取消", begin);
+        lobby.Unbalanced += begin => PopUpUI.Of(this)
+            .ShowPopUp("提示", MenuManager.Room?.Properties.Get(InRoom.HasBots) == true ? "空位由机器人补上，现在就开始吗" : "还有空位，现在就开始吗", "开始", "取消", begin);
         Root.Attach(new LobbyPages(play));
         Root.Attach(new ConnectMask());
         Root.Attach(new FirstLesson());
@@ -105,7 +109,8 @@ public sealed class MainMenu : Scene
     {
         var light = play.Find<Widget>("light");
         float width = light.Parent!.Size.X + light.Size.X;
-        var motion = play.Attach(new Animator().Add("PlayButtonShine", .7f, t => (light.Visible, light.Alpha, light.At.X) = (t < 1, MathF.Sin(MathF.PI * t), width * (t - .5f))));
+        var motion = play.Attach(
+            new Animator().Add("PlayButtonShine", .7f, t => (light.Visible, light.Alpha, light.At.X) = (t < 1, MathF.Sin(MathF.PI * t), width * (t - .5f))));
         play.Attach(new PlayButtonShineAnim { anim = motion });
     }
 

@@ -9,7 +9,8 @@ public sealed class MatchingPlayer
 {
     static readonly Color own = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget stage = null!, invite = null!, avatrImg = null!, cat = null!, nameTxt = null!, addFriendBtn = null!, homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
+    [Id] readonly Widget stage = null!, invite = null!, avatrImg = null!, cat = null!, nameTxt = null!, addFriendBtn = null!,
+        homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
     readonly Node canvasGroup;
     readonly TextStyle style;
     readonly HeroStage figure;

@@ -55,7 +55,8 @@ public partial class MenuManager
     public MenuPage Page => lobby.State switch
     {
         LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
-        LobbyState.List or LobbyState.Own { Mode: MatchModeType.CreateRoom } when !lobby.Guide.HasArrived => MenuPage.RoomList,        // the list is on both ways
+        // the list is on both ways
+        LobbyState.List or LobbyState.Own { Mode: MatchModeType.CreateRoom } when !lobby.Guide.HasArrived => MenuPage.RoomList,
         _ when !lobby.Guide.HasArrived => MenuPage.Home,
         LobbyState.Team => MenuPage.TeamRoom,
         LobbyState.Own => MenuPage.Room,
@@ -180,7 +181,8 @@ public partial class MenuManager
     public void JoinByKey(string key, string wrong) => Enter(new(MatchModeType.CreateRoom, InRoom.NameBy(key), IfNone: wrong));
 
     /// <param name="roomKey">six digits; "0": anybody may enter</param>
-    public void CreateRoom(string roomKey) => Enter(new(MatchModeType.CreateRoom, Door.IsKey(roomKey) ? InRoom.NameBy(roomKey) : Guid.NewGuid().ToString(), roomKey));
+    public void CreateRoom(string roomKey) =>
+        Enter(new(MatchModeType.CreateRoom, Door.IsKey(roomKey) ? InRoom.NameBy(roomKey) : Guid.NewGuid().ToString(), roomKey));
 
     /// <summary>Any open room will do.</summary>
     public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
@@ -220,7 +222,8 @@ public partial class MenuManager
 
     /// <summary>Where the player goes from the match that he is in, should it be over now. Null: home.</summary>
     public WayBack? WayFromHere(string[] late, bool searchesAgain) =>
-        lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain) ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;
+        lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain)
+            ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;
 }
 
 /// <summary>The one connection to the room service. It outlives the menu: a match needs it, too.</summary>

@@ -22,7 +22,8 @@ public sealed class OwnRooms(GameLobby lobby)
     {
         foreach (var room in rooms)
             if (room.IsRemoved) listed.Remove(room.Name);
-            else if (room.Properties.Get(InRoom.Mode) == MatchModeType.CreateRoom && room.Properties.Get(InRoom.Channel) == (int)Gates.Channel && room.Properties.Get(InRoom.Version) == MenuManager.matchVersion)
+            else if (room.Properties.Get(InRoom.Mode) == MatchModeType.CreateRoom && room.Properties.Get(InRoom.Channel) == (int)Gates.Channel
+                && room.Properties.Get(InRoom.Version) == MenuManager.matchVersion)
                 listed[room.Name] = room;
         lobby.Tell();
     }
@@ -31,15 +32,19 @@ public sealed class OwnRooms(GameLobby lobby)
     {
         int seats = MatchMode.Of(wanted.Mode).Seats;
         if (wanted.Key is { } key)
-            client.CreateRoom(wanted.Room, new(seats) { PublishUserId = false, PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, key), LobbyProperties = InRoom.ShownInList });
+            client.CreateRoom(wanted.Room,
+                new(seats) { PublishUserId = false, PlayerTtl = Guide.Settings.PlayerTtl,
+                    Properties = Gates.NewRoom(wanted.Mode, key), LobbyProperties = InRoom.ShownInList });
         else if (wanted.Room != "") client.JoinRoom(wanted.Room);
         else
         {
             var expected = new Properties
             {
-                { InRoom.Mode, wanted.Mode }, { InRoom.Channel, (int)Gates.Channel }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }
+                { InRoom.Mode, wanted.Mode }, { InRoom.Channel, (int)Gates.Channel }, { InRoom.Lock, "0" },
+                { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }
             };
-            client.JoinRandomOrCreateRoom(new(seats, expected), new(seats) { PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, "0"), LobbyProperties = InRoom.ShownInList });
+            client.JoinRandomOrCreateRoom(new(seats, expected),
+                new(seats) { PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, "0"), LobbyProperties = InRoom.ShownInList });
         }
     }
 
@@ -48,14 +53,17 @@ public sealed class OwnRooms(GameLobby lobby)
     {
         var own = UIMain.Client!.LocalPlayer;
         if (!own.Properties.Has(InPlayer.Side))
-            own.SetProperties(new() { { InPlayer.Face, UserManager.Instance.Avatar }, { InPlayer.WantedSide, Watches }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } });
+            own.SetProperties(new()
+                { { InPlayer.Face, UserManager.Instance.Avatar }, { InPlayer.WantedSide, Watches },
+                    { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } });
         if (MenuManager.IsMaster && !room.Properties.Has(InRoom.HasBots)) room.SetProperties(new() { { InRoom.HasBots, false }, { InRoom.AreClones, false } });
     }
 
     public void Hear(Online.Room room)
     {
         if (!room.Properties.Get(InRoom.HasBegun)) return;
-        if (lobby.State is LobbyState.Own { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Take(new IsOff("该房间已关闭"));          // its players have gone home
+        // its players have gone home
+        if (lobby.State is LobbyState.Own { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Take(new IsOff("该房间已关闭"));
         else lobby.Take(new Begins(lobby.Side));
     }
 
@@ -64,7 +72,8 @@ public sealed class OwnRooms(GameLobby lobby)
     int TeamSize => MatchMode.Of(lobby.Mode).TeamSize;
 
     public static void Ask(int side) =>
-        UIMain.Client?.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, side }, { InPlayer.Entrance, TeamSelectEntrance.SwitchTeam }, { InPlayer.Message, "RoomSetTeam" } });
+        UIMain.Client?.LocalPlayer.SetProperties(
+            new() { { InPlayer.WantedSide, side }, { InPlayer.Entrance, TeamSelectEntrance.SwitchTeam }, { InPlayer.Message, "RoomSetTeam" } });
 
     public static int Count(Online.Room? room, int side) => room?.Players.Count(player => player.Properties.Get(InPlayer.Side, Watches) == side) ?? 0;
 

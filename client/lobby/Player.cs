@@ -85,7 +85,8 @@ public sealed class Player(Node home) : Component
         if (IsDestroyed || Store.HasFailed<Credit>()) return;
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;
-        if (GameLobby.Instance.State is LobbyState.Team team && MatchMode.Of(team.Mode) is var mode && !mode.Admits(Own.CreditScore)) GameLobby.Instance.Take(new IsOff(mode.Gate!.Refusal));
+        if (GameLobby.Instance.State is LobbyState.Team team && MatchMode.Of(team.Mode) is var mode && !mode.Admits(Own.CreditScore))
+            GameLobby.Instance.Take(new IsOff(mode.Gate!.Refusal));
     }
 
     // ---- what is there today

@@ -74,7 +74,8 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
 
     RuntimePlayer New() => new()
     {
-        Nickname = Player.UserName, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId, TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
+        Nickname = Player.UserName, UserId = Player.ObjectId.Length > 0 ? Player.ObjectId : LobbySystem.BotUserId,
+        TeamID = GameLobby.Instance.Side, AvatrUrl = Player.Avatar
     };
 
     RuntimePlayer WithHero(RuntimePlayer player, int index, int? skin, bool isLock)
@@ -110,7 +111,8 @@ public sealed class PlayerRecords(Session session, Preferences preferences, bool
         return new()
         {
             HeroIndex = player.HeroIndex, Lock = player.Lock, IsConfirmStartGame = player.IsConfirmStartGame,
-            Skin = hero == null ? 0 : 1 + Array.FindIndex(hero.Skins, skin => skin.Prototype.Equals(player.HeroPrototype)), Page = hero == null ? 0 : PageOf(hero.HeroName)
+            Skin = hero == null ? 0 : 1 + Array.FindIndex(hero.Skins, skin => skin.Prototype.Equals(player.HeroPrototype)),
+            Page = hero == null ? 0 : PageOf(hero.HeroName)
         };
     }
 }

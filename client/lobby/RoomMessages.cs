@@ -24,7 +24,8 @@ public sealed class RoomMessages(GameLobby lobby)
         switch (changed.Get(InPlayer.Message))
         {
             case "ChoseHero" when MenuManager.IsMaster: ConfirmHero(player); break;
-            case "ConfirmChosenHero" when player.IsLocal && player.Properties.Get(InPlayer.Hero) is >= 0 and var hero && hero == player.Properties.Get(InPlayer.WantedHero):
+            case "ConfirmChosenHero" when player.IsLocal && player.Properties.Get(InPlayer.Hero) is >= 0 and var hero
+                && hero == player.Properties.Get(InPlayer.WantedHero):
                 ChoseHero?.Invoke(hero, player.Properties.Get(InPlayer.IsSure));
                 break;
             case "SelectionChat": Read(player, InPlayer.SaysChoosing, text => SaidChoosing?.Invoke(player, text)); break;

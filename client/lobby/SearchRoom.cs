@@ -23,10 +23,12 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
     /// <summary>Time goes on while the line is broken, or on the way.</summary>
     public void Pass(float time) => Waited += time;
 
-    public static void Seek(RoomClient client, LobbyState.Search wanted) => client.SearchMatch(new((int)wanted.Mode, wanted.Party is { IsTeam: true } party ? party.Room : ""));
+    public static void Seek(RoomClient client, LobbyState.Search wanted) =>
+        client.SearchMatch(new((int)wanted.Mode, wanted.Party is { IsTeam: true } party ? party.Room : ""));
 
     public static void Greet() =>
-        UIMain.Client!.LocalPlayer.SetProperties(new() { { InPlayer.Face, Player.Avatar }, { InPlayer.LadderScore, Player.LadderScore }, { InPlayer.Message, RoomMessages.None } });
+        UIMain.Client!.LocalPlayer.SetProperties(
+            new() { { InPlayer.Face, Player.Avatar }, { InPlayer.LadderScore, Player.LadderScore }, { InPlayer.Message, RoomMessages.None } });
 
     public void Hear(Online.Room room)
     {
@@ -69,7 +71,8 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
         if (search.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
         Analytics.Track("#match_data", new()
         {
-            ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(InRoom.Level), ["#match_waitingTime"] = Waited, ["#match_playerCount"] = room.PlayerCount,
+            ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(InRoom.Level),
+            ["#match_waitingTime"] = Waited, ["#match_playerCount"] = room.PlayerCount,
             ["#match_ownLevel"] = Player.matchData.Skill, ["#match_ownSessions"] = Player.totalField
         });
     }

@@ -67,8 +67,10 @@ public sealed class TeamRoom(GameLobby lobby)
 
     public static void Greet() => UIMain.Client!.LocalPlayer.SetProperties(new()
     {
-        { InPlayer.WaitsUntil, Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L }, { InPlayer.Credit, Player.CreditScore },
-        { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField }, { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.Message, RoomMessages.None }
+        { InPlayer.WaitsUntil, Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
+        { InPlayer.Credit, Player.CreditScore },
+        { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField },
+        { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.Message, RoomMessages.None }
     });
 
     /// <summary>The room of before may have gone on without him.</summary>
@@ -83,7 +85,8 @@ public sealed class TeamRoom(GameLobby lobby)
             lobby.Take(new IsOff("由于您游戏未准备，已被踢出该房间"));
         }
         else if (has.Get(InRoom.HasBegun)) lobby.Take(new IsOff("该房间已开始游戏"));
-        else if (state.IsGuest && !has.Get(InRoom.IsSearching) && room.PlayerCount == 1 && Array.TrueForAll(Seats, static seat => seat == null)) lobby.Take(new IsOff("好友已解散该房间"));
+        else if (state.IsGuest && !has.Get(InRoom.IsSearching) && room.PlayerCount == 1 && Array.TrueForAll(Seats, static seat => seat == null))
+            lobby.Take(new IsOff("好友已解散该房间"));
         else if (has.Get(InRoom.IsSearching) && (state.Ended == 0 || has.Get(InRoom.SearchNumber) > state.Ended))
             lobby.Take(new FriendsSearch(new(room.Name, has.Get(InRoom.LineUp), has.Get(InRoom.Leader)), has.Get(InRoom.SearchNumber)));
         else
@@ -124,7 +127,8 @@ public sealed class TeamRoom(GameLobby lobby)
 
     /// <summary>Also of a friend's friend.</summary>
     public string NameOf(string player) => TapFriendsAPI.Instance.GetFriendInfo(player)?.User.Nickname is { Length: > 0 } name ? name
-        : Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat ? seat.Name : Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname ?? MenuManager.Localization("好友1");
+        : Array.Find(Seats, seat => seat?.UserId == player) is { Name.Length: > 0 } seat
+            ? seat.Name : Player.recentlyInfos.Find(met => met.User.Id == player)?.User.Nickname ?? MenuManager.Localization("好友1");
 
     /// <summary>He comes back into a search: what he saw before is gone.</summary>
     public void SeatParty(Party party)
@@ -142,7 +146,8 @@ public sealed class TeamRoom(GameLobby lobby)
     public void Found(IReadOnlyList<FoundPlayer> players)
     {
         foreach (var player in players)
-            missed[player.UserId] = player.Room != "" && (player.Room == last || player.Room == lobby.Guide.Here?.Room) ? 0 : missed.GetValueOrDefault(player.UserId) + 1;
+            missed[player.UserId] =
+                player.Room != "" && (player.Room == last || player.Room == lobby.Guide.Here?.Room) ? 0 : missed.GetValueOrDefault(player.UserId) + 1;
         if (previousMatchAllPlayerInfos.RemoveAll(id => missed.GetValueOrDefault(id) >= MostMissed) == 0) return;
         if (lobby.State is LobbyState.Team && lobby.Guide.Room is { } room) SetPlayerInfos(room);
         lobby.Tell();
@@ -152,7 +157,8 @@ public sealed class TeamRoom(GameLobby lobby)
 
     /// <summary>Whoever it is; null when nobody can say.</summary>
     public static async Task<FriendRecord?> GetFriendUserInfo(string userId) =>
-        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId) ?? await Cloud.OrNone(() => TapFriendsAPI.Instance.SearchUserById(userId));
+        TapFriendsAPI.Instance.GetFriendInfo(userId) ?? Player.recentlyInfos.Find(met => met.User.Id == userId)
+            ?? await Cloud.OrNone(() => TapFriendsAPI.Instance.SearchUserById(userId));
 
     // ---- into the search
 

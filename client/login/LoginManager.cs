@@ -114,7 +114,8 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     }
 
     /// <summary>A server that is just starting, or a bad moment of the line, doesn't leave the player without his record.</summary>
-    Task SignInPatiently() => Retry.Run(() => device.OfThisDevice(), Attempts, TimeSpan.Zero, static refusal => refusal is CloudException { Code: Refused.NoAnswer });
+    Task SignInPatiently() =>
+        Retry.Run(() => device.OfThisDevice(), Attempts, TimeSpan.Zero, static refusal => refusal is CloudException { Code: Refused.NoAnswer });
 
     /// <summary>Friends see from now on that the player is there.</summary>
     static async Task EnterMainMenu()

@@ -28,7 +28,8 @@ public sealed class LoginScene : Scene
     protected override void OnCreate()
     {
         var screen = Root.Add(App.Screens.Build("login"));
-        foreach (var still in screen.Find("cats").Kids.Cast<Widget>().ToArray()) Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
+        foreach (var still in screen.Find("cats").Kids.Cast<Widget>().ToArray())
+            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
         (startButton, logoutButton) = (screen.Find<Widget>("startButton"), screen.Find<Widget>("logoutButton"));
         startButton.Clicked += EnterMainMenu;
         logoutButton.Clicked += OnLogoutButtonClick;

@@ -23,7 +23,8 @@ static class OruUsers
         try
         {
             using var answer = await http.PostAsync(new Uri(host, "/api/cp/user/check?" + query), null);
-            var result = JsonSerializer.Deserialize<OruValidateLogonResult>(await answer.Content.ReadAsStringAsync()) ?? throw new JsonException("an empty answer");
+            var result = JsonSerializer.Deserialize<OruValidateLogonResult>(await answer.Content.ReadAsStringAsync())
+                ?? throw new JsonException("an empty answer");
             if (result.status == "1") return result.userAvatar ?? "";
             PopUpUI.Of(app.Scenes.All[^1]).ShowPopUp("提示", "validate logon fail:" + result.msg, "确定", "退出游戏", app.Close, app.Close);
         }

@@ -76,7 +76,8 @@ public static class PlayTime
     }
 
     static void Ask(string title, string message) =>
-        PopUpUI.Of(app.Value!.Scenes.All[^1]).ShowPopUp(title, message, "切换账号2", "退出游戏", () => _ = Cloud.Alone(() => Login.Logout(app.Value)), () => _ = Cloud.Alone(Quit));
+        PopUpUI.Of(app.Value!.Scenes.All[^1])
+            .ShowPopUp(title, message, "切换账号2", "退出游戏", () => _ = Cloud.Alone(() => Login.Logout(app.Value)), () => _ = Cloud.Alone(Quit));
 
     static async Task Quit()
     {

@@ -102,7 +102,8 @@ public static class Publisher
             case "LoginVeskSuccess": await Enter("vesk", Read(text)); break;
             case "LoginOruSuccess":
                 var player = Read(text);
-                if (await OruUsers.ValidateLogon(app, player.userId ?? "", player.token ?? "") is { } avatar) await Enter("talvent", player with { headPortraitUrl = avatar });
+                if (await OruUsers.ValidateLogon(app, player.userId ?? "", player.token ?? "") is { } avatar)
+                    await Enter("talvent", player with { headPortraitUrl = avatar });
                 break;
             default:
                 if (PaymentChannel.Current is PublisherIAP shop) await shop.Hear(method, text);

@@ -27,7 +27,8 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     protected override void OnCreate()
     {
-        (regionServer, regionText, serverSelectView) = (screen.Find<Widget>("regionServer"), screen.Find<Widget>("regionText"), screen.Find("serverSelectView"));
+        (regionServer, regionText, serverSelectView) =
+            (screen.Find<Widget>("regionServer"), screen.Find<Widget>("regionText"), screen.Find("serverSelectView"));
         (fetchingServerMask, connectMask) = (screen.Find("fetchingServerMask"), screen.Find("connectMask"));
         regionServer.Clicked += OnChangeActive;
         var close = serverSelectView.Find<Widget>("close");

@@ -6,7 +6,8 @@ sealed class SignInButtons(Node row) : Component
     const float Step = 240;
 
     static readonly (string Button, string Platform)[] providers =
-        [("qqLogin", "qq"), ("wxLogin", "weixin"), ("googleLogin", "google"), ("facebookLogin", "facebook"), ("appleLogin", "apple"), ("veskLogin", "vesk"), ("talventLogin", "talvent")];
+        [("qqLogin", "qq"), ("wxLogin", "weixin"), ("googleLogin", "google"), ("facebookLogin", "facebook"),
+            ("appleLogin", "apple"), ("veskLogin", "vesk"), ("talventLogin", "talvent")];
 
     static LoginManager Login => LoginManager.Instance!;
 
@@ -31,7 +32,8 @@ sealed class SignInButtons(Node row) : Component
     void ShowLoginButton()
     {
         row.Find("tapLogin").Visible = Has(Cloud.Edition, "tapLogin");
-        foreach (var (button, platform) in providers) row.Find(button).Visible = (IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null) && Has(Cloud.Edition, button);
+        foreach (var (button, platform) in providers)
+            row.Find(button).Visible = (IsPublisher(platform) && Publisher.Bridge != null || Providers.Of(platform) != null) && Has(Cloud.Edition, button);
         var shown = row.Kids.Where(static button => button.Visible).ToArray();
         for (int i = 0; i < shown.Length; i++) shown[i].At.X = Step * (i - (shown.Length - 1) / 2f);
     }
@@ -56,7 +58,10 @@ sealed class SignInButtons(Node row) : Component
     void OnProviderClicked(string platform)
     {
         if (IsPublisher(platform) && Publisher.Bridge != null) Publisher.Login();
-        else Providers.Of(platform)!(Scene, who => Enter(() => IsPublisher(platform) ? Publisher.Pretend(App, platform, who) : Login.ThirdPartyLogin(who.Id, who.Token, who.Name, who.Face, platform)));
+        else
+            Providers.Of(platform)!(Scene,
+                who => Enter(() => IsPublisher(platform) ? Publisher.Pretend(App, platform, who)
+                    : Login.ThirdPartyLogin(who.Id, who.Token, who.Name, who.Face, platform)));
     }
 
     static bool IsPublisher(string platform) => platform is "vesk" or "talvent";

@@ -8,7 +8,8 @@ public sealed partial class LoginManager
     /// <param name="url">where his picture is</param>
     public async Task ThirdPartyLogin(string userId, string token, string name, string url, string platform)
     {
-        if (await device.With(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn }, PlayerName.Cut(name)))
+        if (await device.With(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn },
+            PlayerName.Cut(name)))
         {
             Player.Avatar = url.Length > 0 ? url : RandomAvatarData.GetRandomAvatar();
             Publisher.SyncPlayerInfoOru(Publisher.News.NewPlayer);

@@ -25,7 +25,10 @@ public sealed partial class GameManager : Component
 
     static readonly Own<Seen> seen = new(static () => new());
 
-    /// <summary>All heroes in the frame's order, and those of the other side; filled once a match, and again when somebody comes late or one looks from the other side.</summary>
+    /// <summary>
+    /// All heroes in the frame's order, and those of the other side; filled once a match, and again when somebody comes late or one looks
+    /// from the other side.
+    /// </summary>
     public static List<EntityRef> Heroes => seen.Value.Heroes;
     public static List<EntityRef> EnemyHeroes => seen.Value.EnemyHeroes;
 
@@ -50,7 +53,8 @@ public sealed partial class GameManager : Component
         if (MatchSimulation.Session is { } match)
         {
             ReplayDataManager.ExportDialogReplayAndDB(match);
-            if (match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching && ServerMatch.IdOf(match) is { Length: > 0 } left) _ = TapDataStorage.Instance.LeaveMatch(left);
+            if (match.Verified.Global.Status != GamePlayStatus.Finished && !MatchSimulation.IsWatching && ServerMatch.IdOf(match) is { Length: > 0 } left)
+                _ = TapDataStorage.Instance.LeaveMatch(left);
         }
         app.Scenes.Load(GameScene.Next());
     }

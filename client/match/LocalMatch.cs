@@ -28,7 +28,8 @@ public static class LocalMatch
 
     static void Skip(LocalSession session, int played)
     {
-        while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global && (global.Status != GamePlayStatus.Game || global.GameTime < played)) session.RunTick();
+        while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global && (global.Status != GamePlayStatus.Game || global.GameTime < played))
+            session.RunTick();
         session.Update(0);                                     // what happened meanwhile is news for nobody
     }
 

@@ -88,7 +88,10 @@ public sealed partial class GameManager
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {
         // Newcomers among strangers hear no talk of their own team.
-        if (UserManager.Instance.isRookie && GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode } && MatchMode.Of(mode).Foes == Foes.Strangers && isSameTeam && !IsLocalPlayer(owner, true)) return;
+        if (UserManager.Instance.isRookie
+            && GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode } && MatchMode.Of(mode).Foes == Foes.Strangers
+            && isSameTeam && !IsLocalPlayer(owner, true))
+            return;
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
         content = RichText.Plain(content);
         signalView!.ShowMessage(isSameTeam
@@ -100,7 +103,8 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         // Both sides may have the same hero: the name tells whose player it is.
-        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), -1, $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
+        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), -1,
+            $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
     }
 
     void OnSurrenderMessage(in EventSurrenderMessage e)
@@ -111,11 +115,14 @@ public sealed partial class GameManager
 
     void OnSurrender(in EventSurrender e)
     {
-        if (IsOld || MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID) return;
+        if (IsOld || MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
+            || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID)
+            return;
         if (!IsThere(frame, e.Owner)) return;
         // The paws say how many agree; this says who.
         bool agrees = frame.Global.Vote(e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
-        signalView?.ShowMessage($"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
+        signalView?.ShowMessage(
+            $"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");
     }
 
     void OnHangUpPrompt(in EventHangUpPrompt e)
@@ -129,7 +136,8 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         string colour = TeamOf(frame, GetLocalPlayer()) == TeamOf(frame, e.Owner) ? Mate : Foe;
-        signalView?.ShowMessage($"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
+        signalView?.ShowMessage(
+            $"[{MenuManager.Localization("系统")}]{LocalizationUtil.Colon}<color={colour}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color> "
             + $"{MenuManager.Localization("追加")} <color=#FED702>{e.RaiseCount}</color>");
     }
 }

@@ -50,7 +50,8 @@ public sealed partial class GameManager
             surrenderView?.Wait(HeroMovementSystem.VoteWait(frame, team));
             statisticsView?.SetMiniHeroItemInfo();
         }
-        if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } own) surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(own).Index);
+        if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } own)
+            surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(own).Index);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
         // Who comes late has no hero at first, and nothing to press.

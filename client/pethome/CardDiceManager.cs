@@ -40,7 +40,9 @@ public sealed class CardDiceManager()
     protected override void OnCreate()
     {
         Player.DiceMultiple = 1;
-        (card, diceButton, sliderCardView) = (openCard.Attach(new SliderCard()), button.Attach(new DiceButton()), slider.Attach(new CardSliderManager { EndSlideAnimation = EndSlideAnimation }));
+        (card, diceButton, sliderCardView) =
+            (openCard.Attach(new SliderCard()), button.Attach(new DiceButton()), slider.Attach(
+                new CardSliderManager { EndSlideAnimation = EndSlideAnimation }));
         fish = [new(goldFishForView, () => goldfish, Counting), new(silverFishForView, () => silverfish, Counting)];
         (diamonds, hintTextFeedback, plainHint) = (new(diamondForView), new(hintText), hintText.Style.Colour);
         aboveSlot = marker.At - slot[11].At;                        // where the table has it

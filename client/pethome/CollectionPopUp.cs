@@ -7,7 +7,8 @@ public sealed class CollectionPopUp() : Panel("", opens: static sounds => sounds
 
     public void ShowPopUp(CollectionDefine find, int value)
     {
-        (title.Text, description.Text, colImage.Look) = (MenuManager.Localization(find.name), MenuManager.Localization(find.describe), "item/find_" + find.code);
+        (title.Text, description.Text, colImage.Look) =
+            (MenuManager.Localization(find.name), MenuManager.Localization(find.describe), "item/find_" + find.code);
         rarityText.Text = PetTexts.Labelled("品质：", MenuManager.Localization(CollectionRarityUtils.TransferRarityText(find.rarity)));
         colValueText.Text = PetTexts.Labelled("收藏值：", Numbers.Of(value));
         colScopeText.Text = PetTexts.Labelled("估值：", $"{find.minValue}-{find.maxValue}");

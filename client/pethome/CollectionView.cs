@@ -42,7 +42,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         var owned = UserManager.Instance.petInfo.collections;
         owned.Sort(static (a, b) => a.rarity != b.rarity ? b.rarity.CompareTo(a.rarity) : b.value.CompareTo(a.value));
-        myCollectionItems = [.. owned.Select(static find => (Define: CollectionConfig.OfGame.Find(find.code), find.value)).Where(static find => find.Define != null).Select(static find => new Entry(find.Define!, find.value))];
+        myCollectionItems = [.. owned.Select(static find => (Define: CollectionConfig.OfGame.Find(find.code), find.value))
+            .Where(static find => find.Define != null).Select(static find => new Entry(find.Define!, find.value))];
         collectionItems = [.. CollectionConfig.OfGame.collectionDefines.OrderBy(static define => define.rarity).ThenBy(static define => define.minValue)
             .Select(define => new Entry(define, owned.Find(find => find.code == define.code)?.value))];
     }
@@ -61,7 +62,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         var (define, value) = entry;
         int rarity = CollectionRarityUtils.ConvertCollectionRarity(define.rarity);
         var face = CardUIAsset.GetAsset(CardRarityEnum.CollectCommon + rarity - 1);
-        (row.Find<Widget>("background").Look, row.Find<Widget>("boarder").Look, row.Find<Widget>("separator").Look) = (face.background, face.border, face.separator);
+        (row.Find<Widget>("background").Look, row.Find<Widget>("boarder").Look, row.Find<Widget>("separator").Look) =
+            (face.background, face.border, face.separator);
         row.Find<Widget>("colImage").Look = $"item/find_{define.code}{(value == null ? "1" : "")}";
         var name = row.Find<Widget>("colName");
         plain ??= name.Style;

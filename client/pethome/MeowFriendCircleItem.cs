@@ -7,9 +7,11 @@ public sealed class MeowFriendCircleItem : Component
 {
     const float BetweenGains = 150;
 
-    [Id] readonly Widget playerAvatarImg = null!, nameText = null!, catAvatarImg = null!, contentText = null!, pictureImg = null!, addressText = null!, timeText = null!;
+    [Id] readonly Widget playerAvatarImg = null!, nameText = null!, catAvatarImg = null!, contentText = null!,
+        pictureImg = null!, addressText = null!, timeText = null!;
     [Id] readonly Widget diamond = null!, diamondText = null!, silverFish = null!, silverFishText = null!, emotion = null!, emotionText = null!;
-    [Id] readonly Widget collection = null!, collectionBGImg = null!, collectionIconImg = null!, collectionNameText = null!, collectionDescribeText = null!, collectionValueText = null!, rarityValueText = null!;
+    [Id] readonly Widget collection = null!, collectionBGImg = null!, collectionIconImg = null!, collectionNameText = null!,
+        collectionDescribeText = null!, collectionValueText = null!, rarityValueText = null!;
     [Id] readonly Node collectionNew = null!, rise = null!;
     float firstGain;
 

@@ -40,7 +40,8 @@ sealed class PetCare
     /// <summary>Bowl, toy and mood: what the clocks change.</summary>
     public void ShowThings()
     {
-        item.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food ? $"item/food_{food.iconIndex}{(Cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", Cat.food);
+        item.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food
+            ? $"item/food_{food.iconIndex}{(Cat.food > 0 ? "" : "_empty")}" : "item/food_0_empty", Cat.food);
         if (Tables.FindToyConfig(Cat.toyInfo.id) is { } toy) item.ShowToy(toy.iconIndex); else item.HideToy();
         item.UpdateEmotion(Cat.emotion);
     }

@@ -20,8 +20,10 @@ public sealed class PetCatItem : Component
     static readonly Vector2 besideToy = new(-150, -70), atToy = new(52, 180);
     static readonly Color orangeColor = new(246, 184, 64);
 
-    [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, catFood = null!, catFoodIconImg = null!, catFoodValueText = null!, chatbox = null!, words = null!, chatboxEmailBtn = null!;
-    [Id] readonly Widget levelText = null!, growthValueText = null!, emotionText = null!, pocketMoneyText = null!, foodBtn = null!, toyBtn = null!, pocketMoneyBtn = null!, studyBtn = null!;
+    [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, catFood = null!, catFoodIconImg = null!,
+        catFoodValueText = null!, chatbox = null!, words = null!, chatboxEmailBtn = null!;
+    [Id] readonly Widget levelText = null!, growthValueText = null!, emotionText = null!, pocketMoneyText = null!,
+        foodBtn = null!, toyBtn = null!, pocketMoneyBtn = null!, studyBtn = null!;
     [Id] readonly Widget[] progressbars = null!;
     [Id] readonly Node chatboxContentText = null!, growthBar = null!;
 
@@ -104,7 +106,8 @@ public sealed class PetCatItem : Component
     {
         string look = "items/toy_" + icon;
         (catToy.Look, catToy.Size) = ("item/toy_" + icon, App.Art.Whole(look).Size * toySizes[icon] / WholeToy);
-        catToy.At = Node.Size * (Vector2.One / 2 - catToy.Anchor) + new Vector2(toyPos[icon].X, -toyPos[icon].Y) + catToy.Size * (catToy.Pivot - Vector2.One / 2);
+        catToy.At = Node.Size * (Vector2.One / 2 - catToy.Anchor) + new Vector2(toyPos[icon].X, -toyPos[icon].Y)
+            + catToy.Size * (catToy.Pivot - Vector2.One / 2);
         (catToy.Visible, catFood.At, catBtn.At) = (true, bowlPlace + besideToy, catPlace + atToy);
         HideChatbox();
         ShowFigure();

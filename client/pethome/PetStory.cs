@@ -10,7 +10,8 @@ public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent
     /// <summary>Null: it tells of a cat or a place that only other versions know.</summary>
     public static PetStory? Of(PetMeowFriendCircleInfo post, string player, string avatar) =>
         Tables.FindCatConfig(post.catId) is { } cat && Tables.FindGoOutEventConfig(post.outingEventId) is { } outing
-            ? new(player, avatar, cat, outing, post.timeStamp, post.isNew || post.collectionValue > 0 ? CollectionConfig.OfGame.Find(post.collectionCode) : null, post.collectionValue, post.isNew, post.isRise) : null;
+            ? new(player, avatar, cat, outing, post.timeStamp, post.isNew || post.collectionValue > 0
+                ? CollectionConfig.OfGame.Find(post.collectionCode) : null, post.collectionValue, post.isNew, post.isRise) : null;
 
     /// <summary>All that is in players' rows, the newest first.</summary>
     public static List<PetStory> Read(IEnumerable<Row> rows)

@@ -13,5 +13,6 @@ static class PetTexts
 
     /// <summary>How she is, as one would say it; what she would like follows, or is a sentence of its own.</summary>
     public static string Of(CatState state, bool isLatin) => string.Concat(
-        [MenuManager.Localization(state.Mood), .. state.Lacks.Select(MenuManager.Localization), .. state.Wish == null ? (string[])[] : [isLatin ? ". " : "，", MenuManager.Localization(state.Wish)]]);
+        [MenuManager.Localization(state.Mood), .. state.Lacks.Select(MenuManager.Localization),
+            .. state.Wish == null ? (string[])[] : [isLatin ? ". " : "，", MenuManager.Localization(state.Wish)]]);
 }

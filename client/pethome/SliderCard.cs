@@ -8,7 +8,8 @@ public sealed class SliderCard : Component
 {
     const float Turning = .4f, Rising = .9f, Way = 60;
 
-    [Id] readonly Widget CardFront = null!, CardBack = null!, frontBackground = null!, frontBoarder = null!, frontSeparator = null!, backBackground = null!, backBoarder = null!, backIcon = null!;
+    [Id] readonly Widget CardFront = null!, CardBack = null!, frontBackground = null!, frontBoarder = null!,
+        frontSeparator = null!, backBackground = null!, backBoarder = null!, backIcon = null!;
     [Id] readonly Widget goldFishImage = null!, silverFishImage = null!, diamondImage = null!, randomImage = null!, trapImage = null!;
     [Id] readonly Widget fishCardDesc = null!, fishNum = null!, fishFloatNum = null!;
     Vector2 floatPlace;
@@ -34,11 +35,14 @@ public sealed class SliderCard : Component
     {
         var face = CardUIAsset.GetAsset(kind);
         (frontBackground.Look, frontBoarder.Look, frontSeparator.Look) = (face.background, face.border, face.separator);
-        (goldFishImage.Visible, silverFishImage.Visible, diamondImage.Visible) = (kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind), kind == SilverFish, kind == Diamond);
+        (goldFishImage.Visible, silverFishImage.Visible, diamondImage.Visible) =
+            (kind == GoldFishLoss || CardRarityUtils.IsGoldFishCard(kind), kind == SilverFish, kind == Diamond);
         (randomImage.Visible, trapImage.Visible) = (kind == RandomDraw, kind == Trap);
         string number = kind == Diamond ? Numbers.Of((int)amount) : NumberViewUtil.FormatValue((int)Math.Clamp(amount, int.MinValue, int.MaxValue));
-        fishCardDesc.Text = MenuManager.Localization(kind switch { RandomDraw => "高奖励", Trap => "无奖励", Diamond => "钻石", GoldFishLoss => "损失", >= CollectCommon => CollectionRarityUtils.TransferRarityText(kind - CollectCommon + 1), _ => CardRarityUtils.GetFishCardDesc(kind) });
-        fishNum.Text = kind switch { RandomDraw => MenuManager.Localization("抽卡"), Trap => MenuManager.Localization("休息"), >= CollectCommon => "", _ => number };
+        fishCardDesc.Text = MenuManager.Localization(kind switch { RandomDraw => "高奖励", Trap => "无奖励", Diamond => "钻石", GoldFishLoss => "损失",
+            >= CollectCommon => CollectionRarityUtils.TransferRarityText(kind - CollectCommon + 1), _ => CardRarityUtils.GetFishCardDesc(kind) });
+        fishNum.Text = kind switch { RandomDraw => MenuManager.Localization("抽卡"),
+            Trap => MenuManager.Localization("休息"), >= CollectCommon => "", _ => number };
         fishFloatNum.Text = kind is RandomDraw or Trap or >= CollectCommon ? "" : amount > 0 ? "+" + number : number;
         fishFloatNum.Visible = false;
 

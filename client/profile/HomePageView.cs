@@ -5,7 +5,8 @@ namespace Velmora.Client.Profile;
 /// <summary>A player's face, name and rank, and six numbers to be proud of. An answer counts only while he is the one who is shown.</summary>
 sealed class HomePageView
 {
-    static readonly (string Icon, string What)[] facts = [("sword", "总场次"), ("ladder", "天梯赛"), ("heal", "信誉分"), ("hero", "英雄"), ("crown", "皮肤"), ("calendar", "天数")];
+    static readonly (string Icon, string What)[] facts =
+        [("sword", "总场次"), ("ladder", "天梯赛"), ("heal", "信誉分"), ("hero", "英雄"), ("crown", "皮肤"), ("calendar", "天数")];
 
     enum Fact { Matches, Ladder, Credit, Heroes, Skins, Days }
 
@@ -23,7 +24,8 @@ sealed class HomePageView
     {
         IdAttribute.Bind(this, page.Widgets);
         playerSetting = new(page, ShowOwn);
-        list.Bind = (row, i) => (row.Find<Widget>("icon").Look, row.Find<Widget>("value").Text, row.Find<Widget>("what").Text) = (facts[i].Icon, values[i], MenuManager.Localization(facts[i].What));
+        list.Bind = (row, i) => (row.Find<Widget>("icon").Look, row.Find<Widget>("value").Text, row.Find<Widget>("what").Text) =
+            (facts[i].Icon, values[i], MenuManager.Localization(facts[i].What));
         list.Count = facts.Length;
     }
 

@@ -7,7 +7,8 @@ sealed class PlayerSetting
 {
     const float Closed = -90, Opened = 90, Step = 98, Margin = 70;
 
-    [Id] readonly Widget playerSetting = null!, arrow = null!, changeName = null!, giftCode = null!, syncAvatar = null!, logout = null!, copyName = null!, copyNameOther = null!;
+    [Id] readonly Widget playerSetting = null!, arrow = null!, changeName = null!, giftCode = null!,
+        syncAvatar = null!, logout = null!, copyName = null!, copyNameOther = null!;
     [Id] readonly Node settingContent = null!, settingContentOther = null!;
 
     readonly PlayerView page;
@@ -31,7 +32,8 @@ sealed class PlayerSetting
             changed();
         }));
         OnTap(giftCode, () => GiftPackageCodeView.Of(page.Scene).OnChangeActive());
-        OnTap(logout, () => PopUpUI.Of(page.Scene).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(logout, () => LoginManager.Instance!.Logout(page.App))));
+        OnTap(logout, () => PopUpUI.Of(page.Scene)
+            .ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(logout, () => LoginManager.Instance!.Logout(page.App))));
         OnTap(syncAvatar, () => _ = Press.Run(syncAvatar, SyncTapUserAvatar));
     }
 

@@ -90,11 +90,14 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     void Fill(Node row, Standing who)
     {
-        Widget crown = row.Find<Widget>("crown"), rank = row.Find<Widget>("rank"), badge = row.Find<Widget>("rankIcon"), score = row.Find<Widget>("score"), star = row.Find<Widget>("star");
+        Widget crown = row.Find<Widget>("crown"), rank = row.Find<Widget>("rank"), badge = row.Find<Widget>("rankIcon"),
+            score = row.Find<Widget>("score"), star = row.Find<Widget>("star");
         crown.Visible = who.Rank <= crowns.Length;
         if (crown.Visible) crown.Tint = crowns[who.Rank - 1];
         bool isListed = who.Rank <= Rankings.Top;
-        (rank.Text, rank.Style) = (crown.Visible ? "" : isListed ? Numbers.Of(who.Rank) : MenuManager.Localization("未上榜"), rank.Style with { Size = isListed ? PlaceSize : WordSize });
+        (rank.Text, rank.Style) =
+            (crown.Visible ? "" : isListed
+                ? Numbers.Of(who.Rank) : MenuManager.Localization("未上榜"), rank.Style with { Size = isListed ? PlaceSize : WordSize });
         row.Find<Widget>("avatar").ShowFaceOf(who.UserId, who.Avatar);
         var name = row.Find<Widget>("nickname");
         (name.Text, name.Style) = (Typed.Line(who.Name), name.Style with { Colour = who.IsOwn ? Colours.Parse(OwnName) : Color.White });

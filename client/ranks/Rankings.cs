@@ -82,7 +82,9 @@ public sealed class Rankings : Component
         // Friends who have no rank yet follow at the first one. A ladder that nobody has climbed stays empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
-            var missing = Own.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar)).Prepend(Nobody with { Stars = isLadder ? 0 : Rank.First.Stars }).ExceptBy(board.Select(static who => who.UserId), static who => who.UserId).ToArray();
+            var missing = Own.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
+                .Prepend(Nobody with { Stars = isLadder ? 0 : Rank.First.Stars }).ExceptBy(board.Select(static who => who.UserId), static who => who.UserId)
+                .ToArray();
             foreach (var who in missing) board.Add(who with { Rank = board.Count + 1, Level = isLadder ? 0 : 1 });
         }
         return board;
@@ -91,7 +93,8 @@ public sealed class Rankings : Component
     /// <summary>The player's own line. It is there also when he stands on no board: with his first star, before he has played for more.</summary>
     public Standing OwnLine(bool isLadder, bool isFriends) =>
         Board(isLadder, isFriends).Find(static who => who.IsOwn) is { } listed ? listed
-        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Own.qualifyingLevel, Stars = ownerRankingInfo?.stars ?? Rank.First.Stars }
+        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Own.qualifyingLevel,
+            Stars = ownerRankingInfo?.stars ?? Rank.First.Stars }
         : ownerLadderInfo is [var own, ..] ? Of(own) : Nobody with { Rank = Unlisted };
 
     static Standing Nobody => new(Own.ObjectId, 0, Own.UserName, Own.Avatar);

@@ -23,12 +23,16 @@ public sealed class LocalReplay : Component
         try
         {
             string? db = Text(ReplayDataManager.Db), sums = Text(ReplayDataManager.Checksum);
-            var content = db == null || db == ReplayDataManager.Kept ? GameData.Content : Content.Load(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
+            var content = db == null || db == ReplayDataManager.Kept
+                ? GameData.Content : Content.Load(JsonSerializer.Deserialize<Dictionary<string, string>>(db)!);
             using var file = File.OpenRead(FileOf(ReplayDataManager.Replay));
             var log = TickLog.Load(file, new MatchRules(), out byte[] config);
             return new(content.NewMatch(config), log, sums == null ? [] : JsonSerializer.Deserialize<Dictionary<int, ulong>>(sums)!);
         }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException or JsonException or DataException) { throw new InvalidDataException(fault.Message, fault); }
+        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException or JsonException or DataException)
+        {
+            throw new InvalidDataException(fault.Message, fault);
+        }
 
         string FileOf(string name) => Path.Combine(folder, name + ReplayDataManager.Extension);
         string? Text(string name) => File.Exists(FileOf(name)) ? File.ReadAllText(FileOf(name)) : null;

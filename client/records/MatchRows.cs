@@ -22,5 +22,6 @@ static class MatchRows
         slots.Refresh();
     }
 
-    public static string GetGameMode(string type) => Enum.TryParse<MatchModeType>(type, out var mode) && Enum.IsDefined(mode) ? MenuManager.Localization(MatchMode.Of(mode).Name) : Typed.Line(type);
+    public static string GetGameMode(string type) =>
+        Enum.TryParse<MatchModeType>(type, out var mode) && Enum.IsDefined(mode) ? MenuManager.Localization(MatchMode.Of(mode).Name) : Typed.Line(type);
 }

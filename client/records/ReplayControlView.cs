@@ -64,7 +64,8 @@ public sealed class ReplayControlView : Component
 
     public void OnReload() => Scene.Root.Component<LocalReplay>()?.Play(App);
 
-    void Show() => (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), speed.ToString(CultureInfo.InvariantCulture) + "×");
+    void Show() =>
+        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), speed.ToString(CultureInfo.InvariantCulture) + "×");
 
     void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 }

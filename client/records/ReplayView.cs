@@ -25,7 +25,8 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     {
         // Names are times of equal length.
         folders = !Directory.Exists(ReplayDataManager.folderPath) ? []
-            : [.. Directory.GetDirectories(ReplayDataManager.folderPath).Where(static folder => TimeOf(folder) != null).OrderDescending(StringComparer.Ordinal)];
+            : [.. Directory.GetDirectories(ReplayDataManager.folderPath).Where(static folder => TimeOf(folder) != null)
+                .OrderDescending(StringComparer.Ordinal)];
         (content.Count, empty.Visible) = (folders.Length, folders.Length == 0);
         content.Refresh();
     }

@@ -8,7 +8,8 @@ namespace Velmora.Client.Rewards;
 /// <code>Panel.Of&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300), RewardInfo.Experience(100));</code>
 /// It only shows: what it is told of is the player's already. A hero chest is not; see <see cref="ChestChooseView"/>.
 /// </summary>
-public sealed class ClaimRewardsView() : Panel("rewards", "ClaimRewardsView", opens: static sounds => sounds.PlayReceivingRewardSound(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class ClaimRewardsView()
+    : Panel("rewards", "ClaimRewardsView", opens: static sounds => sounds.PlayReceivingRewardSound(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Turning = 6, Gap = 20, Smaller = .85f;
     const int MostInLine = 6;

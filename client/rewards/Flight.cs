@@ -8,7 +8,8 @@ static class Flight
     const int Pieces = 8;
     const float Size = 64, Spread = 90, Lasts = .7f, Pause = .05f;
 
-    static readonly IReadOnlyDictionary<string, string> places = new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt", ["experience"] = "PlayerLvlText" };
+    static readonly IReadOnlyDictionary<string, string> places =
+        new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt", ["experience"] = "PlayerLvlText" };
 
     /// <param name="from">in canvas units, as <see cref="Node.Place"/> has it</param>
     public static void Send(Scene scene, RewardInfo present, Vector2 from)

@@ -4,5 +4,6 @@ namespace Velmora.Client.Rewards;
 static class Present
 {
     /// <summary>What he had before pays coins; this says so.</summary>
-    public static string Says(RewardInfo wanted, RewardInfo got) => wanted.type == got.type ? "领取成功" : wanted.type == "skin" ? "皮肤已存在，奖励3000金币" : "英雄已存在，奖励500金币";
+    public static string Says(RewardInfo wanted, RewardInfo got) =>
+        wanted.type == got.type ? "领取成功" : wanted.type == "skin" ? "皮肤已存在，奖励3000金币" : "英雄已存在，奖励500金币";
 }

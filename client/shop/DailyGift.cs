@@ -4,7 +4,8 @@ namespace Velmora.Client.Shop;
 static class DailyGift
 {
     /// <summary>Also while the account isn't known.</summary>
-    public static bool IsReceived => UserManager.Instance.userDataObjectId == "" || TakeDailyGift.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
+    public static bool IsReceived =>
+        UserManager.Instance.userDataObjectId == "" || TakeDailyGift.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 
     /// <returns>how many coins; 0: none, since another device was quicker; null: it failed</returns>
     public static async Task<int?> Claim() => await TapDataStorage.Instance.Do(new TakeDailyGift()) switch

@@ -31,7 +31,8 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
     public void Offer(int needVoucher, string name, Func<Task> again)
     {
         var product = GetStoreProduct(needVoucher);
-        Show(product == null ? MenuManager.Localization("点券不足") : TextOf(needVoucher, name, product), product?.priceString ?? "", Other, isUnlock => Recharge(product!, isUnlock ? again : null));
+        Show(product == null ? MenuManager.Localization("点券不足") : TextOf(needVoucher, name, product), product?.priceString ?? "",
+            Other, isUnlock => Recharge(product!, isUnlock ? again : null));
     }
 
     /// <param name="money">the price; without one only the way to the top-up is there</param>
@@ -46,7 +47,8 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
     }
 
     /// <summary>The smallest offer that is more than enough; where there is none, the smallest of all.</summary>
-    public static ProductInfo? GetStoreProduct(int needVoucher) => Channel.Offers.FirstOrDefault(product => product.Vouchers > needVoucher) ?? Channel.Offers.FirstOrDefault();
+    public static ProductInfo? GetStoreProduct(int needVoucher) =>
+        Channel.Offers.FirstOrDefault(product => product.Vouchers > needVoucher) ?? Channel.Offers.FirstOrDefault();
 
     static string TextOf(int needVoucher, string name, ProductInfo product)
     {
@@ -56,7 +58,8 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
             "Inherit" => "还需{0}点券即可升级 是否立即购买{1}点券",
             _ => "还需{0}点券即可获得{1} 是否立即购买{2}点券"
         };
-        object[] values = name is "InheritPage" or "Inherit" ? [needVoucher, product.Vouchers] : [needVoucher, RemoveSizeTags(MenuManager.Localization(name)), product.Vouchers];
+        object[] values = name is "InheritPage" or "Inherit" ? [needVoucher, product.Vouchers]
+            : [needVoucher, RemoveSizeTags(MenuManager.Localization(name)), product.Vouchers];
         return string.Format(MenuManager.Localization(text), values);
     }
 

@@ -21,7 +21,8 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     public string Describe { get; private init; } = "";
 
     public GiftKind Kind => Type switch { UnlockType.Hero => GiftKind.Hero, UnlockType.Skin => GiftKind.Skin, _ => GiftKind.Emoticon };
-    public Dictionary<string, bool> Owned => Type switch { UnlockType.Hero => Player.unlockHero, UnlockType.Skin => Player.unlockSkin, _ => Player.unlockEmoticon };
+    public Dictionary<string, bool> Owned =>
+        Type switch { UnlockType.Hero => Player.unlockHero, UnlockType.Skin => Player.unlockSkin, _ => Player.unlockEmoticon };
 
     /// <summary>Heroes without a price belong to everybody.</summary>
     public bool IsOwned => Owned.GetValueOrDefault(Key) || Type == UnlockType.Hero && !Player.herosPrice.ContainsKey(Key);
@@ -52,7 +53,8 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     }
 
     /// <summary>On sale, for vouchers alone.</summary>
-    public static Offer OfDiscount(HeroInfo hero, Discount discount) => OfHero(hero) with { Coins = 0, Vouchers = discount.currentPrice, Original = discount.originalPrice };
+    public static Offer OfDiscount(HeroInfo hero, Discount discount) =>
+        OfHero(hero) with { Coins = 0, Vouchers = discount.currentPrice, Original = discount.originalPrice };
 
     /// <param name="skin">from 1</param>
     public static Offer OfSkin(HeroInfo hero, int skin)

@@ -3,7 +3,8 @@ namespace Velmora.Client.Shop;
 /// <summary>What something costs, in coins or in vouchers: a tap on a price pays it. Stays until it is paid or closed.</summary>
 public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 {
-    [Id] readonly Widget portraitImg = null!, titleTxt = null!, coinBtn = null!, coinTxt = null!, voucherBtn = null!, voucherTxt = null!, voucherOriginalTxt = null!;
+    [Id] readonly Widget portraitImg = null!, titleTxt = null!, coinBtn = null!, coinTxt = null!,
+        voucherBtn = null!, voucherTxt = null!, voucherOriginalTxt = null!;
 
     Func<Task> onCoinUnlock = static () => Task.CompletedTask, onVoucherUnlock = static () => Task.CompletedTask;
     float coinPlace, voucherPlace;

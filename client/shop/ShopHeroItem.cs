@@ -1,6 +1,9 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>A card on a shelf: its picture, its name, and what it costs. A price in coins and one in vouchers stand beside each other, one alone in the middle.</summary>
+/// <summary>
+/// A card on a shelf: its picture, its name, and what it costs. A price in coins and one in vouchers stand beside each other, one alone in
+/// the middle.
+/// </summary>
 static class ShopHeroItem
 {
     public static void Show(Node row, Offer offer)

@@ -6,7 +6,8 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     /// <summary>On the first shelf the daily gift comes before the offers.</summary>
     const int Gifts = 1;
 
-    static readonly string[] toggles = ["toggle0", "toggle1", "toggle2", "toggle3"], shelves = ["giftPackContent", "heroContent", "skinContent", "emoticonContent"];
+    static readonly string[] toggles = ["toggle0", "toggle1", "toggle2", "toggle3"],
+        shelves = ["giftPackContent", "heroContent", "skinContent", "emoticonContent"];
 
     [Id] readonly Node dailyGiftPackRedDots = null!;
 

@@ -26,16 +26,19 @@ public static class Unlocking
             question.Hide(offer.Title);
             onUnlock();
         }
-        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.Original, () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
+        question.Show(offer.Portrait, offer.Title, offer.Coins, offer.Vouchers, offer.Original,
+            () => CoinUnlock(scene, offer, Unlocked), () => VoucherUnlock(scene, offer, Unlocked));
     }
 
     public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
-        Player.Coin < offer.Coins ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Payment,
+        Player.Coin < offer.Coins
+            ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Payment,
         payment => payment == Payment.TooLittle ? "金币不足，无法解锁" : "解锁失败");
 
     /// <summary>Who has too few may buy some, and gets what he wanted right after. A match that has begun doesn't wait for that.</summary>
     public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
-        Player.Voucher < offer.Vouchers ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Payment, payment =>
+        Player.Voucher < offer.Vouchers
+            ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Payment, payment =>
     {
         if (payment == Payment.TooLittle && scene.IsLoaded && Player.Voucher < offer.Vouchers)
         {
@@ -95,6 +98,7 @@ public static class Unlocking
 
     static void Say(Scene scene, string term, string name = "")
     {
-        if (term != "" && scene.IsLoaded) MessagesUI.AddTo(scene).AddMessageRaw(MenuManager.Localization(term).Replace("{0}", MenuManager.Localization(name)), "", MessageLevel.None);
+        if (term != "" && scene.IsLoaded)
+            MessagesUI.AddTo(scene).AddMessageRaw(MenuManager.Localization(term).Replace("{0}", MenuManager.Localization(name)), "", MessageLevel.None);
     }
 }

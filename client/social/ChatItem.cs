@@ -27,7 +27,8 @@ static class ChatItem
         name.Text = Typed.Line(line.Sender.User.Nickname);
         side.Find<Widget>("avatarImg").ShowFace(line.Sender.User.Avatar);
         side.Find<Widget>("rankIcon").ShowRankOf(line.Sender.User.Id, name);
-        side.Find<Widget>("timeTxt").Text = line.IsLost ? MenuManager.Localization("未送达") : line.Sending != null ? MenuManager.Localization("正在发送") : Time(line.Time);
+        side.Find<Widget>("timeTxt").Text =
+            line.IsLost ? MenuManager.Localization("未送达") : line.Sending != null ? MenuManager.Localization("正在发送") : Time(line.Time);
         var bubble = side.Find<Widget>("bubble");
         bubble.Text = Typed.Line(line.Text, Fitting(line.Text));
         float most = row.Size.X - 2 * 98;

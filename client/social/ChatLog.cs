@@ -97,7 +97,8 @@ public sealed class ChatLog
         foreach (var (talk, lines) in talks)
             if (lines.FindIndex(line => line.Sending == letter.Number) is >= 0 and var at)
             {
-                lines[at] = lines[at] with { Sending = null, Time = answer.Code == 0 ? CloudJson.Read<ChatMessage>(answer.Result).Time : lines[at].Time, IsLost = Outbox.Failure(letter, answer) != "" };
+                lines[at] = lines[at] with { Sending = null, Time = answer.Code == 0 ? CloudJson.Read<ChatMessage>(answer.Result).Time : lines[at].Time,
+                    IsLost = Outbox.Failure(letter, answer) != "" };
                 Told?.Invoke(talk);
                 return;
             }
@@ -115,7 +116,8 @@ public sealed class ChatLog
     }
 
     /// <summary>Somebody may speak while it is read what was said before: his line comes twice then.</summary>
-    bool IsThere(string talk, ChatLine line) => Of(talk).Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text && other.Sender.User.Id == line.Sender.User.Id);
+    bool IsThere(string talk, ChatLine line) =>
+        Of(talk).Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text && other.Sender.User.Id == line.Sender.User.Id);
 
     void Recall(string friend, ChatLine line)
     {

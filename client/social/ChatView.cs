@@ -245,7 +245,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     /// <summary>Of what was said before: a friend's line that the player hasn't read, or what somebody has said to all since.</summary>
     void ShowLatest()
     {
-        var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread).Append(ChatLog.World).Where(talk => log.Of(talk).Count > 0);
+        var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread).Append(ChatLog.World)
+            .Where(talk => log.Of(talk).Count > 0);
         if (talks.MaxBy(talk => log.Of(talk)[^1].Time) is { } talk) ShowAtHome(talk, log.Of(talk)[^1]);
     }
 
@@ -253,7 +254,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     static void ShowAtHome(string talk, ChatLine line)
     {
         if (HomeLine is not { } label) return;
-        string tag = talk == ChatLog.World ? $"<color=#5ABA55>[{MenuManager.Localization("综合1")}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
+        string tag = talk == ChatLog.World
+            ? $"<color=#5ABA55>[{MenuManager.Localization("综合1")}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string who = line.Sender.User.Nickname;
         for (int name = who.Length, most = ChatItem.Fitting(line.Text); ; )
         {

@@ -21,7 +21,9 @@ public sealed class Mail
         if (Kind == Gift.Coins && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int coins)) Coins = coins;
         string[] skin = reward.Split('_');
         if (Kind is Gift.Hero or Gift.Skin) Hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == skin[0]);
-        if (Kind == Gift.Skin && skin.Length == 2 && int.TryParse(skin[1], NumberStyles.None, CultureInfo.InvariantCulture, out int number) && number <= Hero?.Skins.Length) Skin = number;
+        if (Kind == Gift.Skin && skin.Length == 2 && int.TryParse(skin[1], NumberStyles.None, CultureInfo.InvariantCulture, out int number)
+            && number <= Hero?.Skins.Length)
+            Skin = number;
     }
 
     public string Id => row.Id;
@@ -63,7 +65,8 @@ public sealed class Mail
                 "举报反馈4" => [date, mode, reasons, deducted],
                 _ => null
             };
-            return values == null ? MenuManager.Localization(letter.content) : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(letter.key!), values);
+            return values == null ? MenuManager.Localization(letter.content)
+                : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(letter.key!), values);
         }
     }
 

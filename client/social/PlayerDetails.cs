@@ -14,7 +14,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     sealed class Form(Node root, Func<string, string> id)
     {
         public readonly Node Root = root;
-        public readonly Widget Avatar = root.Find<Widget>(id("AvatarImg")), Name = root.Find<Widget>(id("NameTxt")), State = root.Find<Widget>(id("StateTxt")), Rank = root.Find<Widget>(id("RankIcon")),
+        public readonly Widget Avatar = root.Find<Widget>(id("AvatarImg")), Name = root.Find<Widget>(id("NameTxt")),
+            State = root.Find<Widget>(id("StateTxt")), Rank = root.Find<Widget>(id("RankIcon")),
             AddFriend = root.Find<Widget>(id("AddFriendBtn")), Chat = root.Find<Widget>(id("ChatBtn")), ViewInfo = root.Find<Widget>(id("ViewInfoBtn"));
     }
 
@@ -65,7 +66,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     /// <param name="position">a point of the window, in canvas units, beside which the card stands: <c>row.Place.Middle</c></param>
     /// <param name="parent">what makes room when a button leads elsewhere</param>
-    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false, int? level = 0, Panel? parent = null, bool isUpdateState = false)
+    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false,
+        int? level = 0, Panel? parent = null, bool isUpdateState = false)
     {
         this.parent = parent;
         Fill(small, full, userId, url, name, isOnline, level, isUpdateState);
@@ -156,6 +158,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     void AskAbout(string question, string place, Func<Task> confirmed)
     {
         static string Gold(string words) => $"<color=#FED702>{Typed.Line(words)}</color>";
-        PopUpUI.Of(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)), MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Press.Run(Node, confirmed));
+        PopUpUI.Of(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)),
+            MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Press.Run(Node, confirmed));
     }
 }

@@ -29,7 +29,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     static string Write(GeneratorAttributeSyntaxContext found, string kind)
     {
         var type = (INamedTypeSymbol)found.TargetSymbol;
-        var code = new StringBuilder("#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Simulation;\n"
+        var code = new StringBuilder(
+            "#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Simulation;\n"
             + "using Shapes = Velmora.Simulation.Shape;\n\n");   // a record may have a field called Shape
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
@@ -46,14 +47,17 @@ public sealed class RecordGenerator : IIncrementalGenerator
         string order = kind == "Component" ? ", " + attribute.ConstructorArguments[0].Value : "";
         code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members()").Append(order).Append(");\n\n");
         WriteCommon(code, type);
-        code.Append("    static Member[] Members()\n    {\n        ").Append(type.Name).Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
+        code.Append("    static Member[] Members()\n    {\n        ").Append(type.Name)
+            .Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
         foreach (var field in fields)
-            code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ").Append(ShapeOf(field.Type))
+            code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ")
+                .Append(ShapeOf(field.Type))
                 .Append(IsSetting(field) ? "),\n" : ", false),\n");
         code.Append("        ];\n    }\n");
         if (raised == null)
             foreach (var field in fields.Where(static field => IsSetting(field) && !IsExplained(field)))
-                code.Append("#error ").Append(type.Name).Append('.').Append(field.Name).Append(" needs a summary: what does it do for who sets it in data? Or is it [State], which only the match writes?\n");
+                code.Append("#error ").Append(type.Name).Append('.').Append(field.Name)
+                    .Append(" needs a summary: what does it do for who sets it in data? Or is it [State], which only the match writes?\n");
         if (raised != null)
         {
             bool synced = raised.NamedArguments.Any(a => a.Key == "Synced" && a.Value.Value is true);
@@ -75,7 +79,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     static bool IsMarked(ISymbol symbol, string mark) => symbol.GetAttributes().Any(a => a.AttributeClass?.ToDisplayString() == Prefix + mark + "Attribute");
 
     static bool IsExplained(IFieldSymbol field) =>
-        field.DeclaringSyntaxReferences[0].GetSyntax().FirstAncestorOrSelf<FieldDeclarationSyntax>()?.GetLeadingTrivia().ToFullString().Contains("<summary>") == true;
+        field.DeclaringSyntaxReferences[0].GetSyntax().FirstAncestorOrSelf<FieldDeclarationSyntax>()?.GetLeadingTrivia().ToFullString()
+            .Contains("<summary>") == true;
 
     static void WriteUnion(StringBuilder code, INamedTypeSymbol type)
     {
@@ -91,10 +96,13 @@ public sealed class RecordGenerator : IIncrementalGenerator
         {
             string name = member.Name.ToUpperInvariant();
             code.Append("\n    public partial ref ").Append(Full(member.Type)).Append(' ').Append(member.Name).Append("\n    {\n        get\n        {\n");
-            code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _").Append(member.Name).Append(" = default;\n                tag = ").Append(name).Append(";\n            }\n");
+            code.Append("            if (tag != ").Append(name).Append(")\n            {\n                _").Append(member.Name)
+                .Append(" = default;\n                tag = ").Append(name).Append(";\n            }\n");
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
-        foreach (var member in WithoutRule(type, members)) code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name).Append(": no method of it names ").Append(member.Name.ToUpperInvariant()).Append('\n');
+        foreach (var member in WithoutRule(type, members))
+            code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name).Append(": no method of it names ")
+                .Append(member.Name.ToUpperInvariant()).Append('\n');
         code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
         foreach (var member in members)
             code.Append("        new(\"").Append(member.Name).Append("\", 8, ").Append(ShapeOf(member.Type)).Append("),\n");
@@ -106,7 +114,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     /// <summary>A union whose methods say what each kind does says it for all of them. Others only hold values.</summary>
     static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
     {
-        var named = new HashSet<string>(type.DeclaringSyntaxReferences.SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>().Select(name => name.Identifier.Text));
+        var named = new HashSet<string>(type.DeclaringSyntaxReferences.SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>()
+            .Select(name => name.Identifier.Text));
         var without = members.Where(member => !named.Contains(member.Name.ToUpperInvariant())).ToArray();
         return without.Length < members.Length ? without : [];
     }

@@ -12,7 +12,8 @@ namespace Velmora.Online;
 /// <param name="TaskAddress">Where each day's tasks come from; empty: the game's data have them.</param>
 /// <param name="PictureHosts">Only from there players' pictures are fetched.</param>
 /// <param name="SupportReplay">Matches are kept on the device to be seen again.</param>
-public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages, string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
+public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages,
+    string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
     string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null,
         OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null)
 {
@@ -20,7 +21,8 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
 
     public StoreTerms Store => Stores?.GetValueOrDefault(IsRegionCN ? "cn" : "global") ?? new("", "", "");
 
-    public static JsonSerializerOptions Comments { get; } = new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
+    public static JsonSerializerOptions Comments { get; } =
+        new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
 
     public static Edition Read(string data) =>
         JsonSerializer.Deserialize<Edition>(File.ReadAllText(Path.Combine(data, "online", "edition.json")), Comments)!;

@@ -93,7 +93,8 @@ public sealed class Options
         {
             var text = new StringBuilder();
             var told = known.Where(static one => one.Does.Length > 0).ToArray();
-            foreach (var (option, does) in told) text.Append("  ").Append(option.PadRight(told.Max(static one => one.Option.Length))).Append("  ").AppendLine(does);
+            foreach (var (option, does) in told)
+                text.Append("  ").Append(option.PadRight(told.Max(static one => one.Option.Length))).Append("  ").AppendLine(does);
             return text.ToString().TrimEnd();
         }
     }

@@ -14,7 +14,8 @@ public static class Trace
     /// <summary>The fields of a record that say something: "input Direction=23 skillId=1"; "input -" when none does.</summary>
     public static void Record(string word, object record)
     {
-        var said = record.GetType().GetFields().Select(f => (f.Name, Value: f.GetValue(record))).Where(f => f.Value switch { null or false or 0 or (byte)0 or "" => false, _ => f.Value.ToString() != "0" });
+        var said = record.GetType().GetFields().Select(f => (f.Name, Value: f.GetValue(record)))
+            .Where(f => f.Value switch { null or false or 0 or (byte)0 or "" => false, _ => f.Value.ToString() != "0" });
         Line($"{word} {string.Join(' ', said.Select(f => $"{f.Name}={f.Value}").DefaultIfEmpty("-"))}");
     }
 }

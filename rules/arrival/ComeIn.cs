@@ -18,7 +18,8 @@ public static class FirstRows
     const int GearPages = 3, WithdrawnPiece = 1000;
 
     public static readonly string[] Classes =
-        [Experience.Class, Credit.Class, Battles.Class, Gear.Class, Custom.Class, Permissions.Class, PlayerRank.Class, SeasonPass.Class, TodaysTasks.Class, PetInfo.Class];
+        [Experience.Class, Credit.Class, Battles.Class, Gear.Class, Custom.Class, Permissions.Class,
+            PlayerRank.Class, SeasonPass.Class, TodaysTasks.Class, PetInfo.Class];
 
     public static void Make(Books books)
     {

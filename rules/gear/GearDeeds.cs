@@ -65,7 +65,8 @@ public sealed record SetPages([Most(100)] Dictionary<int, InheritPage> Pages) : 
     {
         var (owned, all) = (books.Own<Gear>().infos.Select(static own => own.id).ToHashSet(), books.Own<Gear>().inheritPageInfos);
         if (!Pages.Keys.All(number => number >= 0 && number < all.Count)) throw new CloudException(Refused.BadRequest, "he hasn't so many sets");
-        if (!Pages.Values.All(page => page is { name.Length: <= LongestName, ids.Count: Heirlooms.Places } && page.ids.Index().All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
+        if (!Pages.Values.All(page => page is { name.Length: <= LongestName, ids.Count: Heirlooms.Places } && page.ids.Index()
+            .All(place => place.Item == 0 || place.Item / 100 == place.Index + 1 && owned.Contains(place.Item))))
             throw new CloudException(Refused.BadRequest, "a piece stands where it can't, or isn't his");
         foreach (var (number, page) in Pages) all[number] = page;
         return true;

@@ -14,7 +14,8 @@ public static class Heirlooms
 
     /// <summary>Better pieces count more. Places without a piece that the player owns add nothing.</summary>
     /// <returns>the level of the set</returns>
-    public static int Sum(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned, IReadOnlyDictionary<int, InheritInfoAsset> pieces, out List<AttributeInfo> totals)
+    public static int Sum(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned,
+        IReadOnlyDictionary<int, InheritInfoAsset> pieces, out List<AttributeInfo> totals)
     {
         totals = [];
         int level = 0;

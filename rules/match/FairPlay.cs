@@ -54,7 +54,9 @@ public static class FairPlay
     {
         var all = new List<(string, int)>();
         if (seen.WasIdle) all.Add((Reasons[0], isSingle ? 6 : 4));
-        if (seen.Fed || seen.PlayedBadly) all.Add((Reasons[1], -Math.Min(seen.Fed ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0, seen.PlayedBadly ? GetLowRatingScore(scores, seen.Hero, isSingle) : 0)));
+        if (seen.Fed || seen.PlayedBadly)
+            all.Add((Reasons[1], -Math.Min(seen.Fed ? GetMultipleDeathsScore(scores, seen.Hero, isSingle) : 0,
+                seen.PlayedBadly ? GetLowRatingScore(scores, seen.Hero, isSingle) : 0)));
         if (seen.Swore) all.Add((Reasons[2], isSingle ? 4 : 2));
         return [.. all];
     }

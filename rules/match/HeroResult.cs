@@ -9,7 +9,8 @@ namespace Velmora.Rules;
 /// <param name="Items">what he carries, place by place; 0: nothing</param>
 /// <param name="Raise">what his player has put into the pot of a ladder match</param>
 /// <param name="IsRemote">he fights at a distance</param>
-public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, string UserId, long Info, long Worn, int Level, Score Did, Fp TotalCoins, Fp Raise, int[] Items, bool IsRemote)
+public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, string UserId, long Info, long Worn,
+    int Level, Score Did, Fp TotalCoins, Fp Raise, int[] Items, bool IsRemote)
 {
     /// <summary>How good he was; see <see cref="MatchScores.GetMvpScore"/>.</summary>
     public float Score { get; internal set; }
@@ -30,7 +31,8 @@ public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, strin
         var items = new List<int>();
         if (carried != null)
             foreach (ref var item in frame.Open(carried->Items)) items.Add(item.Index);
-        return new(hero, unit.TeamID, player.Nickname.ToString(), player.UserId.ToString(), player.Info.Id, frame.Has<View>(hero) ? frame.Get<View>(hero).Prototype.Id : 0, unit.Level + 1, frame.Get<Score>(hero),
+        return new(hero, unit.TeamID, player.Nickname.ToString(), player.UserId.ToString(), player.Info.Id,
+            frame.Has<View>(hero) ? frame.Get<View>(hero).Prototype.Id : 0, unit.Level + 1, frame.Get<Score>(hero),
             unit.TotalCoins, player.RaiseCount, [.. items], Inventory.IsRemoteHero(frame, hero));
     }
 }

@@ -18,7 +18,8 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
 
     /// <summary>As this player sees it. What was paid counts in the pot, and not what somebody's ticks say.</summary>
     public MatchScores ScoresOf(string player) =>
-        new(Heroes.Select(hero => hero with { Raise = SeatOf(hero.UserId)?.Raised ?? 0 }), Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero ?? default) { GameTime = GameTime, Kills = Kills, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
+        new(Heroes.Select(hero => hero with { Raise = SeatOf(hero.UserId)?.Raised ?? 0 }), Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero
+            ?? default) { GameTime = GameTime, Kills = Kills, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
 
     /// <summary>Bots had their hands, and it was nobody's fault.</summary>
     public MatchResult WithoutIdling() => this with { Heroes = [.. Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })] };

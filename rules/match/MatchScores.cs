@@ -68,7 +68,8 @@ public sealed partial class MatchScores
     float GetMvpScore(HeroResult hero)
     {
         float damage = hero.Did.TotalDamage.ToFloat(), suffered = hero.Did.TotalSufferDamage.ToFloat();
-        int dealt = Team(hero.Team).Sum(static mate => mate.Did.TotalDamage.FloorToInt), taken = Team(hero.Team).Sum(static mate => mate.Did.TotalSufferDamage.FloorToInt);
+        int dealt = Team(hero.Team).Sum(static mate => mate.Did.TotalDamage.FloorToInt),
+            taken = Team(hero.Team).Sum(static mate => mate.Did.TotalSufferDamage.FloorToInt);
         float control = hero.IsRemote ? 0 : (float)Math.Log(hero.Did.TotalControlTime.ToFloat() + 1, 100);
         float fight = 4.6f * (float)Math.Log10((float)Math.Pow(.8f, hero.Did.Deaths) * (1.4f * hero.Did.HeroKills + .7f * hero.Did.HeroAssists) + .4f);
         float score = fight + Part(damage, dealt) + Part(suffered, taken) + control;

@@ -26,7 +26,11 @@ public sealed class PlayerInfo
 
     static PlayerInfo? Read(string player)
     {
-        try { return JsonSerializer.Deserialize<PlayerInfo>(player, json) is { userName: not null, kda: not null, equipmentId: not null, userId: not null } read ? read : null; }
+        try
+        {
+            return JsonSerializer.Deserialize<PlayerInfo>(player, json) is { userName: not null, kda: not null, equipmentId: not null, userId: not null } read
+                ? read : null;
+        }
         catch (JsonException) { return null; }
     }
 }

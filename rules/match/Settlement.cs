@@ -42,7 +42,8 @@ public static class Settlement
         if (gains.HasFlag(Gains.Tickets))
         {
             var rank = books.Own<PlayerRank>().Rank;
-            all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count, Rank = isCounted || !scores.IsWin ? Move(books, rank, scores) : null };
+            all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count,
+                Rank = isCounted || !scores.IsWin ? Move(books, rank, scores) : null };
         }
         if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
         if (gains.HasFlag(Gains.Open) && scores.GameTime >= KeysFrom) all = all with { Keys = GiveKeys(books, scores) };
@@ -110,7 +111,9 @@ public static class Settlement
     /// <summary>Who has played properly is trusted a little more.</summary>
     static void Trust(Credit credit, MatchScores scores, DateTime now)
     {
-        if (credit.creditScore >= FairPlay.FullCredit || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime)) return;
+        if (credit.creditScore >= FairPlay.FullCredit
+            || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime))
+            return;
         credit.Change((scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), now);
     }
 }

@@ -17,7 +17,8 @@ public sealed class Credit : IRow
 
     /// <summary>What he has by now.</summary>
     public int At(DateTime now) =>
-        quietSince == default || creditScore >= MostForgiven ? creditScore : Math.Min(creditScore + Math.Max((int)(now - quietSince).TotalHours / HoursOfPoint, 0), MostForgiven);
+        quietSince == default || creditScore >= MostForgiven
+            ? creditScore : Math.Min(creditScore + Math.Max((int)(now - quietSince).TotalHours / HoursOfPoint, 0), MostForgiven);
 
     /// <summary>He gains some, or loses it.</summary>
     /// <param name="by">0: only what time has given back is written down</param>

@@ -8,7 +8,8 @@ public sealed class PetConfigInfo
 {
     const int Any = -1;
 
-    internal static readonly JsonSerializerOptions Json = new() { IncludeFields = true, AllowTrailingCommas = true, ReadCommentHandling = JsonCommentHandling.Skip };
+    internal static readonly JsonSerializerOptions Json =
+        new() { IncludeFields = true, AllowTrailingCommas = true, ReadCommentHandling = JsonCommentHandling.Skip };
 
     /// <summary>The growth that each level of a cat takes. After the last one she has grown up.</summary>
     public static readonly int[] catleveltier =
@@ -42,7 +43,8 @@ public sealed class PetConfigInfo
 
     /// <summary>What there is to read in a level; a cat who has grown up has read it all.</summary>
     public static PetBook FindBookConfig(int level) => new(level < 0 || level >= catleveltier.Length ? [] :
-        [.. shares.Select(stage => new PetBookStage(books, [.. stage.Select(share => share * catleveltier[level])], [.. stage.Select(share => GoldfishForGrowth * catleveltier[level] * share)]))]);
+        [.. shares.Select(stage => new PetBookStage(books, [.. stage.Select(share => share * catleveltier[level])],
+            [.. stage.Select(share => GoldfishForGrowth * catleveltier[level] * share)]))]);
 
     /// <summary>The growth that ends a level; behind the last one still that of the last, so that her bar is full.</summary>
     public static int GetCatNextLevelXP(int level) => catleveltier[Math.Clamp(level, 0, catleveltier.Length - 1)];
@@ -54,7 +56,9 @@ public sealed class PetConfigInfo
         foreach (var condition in conditions)
         {
             int has = condition.key switch { "CatId" => cat.id, "Food" => cat.food, "Money" => cat.money, "Emotion" => cat.emotion, _ => 0 };
-            if (condition.value != Any && has != condition.value || condition.minValue != Any && has < condition.minValue || condition.maxValue != Any && has > condition.maxValue) return false;
+            if (condition.value != Any && has != condition.value || condition.minValue != Any && has < condition.minValue
+                || condition.maxValue != Any && has > condition.maxValue)
+                return false;
         }
         return true;
     }

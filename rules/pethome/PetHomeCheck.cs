@@ -71,7 +71,9 @@ public sealed class PetHomeCheck(DataFolder data)
         int dearest = Items("events").Max(static trip => -Number(trip, "silverFish"));
         foreach (var trip in Items("events"))
         {
-            int costs = -Number(trip, "silverFish"), purse = trip["conditions"]?.Items.Where(static asked => asked["key"]?.Text == "Money").Select(static asked => Number(asked, "minValue")).DefaultIfEmpty().Max() ?? 0;
+            int costs = -Number(trip, "silverFish"),
+                purse = trip["conditions"]?.Items.Where(static asked => asked["key"]?.Text == "Money").Select(static asked => Number(asked, "minValue"))
+                    .DefaultIfEmpty().Max() ?? 0;
             Need(costs <= 0 || purse >= dearest + costs, trip, $"it may empty her purse; ask for {dearest + costs} Money");
             Need(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip, "a trip takes neither mood nor diamonds");
             Need(FindCodes().Contains(Code(trip)), trip, $"{FindsFile} has no \"{Code(trip)}\"");

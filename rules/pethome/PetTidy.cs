@@ -24,7 +24,8 @@ static class PetTidy
         (cat.level, cat.growthValue) = (Math.Clamp(cat.level, 0, PetConfigInfo.catleveltier.Length), Growth(cat.growthValue));
         (cat.food, cat.money) = (Math.Clamp(cat.food, 0, Household.Full), Math.Max(cat.money, 0));
         (cat.emotion, cat.career) = (Math.Max(cat.emotion, 0), cat.career ?? "");
-        cat.bookStage = [.. Enumerable.Range(0, Household.BookCount).Select(book => Math.Clamp(cat.bookStage?.ElementAtOrDefault(book) ?? 0, 0, Household.Stages))];
+        cat.bookStage = [.. Enumerable.Range(0, Household.BookCount)
+            .Select(book => Math.Clamp(cat.bookStage?.ElementAtOrDefault(book) ?? 0, 0, Household.Stages))];
         cat.foodInfo = Known(cat.foodInfo, static food => Tables.FindFoodConfig(food.id) != null);
         cat.foodInfo.count = Math.Min(cat.foodInfo.count, Tables.FindFoodConfig(cat.foodInfo.id)?.maxValue ?? 0);
         cat.toyInfo = Known(cat.toyInfo, static toy => Tables.FindToyConfig(toy.id) != null);

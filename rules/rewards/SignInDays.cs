@@ -32,7 +32,8 @@ public sealed class SignInDays(Account account, DateTime since, SignInRewards re
     {
         if (!IsFirstWeek) return new(GiftKind.Coins, rewards.Coins[day]);
         if (day >= firstWeek.Length || firstWeek[day].Split(':') is not [var kind, var value]) return null;
-        return kind != "金币" ? Gift.Look(value) : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(GiftKind.Coins, coins) : null;
+        return kind != "金币" ? Gift.Look(value)
+            : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(GiftKind.Coins, coins) : null;
     }
 
     /// <summary>When the first week's gifts are on; null once that is over. They can still be claimed then.</summary>

@@ -18,7 +18,8 @@ public sealed record ClaimLevels([Most(1000)] int Season, [Most(100, Each = 1000
             pass.Received(isElite).Add(level);
         }
         if (got.Count == 0) throw new CloudException(Refused.Already, "nothing of this is open");
-        return [.. got.GroupBy(static gift => (gift.Kind, gift.Key)).Select(static alike => alike.First() with { Count = alike.Sum(static gift => gift.Count) })];
+        return [.. got.GroupBy(static gift => (gift.Kind, gift.Key))
+            .Select(static alike => alike.First() with { Count = alike.Sum(static gift => gift.Count) })];
     }
 }
 

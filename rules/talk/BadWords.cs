@@ -31,7 +31,8 @@ public sealed class BadWords
         foreach (string line in list.Split('\n'))
         {
             string kind = line.Contains(':') ? line[..line.IndexOf(':')] : "";
-            foreach (string entry in (kind == "" ? line : line[(kind.Length + 1)..]).Split(',', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries))
+            foreach (string entry in (kind == "" ? line : line[(kind.Length + 1)..]).Split(',',
+                StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries))
             {
                 string word = new([.. Fold(entry).Select(static letter => letter.Char)]);
                 if (kind == "fine") fine.Add(word);
@@ -61,10 +62,12 @@ public sealed class BadWords
         for (int first = 0; first < tokens.Count; first++)
         {
             for (int last = Math.Min(first + longest, tokens.Count) - 1; last >= first; last--)
-                if (words.TryGetValue(string.Join(' ', tokens[first..(last + 1)].Select(token => folded[token])), out bool isInsult)) Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
+                if (words.TryGetValue(string.Join(' ', tokens[first..(last + 1)].Select(token => folded[token])), out bool isInsult))
+                    Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             var spelled = new StringBuilder();
             for (int last = first; last < tokens.Count && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)
-                if (spelled.Append(folded[tokens[last].Start.Value]).Length > 1 && words.TryGetValue(spelled.ToString(), out bool isInsult)) Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
+                if (spelled.Append(folded[tokens[last].Start.Value]).Length > 1 && words.TryGetValue(spelled.ToString(), out bool isInsult))
+                    Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
         }
         found.Sort();
         return found;
@@ -75,7 +78,8 @@ public sealed class BadWords
     /// <summary>A harmless phrase lies over its edge, or around it.</summary>
     bool IsMeantWell(string text, int start, int length) => fine.Exists(phrase =>
     {
-        for (int at = text.IndexOf(phrase, StringComparison.Ordinal); at >= 0 && at < start + length; at = text.IndexOf(phrase, at + 1, StringComparison.Ordinal))
+        for (int at = text.IndexOf(phrase, StringComparison.Ordinal); at >= 0
+            && at < start + length; at = text.IndexOf(phrase, at + 1, StringComparison.Ordinal))
             if (at + phrase.Length > start) return true;
         return false;
     });
@@ -100,7 +104,9 @@ public sealed class BadWords
         for (int at = 0; at < text.Length; at++)
         {
             if (char.IsSurrogate(text[at]) || Strewn.Contains(text[at])) continue;
-            if (char.GetUnicodeCategory(text[at]) is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark or UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.OtherSymbol or UnicodeCategory.OtherNumber) continue;
+            if (char.GetUnicodeCategory(
+                text[at]) is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark or UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.OtherSymbol or UnicodeCategory.OtherNumber)
+                continue;
             char letter = char.ToLowerInvariant(text[at] is >= FirstWide and <= LastWide ? (char)(text[at] - Wider) : text[at]);
             letters.Add(new(Accented.IndexOf(letter) is >= 0 and var accent ? Plain[accent] : letter, at));
         }

@@ -22,13 +22,15 @@ public static class DailyTasks
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
             string collected = card.recentCollectionDate;
-            (task.completed, task.rewardReceived) = (card.endTime > (isLast ? Beijing.Date(day!) : today), collected == tasks.day || isLast && collected == now);
+            (task.completed, task.rewardReceived) =
+                (card.endTime > (isLast ? Beijing.Date(day!) : today), collected == tasks.day || isLast && collected == now);
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;
     }
 
-    public static DC Of(Books books, string? day = null) => Read(books.Own<TodaysTasks>(), books.Own<TaskCatalogue>(), books.Own<MonthlyCard>(), books.Today, day);
+    public static DC Of(Books books, string? day = null) =>
+        Read(books.Own<TodaysTasks>(), books.Own<TaskCatalogue>(), books.Own<MonthlyCard>(), books.Today, day);
 
     public static void Write(Books books, DC tasks)
     {
@@ -58,7 +60,8 @@ public sealed record TaskGain(int Coins, int Vouchers, int Xp, int Claimed);
 
 /// <param name="Day">whose tasks they are: the next one may have begun meanwhile</param>
 /// <param name="Ids">of tasks that are done</param>
-public sealed record TakeTasks([Most(Most.Id)] string Day, [Most(100, Each = Most.Id)] params string[] Ids) : Deed<TaskGain>([.. DailyTasks.Classes, Experience.Class])
+public sealed record TakeTasks([Most(Most.Id)] string Day, [Most(100, Each = Most.Id)] params string[] Ids)
+    : Deed<TaskGain>([.. DailyTasks.Classes, Experience.Class])
 {
     public override TaskGain Do(Books books)
     {

@@ -55,7 +55,8 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
             if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "a picture's address");
-            return AsUser(await records.Keep(work, Person.Class, who, await records.Lock(work, Person.Class, who, who), new Fields { [nameof(Person.avatar)] = face.Avatar }));
+            return AsUser(await records.Keep(work, Person.Class, who, await records.Lock(work, Person.Class, who, who),
+                new Fields { [nameof(Person.avatar)] = face.Avatar }));
         });
     }
 

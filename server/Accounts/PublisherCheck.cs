@@ -22,6 +22,7 @@ sealed class PublisherCheck(Edition edition)
         var query = context.Request.Query;
         string signed = $"app_id={query["app_id"]}&mem_id={query["mem_id"]}&user_token={query["user_token"]}&app_key={edition.Oru?.AppKey}";
         bool isGood = query["sign"] == Convert.ToHexStringLower(MD5.HashData(Encoding.UTF8.GetBytes(signed)));
-        return context.Response.WriteAsJsonAsync(new { status = isGood ? "1" : "0", msg = isGood ? "" : "sign", openid = query["mem_id"].ToString(), serverNo = "1", userAvatar = "" });
+        return context.Response.WriteAsJsonAsync(
+            new { status = isGood ? "1" : "0", msg = isGood ? "" : "sign", openid = query["mem_id"].ToString(), serverNo = "1", userAvatar = "" });
     });
 }

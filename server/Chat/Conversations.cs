@@ -56,11 +56,14 @@ sealed class Conversations(Database database, Records records, Players players, 
             return Task.FromResult(true);
         });
         desk.Answers<FindRooms, Conversation[]>(async (_, find) =>
-            await database.Read(c => c.QueryFirstOrDefaultAsync<string>("select id from record where class = '_Conversation' and owner = @owner", new { owner = Room(find.Name) }))
+            await database.Read(c => c.QueryFirstOrDefaultAsync<string>("select id from record where class = '_Conversation' and owner = @owner",
+                new { owner = Room(find.Name) }))
                 is { } id ? [new(id, find.Name, true)] : []);
         desk.Changes<MakeRoom, Conversation>((_, make, work) => MakeFor(work, make.Name));
         desk.Changes<MakeConversation, Conversation>((who, make, work) => Between(work, who, make.With));
-        desk.Changes<WriteTo, ChatMessage>(async (who, line, work) => await Send(who, new((line.IsRoom ? await MakeFor(work, line.To) : await Between(work, who, line.To)).Id, line.Text), work));
+        desk.Changes<WriteTo, ChatMessage>(
+            async (who, line, work) =>
+                await Send(who, new((line.IsRoom ? await MakeFor(work, line.To) : await Between(work, who, line.To)).Id, line.Text), work));
         desk.Answers<JoinRoom, long>(async (who, join) =>
         {
             const string last = "select revision - 1 from record where class = '_Conversation' and id = @Conversation and owner like 'room:%'";
@@ -121,7 +124,8 @@ sealed class Conversations(Database database, Records records, Players players, 
     {
         if (send.Text.Length > Limits.Message || send.Text.Contains('\0')) throw new CloudException(Refused.TooLarge, "a message is shorter");
         if (await IsMuted(work, who)) throw new CloudException(Refused.Forbidden, "this player is muted for a while");
-        var talk = await work.First<Numbered>("update record set revision = revision + 1 where class = '_Conversation' and id = @Conversation returning id, revision, data", send)
+        var talk = await work.First<Numbered>(
+            "update record set revision = revision + 1 where class = '_Conversation' and id = @Conversation returning id, revision, data", send)
             ?? throw NotHere();
         var known = Read(talk.Data);
         bool isTransient = known["isTransient"].GetBoolean();
@@ -152,7 +156,8 @@ sealed class Conversations(Database database, Records records, Players players, 
     void Pass(Said said)
     {
         var (message, isOpen) = (said.Message, said.Message.Conversation.IsTransient);
-        string[] to = [.. (isOpen ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : said.Members).Where(player => player != message.From && Hears(player, message.From))];
+        string[] to = [.. (isOpen ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : said.Members).Where(
+            player => player != message.From && Hears(player, message.From))];
         if (to.Length > 0 && (!isOpen || heard.IsOn("", to.Length))) players.TellHere(to, new MessageNotice(message));
     }
 
@@ -177,7 +182,9 @@ sealed class Conversations(Database database, Records records, Players players, 
                 {Stored.Where} class = '_Message' and id > @from and id < @to
                 order by id {(isForward ? "" : "desc")} limit @limit
                 """, new { from = Name(talk.Id, list.After ?? 0), to = Name(talk.Id, list.Before ?? long.MaxValue), limit = Math.Clamp(list.Limit, 0, Most) });
-            var messages = rows.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Fields["from"].GetString()!, row.Created, row.Fields["text"].GetString()!));
+            var messages = rows.Select(
+                row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Fields["from"].GetString()!,
+                    row.Created, row.Fields["text"].GetString()!));
             return (isForward ? messages : messages.Reverse()).ToArray();
         });
     }

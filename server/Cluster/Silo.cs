@@ -63,7 +63,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
         try { return await ask((await Running).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
-        catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException) { throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message); }
+        catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException)
+        {
+            throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message);
+        }
     }
 
     /// <summary>Where the others find this machine's players, until it is given up.</summary>
@@ -82,7 +85,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             await Post((await Running), found.SiloAddress).Open().WaitAsync(sign);
             return true;
         }
-        catch (Exception fault) when (fault is OrleansException or TimeoutException) { throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment"); }
+        catch (Exception fault) when (fault is OrleansException or TimeoutException)
+        {
+            throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment");
+        }
     }
 
     /// <summary>Tells players who are connected to the machine with that address.</summary>

@@ -15,7 +15,9 @@ sealed class Friendships(Database database, Records records, Players players, Pr
 
     public static Task<bool> HasBlocked(Work work, string who, string other) => Has(work, Block, who, other);
 
-    public Task<string[]> BlockedBy(string who) => database.Read(async c => (await c.QueryAsync<string>("select data->>'other' from record where class = '_Block' and owner = @who", new { who })).ToArray());
+    public Task<string[]> BlockedBy(string who) =>
+        database.Read(async c =>
+            (await c.QueryAsync<string>("select data->>'other' from record where class = '_Block' and owner = @who", new { who })).ToArray());
 
     public void Open(Desk desk)
     {
@@ -100,7 +102,8 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         var said = await presences.Of(rows.Select(row => row.Id));
         var links = new DynamicParameters();
         string these = Query.List(links, "link", rows.Select(row => Id(row.Id, who)));
-        var friends = (await database.Read(c => c.QueryAsync<string>($"select owner from record where class = '_Friend' and id in {these}", links))).ToHashSet();
+        var friends = (await database.Read(c =>
+            c.QueryAsync<string>($"select owner from record where class = '_Friend' and id in {these}", links))).ToHashSet();
         return [.. rows.Select(row =>
         {
             var (isOnline, keys) = said.GetValueOrDefault(row.Id);

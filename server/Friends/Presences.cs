@@ -96,7 +96,9 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     /// <summary>Those machines that are left share the news: who takes a row tells his friends.</summary>
     async Task Lose(string machine)
     {
-        string[] gone = await database.Change(work => work.All<string>("update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account", new { machine, Now }));
+        string[] gone = await database.Change(
+            work => work.All<string>("update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account",
+                new { machine, Now }));
         foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, player => [new(FriendEvent.Offline, player)]);
     }
 
@@ -118,7 +120,9 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     {
         var values = new DynamicParameters();
         string these = Query.List(values, "sought", accounts.Distinct());
-        var rows = await database.Read(c => c.QueryAsync<(string Account, long Online, long Changed, string Keys)>($"select account, online, changed, keys from presence where account in {these}", values));
+        var rows = await database.Read(
+            c => c.QueryAsync<(string Account, long Online, long Changed, string Keys)>(
+                $"select account, online, changed, keys from presence where account in {these}", values));
         return rows.Where(r => r.Online == 1 || Now - r.Changed < Kept).ToDictionary(r => r.Account, r => (r.Online == 1, Read(r.Keys)));
     }
 

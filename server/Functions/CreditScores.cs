@@ -16,7 +16,8 @@ sealed class CreditScores(Records records, Edition edition)
     public async Task Judge(Work work, MatchResult result)
     {
         if (edition.IsTestUser) return;
-        foreach (var seen in Watch(result).Where(seen => result.SeatOf(seen.Hero.UserId) != null).OrderBy(static seen => seen.Hero.UserId, StringComparer.Ordinal))
+        foreach (var seen in Watch(result).Where(seen => result.SeatOf(seen.Hero.UserId) != null)
+            .OrderBy(static seen => seen.Hero.UserId, StringComparer.Ordinal))
         {
             var reasons = new List<(string Text, int Cut)>();
             if (seen.WasIdle) reasons.Add((FairPlay.Reasons[0], Idle));
@@ -45,7 +46,8 @@ sealed class CreditScores(Records records, Edition edition)
         await records.Lock(work, Account.Class, null, report.Player);             // or two who report him at once don't know of each other
         var before = await work.All<Stored>($"{Stored.Where} class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" });
         var said = new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words };
-        var own = await records.Insert(work, "_Report", about + who, report.Player, said, isOnly: false) ?? throw new CloudException(Refused.Already, "he has reported this");
+        var own = await records.Insert(work, "_Report", about + who, report.Player, said, isOnly: false)
+            ?? throw new CloudException(Refused.Already, "he has reported this");
 
         var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
         var proven = FairPlay.Proven(result.ScoresOf(report.Player), seen, isSingle: before.Length == 0);

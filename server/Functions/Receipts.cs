@@ -12,7 +12,8 @@ sealed class Receipts(Database database, Records records, Deeds deeds)
     public void Open(Desk desk)
     {
         desk.Answers<ListPaid, string[]>((who, _) => database.Read(async c =>
-            (await c.QueryAsync<string>("select data->>'key' from record where class = '_Receipt' and owner = @who order by created, id", new { who })).ToArray()));
+            (await c.QueryAsync<string>("select data->>'key' from record where class = '_Receipt' and owner = @who order by created, id",
+                new { who })).ToArray()));
         desk.Changes<TakePaid, Done<string[]>>((who, take, work) => Hand(work, who, take));
     }
 

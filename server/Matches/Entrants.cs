@@ -28,7 +28,8 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
     public async Task<RuntimePlayer> Admit(Place seat, MatchModeType mode, PlayerChoice choice, RuntimePlayer? held)
     {
         var heroes = (await content.Value).Heroes;
-        if (await Read(seat.Player) is not { } rows) return held != null ? Choose(choice, held, heroes) : throw new CloudException(Refused.Later, "the accounts are away");
+        if (await Read(seat.Player) is not { } rows)
+            return held != null ? Choose(choice, held, heroes) : throw new CloudException(Refused.Later, "the accounts are away");
         var (account, gear, prices) = (Of<Account>(), Of<Gear>(), Of<Prices>());
         var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
         bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
@@ -43,13 +44,16 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         }, Worn());
 
         T Of<T>() where T : class, IRow, new() =>
-            new Row(new(T.Class, "", 0, 0, rows.Find(static row => row.Class == T.Class) is { } found ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(found.Data, CloudJson.Options)! : [])).As<T>();
+            new Row(new(T.Class, "", 0, 0, rows.Find(static row => row.Class == T.Class) is { } found
+                ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(found.Data, CloudJson.Options)! : [])).As<T>();
 
-        bool MayPlay(HeroInfo hero) => account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
+        bool MayPlay(HeroInfo hero) =>
+            account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
             || held?.UnLockHero?.Contains(hero.Index) == true;                // as the match began
 
         AssetRef<EntityPrototype> LookOf(HeroInfo hero) =>
-            hero.Skins.ElementAtOrDefault(choice.Skin - 1) is { } skin && account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}") ? skin.Prototype : hero.Prototype;
+            hero.Skins.ElementAtOrDefault(choice.Skin - 1) is { } skin && account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}")
+                ? skin.Prototype : hero.Prototype;
 
         List<AttributeInfo> Worn()
         {

@@ -10,7 +10,8 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms, Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, Ledger ledger, ServerOptions options, ILogger log)
+sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms,
+    Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, Ledger ledger, ServerOptions options, ILogger log)
 {
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, log);
@@ -32,7 +33,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
     /// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
     /// <param name="IsOver">nobody is there any more</param>
-    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0, byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false)
+    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0,
+        byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false)
     {
         public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
     }
@@ -57,15 +59,21 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
                 await Find(work, key, born) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
             if (begun != null) return begun;
             var room = await rooms.Find(enter.Guest, enter.Room)
-                ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match") : new(Refused.Outdated, "here other rules hold"));
+                ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match")
+                    : new(Refused.Outdated, "here other rules hold"));
             if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
-            if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");        // its commands give whoever sends them what he likes
-            if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns) throw new CloudException(Refused.Forbidden, "for such a match players are searched");        // or they choose whom they win against
+            // its commands give whoever sends them what he likes
+            if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");
+            // or they choose whom they win against
+            if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns)
+                throw new CloudException(Refused.Forbidden, "for such a match players are searched");
             ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
             var seats = room.Seats();
             var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
-            return await database.Change(async work => await Enter(work, await Find(work, key, born) ?? await Begin(work, room, seats, people, enter.Language), who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
+            return await database.Change(
+                async work => await Enter(work, await Find(work, key, born) ?? await Begin(work, room, seats, people, enter.Language),
+                    who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
                 ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
         });
     }
@@ -118,7 +126,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
                 else await saved.Of(id).Close();                            // another server on this machine has it
                 return;
             }
-            catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException) { await Task.Delay(pause, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing); }
+            catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException)
+            {
+                await Task.Delay(pause, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+            }
             catch (Exception fault)
             {
                 log.LogError(fault, "match {Match} doesn't go on", id);
@@ -152,7 +163,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             return;
         }
         foreach (string before in await Seats.Leave(work, records, who))
-            if (await records.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left) await news.Say(work, new Gone(before, left.SlotOf(who)));
+            if (await records.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left)
+                await news.Say(work, new Gone(before, left.SlotOf(who)));
         await Seats.Take(work, records, match, who);
     }
 
@@ -160,7 +172,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         var config = await Settings(work, room, seats.Length, language);
         await rules.Keep(work);
-        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint, People: [.. people.Select(static player => player.ToByteArray())]);
+        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint,
+            People: [.. people.Select(static player => player.ToByteArray())]);
         return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
     }
 
@@ -180,7 +193,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         (config.IsFillAi, config.IsClone) = (!isOpened || room.Has.Get(InRoom.HasBots), isOpened && room.Has.Get(InRoom.AreClones));
         config.AiPlayerCount = mode.Seats - people;
         config.TotalField = played.totalField;
-        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.Highest) : mode.LevelAt((await Records.Read<PlayerRank>(work, leader))?.level ?? 1);
+        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.Highest)
+            : mode.LevelAt((await Records.Read<PlayerRank>(work, leader))?.level ?? 1);
         config.LanguagesCode = language.Length <= 10 ? language : "en";
         return config;
     }
@@ -189,7 +203,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     {
         NetworkMatch here = null!;
         var ticks = saved.Of(row.Id);
-        var referee = new Referee(judges, () => rules.Of(match.Rules).NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner), frame => CallOff(row.Id, match, here, frame), fault =>
+        var referee = new Referee(judges, () => rules.Of(match.Rules).NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner),
+            frame => CallOff(row.Id, match, here, frame), fault =>
         {
             log.LogError(fault, "match {Match} can't be judged", row.Id);
             ticks.Delete();
@@ -210,7 +225,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = Change(row.Id, match => match with { IsDecided = true });
         // Who has never come has no part in it.
-        var seats = match.Seats.Select((seat, slot) => new Rules.Seat(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick), seat.HasFriends, here.Referee!.Curses[slot], Raised: 0));
+        var seats = match.Seats.Select(
+            (seat, slot) => new Rules.Seat(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick),
+                seat.HasFriends, here.Referee!.Curses[slot], Raised: 0));
         var result = MatchResult.Of(frame, row.Id, winner, [.. seats.Where((_, slot) => here.HasCome(slot))]);
         if (here.IsForsaken) result = result.WithoutIdling();
         _ = Settle(options.Retell?.Invoke(result) ?? result);
@@ -225,7 +242,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <summary>Whoever wasn't ready, or never came, keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
     void CallOff(string id, Running match, NetworkMatch here, Frame frame)
     {
-        string[] late = here.IsForsaken ? [] : [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player).Order(StringComparer.Ordinal)];
+        string[] late = here.IsForsaken
+            ? [] : [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player)
+                .Order(StringComparer.Ordinal)];
         _ = Suspend();
 
         async Task Suspend()
@@ -242,7 +261,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         {
             await database.Change(async work =>
             {
-                if (await records.Lock(work, Match, id, "") is not { } row || Read(row) is var match && change(match) is var changed && changed == match) return false;
+                if (await records.Lock(work, Match, id, "") is not { } row || Read(row) is var match && change(match) is var changed && changed == match)
+                    return false;
                 await records.Replace(work, Match, row, Fields(changed));
                 if (also != null) await also(work);
                 return true;
@@ -257,7 +277,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         var here = await relays.Running();
         try
         {
-            var all = (await database.Read(c => c.QueryAsync<(string Id, int Moves)>("select id, cast(coalesce(data->>'Moves', '0') as integer) from record where class = '_Match'"))).ToDictionary(m => m.Id, m => m.Moves);
+            var all = (await database.Read(c =>
+                c.QueryAsync<(string Id, int Moves)>(
+                    "select id, cast(coalesce(data->>'Moves', '0') as integer) from record where class = '_Match'"))).ToDictionary(m => m.Id, m => m.Moves);
             foreach (string match in here) relays.Leave(match, all.GetValueOrDefault(match, int.MaxValue));
         }
         catch (System.Data.Common.DbException) { }              // it is away again, and so comes back

@@ -101,8 +101,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Whether a player has ever been there. From any thread.</summary>
     public bool HasCome(int slot) => Volatile.Read(ref seen[slot]) > 0;
 
-    /// <summary>Whether a player was there when so many ticks were closed, or only his line wasn't. What bots did after a server's end nobody has to see. From any thread.</summary>
-    public bool HasSeen(int slot, int count) => Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= (IsForsaken ? ticks.Log.Count : count);
+    /// <summary>
+    /// Whether a player was there when so many ticks were closed, or only his line wasn't. What bots did after a server's end nobody has to
+    /// see. From any thread.
+    /// </summary>
+    public bool HasSeen(int slot, int count) =>
+        Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= (IsForsaken ? ticks.Log.Count : count);
 
     public void Dismiss(int slot)
     {

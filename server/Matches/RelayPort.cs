@@ -129,7 +129,10 @@ sealed class RelayPort : IDisposable, INetLogger
         net.Stop();
     }
 
-    /// <summary>Reads what has come, as long as there is time. The rest waits, and what doesn't fit into the system's memory is lost: ticks come first.</summary>
+    /// <summary>
+    /// Reads what has come, as long as there is time. The rest waits, and what doesn't fit into the system's memory is lost: ticks come
+    /// first.
+    /// </summary>
     /// <returns>whether somebody sends too much</returns>
     bool Read(Func<bool> hasTime)
     {

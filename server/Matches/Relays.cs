@@ -40,7 +40,8 @@ sealed class Relays : IDisposable
             lock (all)
             {
                 if (all.Find(static relay => relay.Matches < Few) is { } free) return free.Port;
-                if (all.Count < Environment.ProcessorCount && Add(port == 0 ? 0 : all[^1].Port + 1) is { } next)         // a port that is taken keeps matches together
+                // a port that is taken keeps matches together
+                if (all.Count < Environment.ProcessorCount && Add(port == 0 ? 0 : all[^1].Port + 1) is { } next)
                 {
                     all.Add(next);
                     return next.Port;

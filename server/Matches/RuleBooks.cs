@@ -24,13 +24,15 @@ sealed class RuleBooks(Records records, Lazy<Task<Sim.Content>> content)
     {
         var own = await content.Value;
         if (await work.First<int>("select count(*) from record where class = @Class and id = @id", new { Class, id = own.Fingerprint }) == 0)
-            await records.Insert(work, Class, own.Fingerprint, "", new Fields { [nameof(Book.program)] = Sim.Content.Program, [nameof(Book.pack)] = own.Pack() }, isOnly: false);
+            await records.Insert(work, Class, own.Fingerprint, "",
+                new Fields { [nameof(Book.program)] = Sim.Content.Program, [nameof(Book.pack)] = own.Pack() }, isOnly: false);
     }
 
     /// <summary>A match that has begun elsewhere, or before an update, goes on here.</summary>
     public async Task Find(Work work, string rules)
     {
-        if (former.ContainsKey(rules) || await work.First<Stored>($"{Stored.Where} class = @Class and id = @rules", new { Class, rules }) is not { } row) return;
+        if (former.ContainsKey(rules) || await work.First<Stored>($"{Stored.Where} class = @Class and id = @rules", new { Class, rules }) is not { } row)
+            return;
         var book = new Row(row.In(Class)).As<Book>();
         if (book.program == Sim.Content.Program) former[rules] = new(() => Sim.Content.Load(book.pack));
     }
@@ -38,5 +40,6 @@ sealed class RuleBooks(Records records, Lazy<Task<Sim.Content>> content)
     /// <summary>Only for threads that may wait.</summary>
     /// <exception cref="InvalidDataException">It has begun with another program.</exception>
     public Sim.Content Of(string rules) =>
-        content.Value.Result is var own && own.Fingerprint == rules ? own : former.GetValueOrDefault(rules)?.Value ?? throw new InvalidDataException("it has begun with other rules");
+        content.Value.Result is var own && own.Fingerprint == rules
+            ? own : former.GetValueOrDefault(rules)?.Value ?? throw new InvalidDataException("it has begun with other rules");
 }

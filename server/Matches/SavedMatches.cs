@@ -13,7 +13,11 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     public (string Match, TimeSpan Since)[] Find()
     {
         if (!Directory.Exists(folder)) return [];
-        try { return [.. new DirectoryInfo(folder).GetFiles("*" + Ending).Select(static file => (Path.GetFileNameWithoutExtension(file.Name), DateTime.UtcNow - file.LastWriteTimeUtc))]; }
+        try
+        {
+            return [.. new DirectoryInfo(folder).GetFiles("*" + Ending)
+                .Select(static file => (Path.GetFileNameWithoutExtension(file.Name), DateTime.UtcNow - file.LastWriteTimeUtc))];
+        }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
             log.LogError(fault, "The matches before this start can't be read");

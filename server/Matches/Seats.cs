@@ -15,7 +15,8 @@ static class Seats
 
     /// <returns>null: he hasn't sat there yet</returns>
     public static async Task<bool?> HasLeft(Work work, string match, string player) =>
-        await work.First<Stored>($"{Stored.Where} class = '_Seat' and id = @id", new { id = match + ":" + player }) is { } row ? row.Fields.ContainsKey(Left) : null;
+        await work.First<Stored>($"{Stored.Where} class = '_Seat' and id = @id", new { id = match + ":" + player }) is { } row
+            ? row.Fields.ContainsKey(Left) : null;
 
     /// <summary>He stands up from wherever he sits.</summary>
     /// <returns>the matches</returns>
@@ -29,7 +30,8 @@ static class Seats
     /// <summary>He has paid into the pot.</summary>
     public static async Task Raise(Work work, Records records, string match, string player, int amount)
     {
-        var row = await records.Lock(work, Class, match + ":" + player, player) ?? throw new CloudException(Refused.NotFound, "this player is in no such match");
+        var row = await records.Lock(work, Class, match + ":" + player, player)
+            ?? throw new CloudException(Refused.NotFound, "this player is in no such match");
         await records.Replace(work, Class, row, new(row.Fields) { [Paid] = CloudJson.Write(PaidIn(row) + amount) });
     }
 

@@ -38,7 +38,9 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         for (int left = Glances; ; left--)
         {
             if (await database.Change(work => Settle(work, who, end.Match)) is { } done) return done;
-            if (left == 0) throw await IsLost(end.Match) ? new CloudException(Refused.Gone, "nobody knows how this match has ended") : new(Refused.Later, "this match isn't judged yet");
+            if (left == 0)
+                throw await IsLost(end.Match) ? new CloudException(Refused.Gone, "nobody knows how this match has ended")
+                    : new(Refused.Later, "this match isn't judged yet");
             await Task.Delay(glance);
         }
     }
@@ -84,7 +86,8 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
             select seat.data->>'match' from record seat join record result on result.class = '_Result' and result.id = seat.data->>'match'
             where seat.class = '_Seat' and seat.owner = @who and not exists (select 1 from record done where done.class = '_Settled' and done.id = result.id || ':' || @who)
             """, new { who }))
-            if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);             // else he never came, and the others have played without him
+            // else he never came, and the others have played without him
+            if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);
         int paid = 0;
         foreach (string match in await Seats.Lost(work, who)) paid += await Seats.Unpay(work, records, match, who);
         if (paid > 0) await deeds.Do(work, who, nameof(Raise), [], books => books.Give(new(GiftKind.Tickets, paid)));
@@ -105,21 +108,26 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     /// <summary>The pot is what was paid, as far as the match has heard of it in time.</summary>
     static MatchResult Divided(MatchResult result, Dictionary<string, int> paid) => result with
     {
-        Seats = [.. result.Seats.Select(seat => seat with { Raised = Math.Min(paid.GetValueOrDefault(seat.Player), Array.Find(result.Heroes, hero => hero.UserId == seat.Player)?.Raise.FloorToInt ?? 0) })]
+        Seats = [.. result.Seats.Select(
+            seat => seat with { Raised = Math.Min(paid.GetValueOrDefault(seat.Player),
+                Array.Find(result.Heroes, hero => hero.UserId == seat.Player)?.Raise.FloorToInt ?? 0) })]
     };
 
     /// <returns>null: nobody has judged it yet</returns>
     public static async Task<MatchResult?> Find(Work work, string match) =>
-        await work.First<Stored>($"{Stored.Where} class = '_Result' and id = @match", new { match }) is { } row ? JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options) : null;
+        await work.First<Stored>($"{Stored.Where} class = '_Result' and id = @match", new { match }) is { } row
+            ? JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options) : null;
 
     /// <returns>null: the match isn't over</returns>
     async Task<Done<MatchGains>?> Settle(Work work, string who, string match)
     {
         await records.Lock(work, Account.Class, null, who);
         string id = match + ":" + who;
-        if (await work.First<Stored>($"{Stored.Where} class = '_Settled' and id = @id", new { id }) is { } settled) return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
+        if (await work.First<Stored>($"{Stored.Where} class = '_Settled' and id = @id", new { id }) is { } settled)
+            return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
         if (await Find(work, match) is not { } result)
-            return await work.First<int>("select count(*) from record where class = '_Seat' and id = @id", new { id }) > 0 ? null : throw new CloudException(Refused.NotFound, "this player was in no such match");
+            return await work.First<int>("select count(*) from record where class = '_Seat' and id = @id", new { id }) > 0
+                ? null : throw new CloudException(Refused.NotFound, "this player was in no such match");
         if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         int late = await Seats.Unpay(work, records, match, who) - seat.Raised;
         var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books =>
@@ -136,7 +144,9 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     {
         var rows = new List<RowData>();
         foreach (string name in Settlement.Classes.Append(Account.Class))
-            if (Rights.Find(name)?.IsGlobal != true && await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row) rows.Add(row.In(name));
+            if (Rights.Find(name)?.IsGlobal != true
+                && await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row)
+                rows.Add(row.In(name));
         return [.. rows];
     }
 
@@ -148,7 +158,8 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         var own = scores.GetPlayerInfo(scores.Own);
         await records.Add(work, who, new PlayedMatch
         {
-            userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid, type = result.Mode.ToString(), teamId = scores.Own.Team, isFinish = true,
+            userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid,
+            type = result.Mode.ToString(), teamId = scores.Own.Team, isFinish = true,
             isWin = scores.IsWin, isMvp = result.SeatOf(who)!.SawEnd && scores.GetLocalScoreRanking() == 1, kda = own.kda, equipmentId = own.equipmentId,
             gameDuration = scores.Seconds, score = own.score
         });

@@ -35,7 +35,8 @@ static class Content
                 break;
             case JsonValueKind.Number:
                 bool isKnown = value.TryGetDouble(out double number) && Math.Abs(number) <= Largest && (number == 0 || Math.Abs(number) >= Smallest);
-                if (!isKnown || value.GetRawText() is var text && (text.Length > LongestNumber || (number == 0 && text.AsSpan().IndexOfAnyInRange('1', '9') >= 0)))
+                if (!isKnown || value.GetRawText() is var text
+                    && (text.Length > LongestNumber || (number == 0 && text.AsSpan().IndexOfAnyInRange('1', '9') >= 0)))
                     throw Wrong("this number is too large or too long");
                 break;
         }

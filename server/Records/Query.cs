@@ -46,7 +46,8 @@ sealed partial class Query
         var fields = search.Conditions.Select(static c => c.Field).Concat(search.Orders.Select(static o => o.Field));
         bool isSeen = rights.Shown is not { } shown || fields.All(field => shown.Contains(field) || !Column(field).StartsWith("data"));
         if (rights.Readers == Readers.Nobody || !isSeen) return "";
-        if (rights.Readers == Readers.Friends) return " or exists (select 1 from record link where link.class = '_Friend' and link.id = record.owner || ':' || @who)";
+        if (rights.Readers == Readers.Friends)
+            return " or exists (select 1 from record link where link.class = '_Friend' and link.id = record.owner || ':' || @who)";
         // How many matches somebody has played everybody may know.
         if (rights.HiddenBy is not { } hides || counts && fields.All(static field => field is Owner or nameof(PlayedMatch.isFinish))) return null;
         Values.Add("yes", "true");
@@ -59,7 +60,8 @@ sealed partial class Query
     /// <summary>Nobody makes the database go through all players' rows.</summary>
     static bool IsQuick(Search search, Rights rights) => rights.Readers == Readers.Nobody || rights.IsGlobal
         || search.Conditions.Any(c => c.How != Compare.AtLeast && (c.Field is Search.Id or Owner || c.Field == rights.FoundBy))
-        || (search.Conditions.Count == 0 && rights.Ladder is { } ladder && search.Orders.All(o => o.Descending) && search.Orders.Select(o => o.Field).SequenceEqual(ladder));
+        || (search.Conditions.Count == 0 && rights.Ladder is { } ladder && search.Orders.All(o => o.Descending)
+            && search.Orders.Select(o => o.Field).SequenceEqual(ladder));
 
     string Text(Condition condition, string name)
     {

@@ -105,7 +105,10 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         var after = new Values(before);
         foreach (var (name, value) in set ?? [])
             if (name.Split('/', 2) is not [var map, var entry]) after[name] = value;
-            else after[map] = CloudJson.Write(new Values(after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : []) { [entry] = value });
+            else
+                after[map] = CloudJson.Write(
+                    new Values(after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : [])
+                        { [entry] = value });
         return after;
     }
 
@@ -173,7 +176,8 @@ sealed class Records(Database database, Ids ids, TimeProvider clock)
         rights.CheckNew(given);
         var fields = new Values(given);
         if (className != FinishedMatch.Class) fields["userId"] = CloudJson.Write(owner);
-        if (rights.Rows == Rows.Many && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
+        if (rights.Rows == Rows.Many
+            && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
             throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
         return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
     }

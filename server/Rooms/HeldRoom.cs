@@ -6,7 +6,10 @@ namespace Velmora.Server;
 /// <summary>A room with all that is in it, as it is stored. Whatever happens in it gets a number.</summary>
 sealed class HeldRoom
 {
-    /// <summary>Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds after he was given up.</summary>
+    /// <summary>
+    /// Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds after he was
+    /// given up.
+    /// </summary>
     const int Kept = 60_000, KeptFor = 20_000;
 
     const int MostInvited = 100;
@@ -77,8 +80,10 @@ sealed class HeldRoom
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
 
-    public Sight See(bool isClosed = false) => new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed, Present.FirstOrDefault()?.House ?? "",
-        [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))], [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))]);
+    public Sight See(bool isClosed = false) =>
+        new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed, Present.FirstOrDefault()?.House ?? "",
+        [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))],
+        [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))]);
 
     public Member? Find(string user)
     {
@@ -187,7 +192,8 @@ sealed class HeldRoom
     }
 
     /// <summary>Nobody comes back to it. Where friends search from here it stays, for those of them whose line has broken.</summary>
-    public bool IsOver(long now) => Members.Count == 0 && now - EmptySince >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? Limits.Wait : Options.EmptyRoomTtl);
+    public bool IsOver(long now) =>
+        Members.Count == 0 && now - EmptySince >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? Limits.Wait : Options.EmptyRoomTtl);
 
     /// <summary>He doesn't search with his friends, or not any more: it is over for them.</summary>
     public void Stop(string who)

@@ -67,7 +67,8 @@ static class Places
         if (!said.Has(InRoom.IsSearching) || said.Get(InRoom.IsSearching) == has.Get(InRoom.IsSearching)) return [];
         if (!has.Get(InRoom.IsSearching)) return by.Number != room.Master ? [] : new()
         {
-            { InRoom.IsSearching, true }, { InRoom.LineUp, [.. room.Members.Select(static m => m.User)] }, { InRoom.Leader, by.User }, { InRoom.SearchNumber, Math.Max(room.Number, has.Get(InRoom.SearchNumber) + Between) }
+            { InRoom.IsSearching, true }, { InRoom.LineUp, [.. room.Members.Select(static m => m.User)] }, { InRoom.Leader, by.User },
+            { InRoom.SearchNumber, Math.Max(room.Number, has.Get(InRoom.SearchNumber) + Between) }
         };
         return said.Get(InRoom.SearchNumber) == has.Get(InRoom.SearchNumber) ? room.EndSearch(by.User) : [];
     }

@@ -118,7 +118,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         bool isClosed = held.IsOver(store.Now);
         long? old = stored;
         stored = null;
-        stored = await store.Save(Key, old!.Value, isClosed ? null : held.Write(store.Now)) ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
+        stored = await store.Save(Key, old!.Value, isClosed ? null : held.Write(store.Now))
+            ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
         held.IsChanged = false;
         if (isClosed) room = null;
         Tell(held);
@@ -161,10 +162,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     HeldRoom Make(NewRoom made) => new()
     {
         Invited = [.. made.Options.Properties.Get(InRoom.Invited)],
-        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Born = store.Now, Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible, Properties = Places.Open(made.Options.Properties),
+        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Born = store.Now,
+        Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible,
+        Properties = Places.Open(made.Options.Properties),
         Options = made.Options with
         {
-            Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait), EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)
+            Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait),
+            EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)
         }
     };
 
@@ -179,7 +183,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         }
         if (member is { Away: 0 }) throw Refuse(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
         if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no place in the room");
-        if (member != null && seek.How != Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
+        if (member != null && seek.How != Seeking.Rejoin)
+            throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.
         bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd)
@@ -235,11 +240,14 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     {
         if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
         var people = room.Members.Where(m => room.Search == null || room.Properties.Get(InRoom.SideOf(m.User)) >= 0).OrderBy(m => m.Number != room.Master);
-        return new Gathering(Key, room.Properties.Copy(), [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))], IsSearched: room.Search != null, room.Born);
+        return new Gathering(Key, room.Properties.Copy(),
+            [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))],
+            IsSearched: room.Search != null, room.Born);
     });
 
     public Task<string[]?> LineUp(string who, MatchModeType mode) => Ask(() =>
-        MatchMode.Of(mode).HasTeamRoom && room?.Properties.Get(InRoom.Kind) == InRoom.OfFriends && room.Properties.Get(InRoom.Mode) == mode && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
+        MatchMode.Of(mode).HasTeamRoom && room?.Properties.Get(InRoom.Kind) == InRoom.OfFriends && room.Properties.Get(InRoom.Mode) == mode
+            && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
 
     public Task SearchIn(string where) => Ask(() =>
     {
@@ -262,7 +270,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>Where he is by himself: also when the others thought him gone.</summary>
     Member Own(Visit visit)
     {
-        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) throw new CloudException(Refused.Gone, "this player isn't in the room any more");
+        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest))
+            throw new CloudException(Refused.Gone, "this player isn't in the room any more");
         member.Hear(store.Now);
         if (member.Machine != visit.Machine) (member.Machine, room.IsChanged) = (visit.Machine, true);
         if (member.Away != 0) room.Come(member);

@@ -43,7 +43,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
     public Task<Stored?> Load(string id) => database.Read(c => c.QueryFirstOrDefaultAsync<Stored>("select changed, data from room where id = @id", new { id }));
 
     /// <summary>All whose name begins so.</summary>
-    public async Task<Stored[]> LoadAll(string from) => [.. await database.Read(c => c.QueryAsync<Stored>("select changed, data from room where id > @from and id < @to and data is not null",
+    public async Task<Stored[]> LoadAll(string from) =>
+        [.. await database.Read(c => c.QueryAsync<Stored>("select changed, data from room where id > @from and id < @to and data is not null",
         new { from, to = from[..^1] + (char)(from[^1] + 1) }))];
 
     /// <returns>When it was stored; null: another machine has the room by now.</returns>
@@ -103,5 +104,6 @@ sealed class RoomStore(Database database, TimeProvider clock)
 
     /// <summary>Rooms whose players never came back.</summary>
     public static Task<int> Clean(Work work, long now) =>
-        work.Execute("delete from room where changed < @kept or data is null and changed < @remembered", new { kept = now - (long)Kept.TotalMilliseconds, remembered = now - Remembered });
+        work.Execute("delete from room where changed < @kept or data is null and changed < @remembered",
+            new { kept = now - (long)Kept.TotalMilliseconds, remembered = now - Remembered });
 }

@@ -69,7 +69,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             string[] sought = [.. find.Players.Take(Limits.Sought)];
             string[] rooms = await Searches(await Rules(), searches => searches.Find(who, sought));
             var said = await presences.Of(sought);
-            return [.. sought.Zip(rooms, (player, room) => new FoundPlayer(player, room.Length > 0 || said.TryGetValue(player, out var one) && one.IsOnline, room))];
+            return [.. sought.Zip(rooms,
+                (player, room) => new FoundPlayer(player, room.Length > 0 || said.TryGetValue(player, out var one) && one.IsOnline, room))];
         });
     }
 
@@ -95,7 +96,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     {
         var mode = (MatchModeType)match.Mode;
         if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Foes == Foes.Guests) throw Wrong("nobody searches for such a match");
-        string[]? all = match.TeamRoom == "" ? [who] : await Room(HeldRoom.KeyOf(place, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who, mode));
+        string[]? all = match.TeamRoom == ""
+            ? [who] : await Room(HeldRoom.KeyOf(place, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who, mode));
         if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "his friends don't search any more");
         return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)]);
     }
@@ -105,14 +107,17 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     {
         if (seek.How == Seeking.Match != (seek.Match != null)) throw Wrong("it has to be said which match");
         if (seek.Match != null) return seek with { Name = null, Search = null, Options = null };
-        bool isRandom = seek.How is Seeking.JoinRandom or Seeking.JoinRandomOrCreate, makes = seek.How is Seeking.Create or Seeking.JoinOrCreate or Seeking.JoinRandomOrCreate;
+        bool isRandom = seek.How is Seeking.JoinRandom or Seeking.JoinRandomOrCreate,
+            makes = seek.How is Seeking.Create or Seeking.JoinOrCreate or Seeking.JoinRandomOrCreate;
         if (isRandom && seek.Search == null) throw Wrong("a search is missing");
-        if (seek.Name == null ? seek.How is Seeking.Join or Seeking.Rejoin or Seeking.JoinOrCreate : isRandom) throw Wrong("it has to be said which room, or what kind of room");
+        if (seek.Name == null ? seek.How is Seeking.Join or Seeking.Rejoin or Seeking.JoinOrCreate : isRandom)
+            throw Wrong("it has to be said which room, or what kind of room");
         if (seek.Name != null) Limits.Check(seek.Name, Limits.RoomKey, "a room's name");
         if (!makes) return seek with { Options = null };
         if (seek.Options is not { } options) throw Wrong("it isn't said what the room is to be like");
         if (options.MaxPlayers is < 1 or > Limits.Players) throw Wrong($"a room has 1 to {Limits.Players} players");
-        if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Properties.MostAtOnce) throw Wrong("this is too much for a room");
+        if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Properties.MostAtOnce)
+            throw Wrong("this is too much for a room");
         return seek;
     }
 
@@ -155,7 +160,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         for (string[] refused = []; ; )
         {
             var way = await Searches(place, searches => searches.Seek(visit.Who, seek, searcher, refused));
-            var left = Task.WhenAll(way.Left.Select((other, i) => Room(HeldRoom.KeyOf(place, other), room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Places.Account))));
+            var left = Task.WhenAll(
+                way.Left.Select((other, i) => Room(HeldRoom.KeyOf(place, other),
+                    room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Places.Account))));
             try
             {
                 var state = await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New, searcher));
@@ -167,7 +174,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
                 && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
             {
                 refused = [.. refused, way.Room];           // it has changed while he was on his way, or is the one that he comes from
-                if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined) await Room(HeldRoom.KeyOf(place, way.Room), room => room.Yield(visit, isForGood: false));
+                if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
+                    await Room(HeldRoom.KeyOf(place, way.Room), room => room.Yield(visit, isForGood: false));
             }
         }
     }

@@ -9,7 +9,8 @@ namespace Velmora.Server;
 /// <param name="Search">null unless a match is searched there</param>
 /// <param name="House">the address of who is in it</param>
 [GenerateSerializer, Immutable]
-sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search, int MaxPlayers, Properties Listed, string House, Seat[] Seats, KeptSeat[] Kept)
+sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search,
+    int MaxPlayers, Properties Listed, string House, Seat[] Seats, KeptSeat[] Kept)
 {
     public bool IsLocked => Sign != Name;
 
@@ -35,7 +36,8 @@ sealed record NewRoom(RoomOptions Options, Searcher? First)
 {
     public static NewRoom By(SeekRoom seek, Searcher? who) => new(who == null ? seek.Options! : new(MatchMode.Of(who.Mode).Seats)
     {
-        IsVisible = !who.IsNew, PlayerTtl = Matchmaker.FriendsWait, Properties = new() { { InRoom.Mode, who.Mode }, { InRoom.Level, who.Level }, { InRoom.HasBegun, false } }
+        IsVisible = !who.IsNew, PlayerTtl = Matchmaker.FriendsWait,
+        Properties = new() { { InRoom.Mode, who.Mode }, { InRoom.Level, who.Level }, { InRoom.HasBegun, false } }
     }, who);
 }
 
@@ -93,7 +95,9 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         public int Free => Sight.MaxPlayers - Sight.Seats.Length - Sight.Kept.Length - Coming.Sum(w => w.All.Length);
 
         /// <summary>Somebody may find a seat there.</summary>
-        public bool IsOpen => Sight is { IsClosed: false, IsVisible: true, IsLocked: false } && (Free > 0 || Sight.Kept.Length > 0) && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
+        public bool IsOpen =>
+            Sight is { IsClosed: false, IsVisible: true, IsLocked: false } && (Free > 0 || Sight.Kept.Length > 0)
+                && (Coming.Count > 0 || Array.Exists(Sight.Seats, s => !s.IsAway));
 
         public bool HasSeats(string user, string[] friends)
         {
@@ -209,7 +213,8 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     Room? AskedBefore(string who, SeekRoom seek, List<Room> own, string[] refused)
     {
         var (program, run) = (seek.Guest.Program, seek.Guest.Run);
-        if (own.Find(r => r.Sight.Of(who) is { IsAway: false } seat && seat.Program == program && seat.Run == run && seat.Asked >= seek.Number) is { } there) return there;
+        if (own.Find(r => r.Sight.Of(who) is { IsAway: false } seat && seat.Program == program && seat.Run == run && seat.Asked >= seek.Number) is { } there)
+            return there;
         if (!walks.TryGetValue(who, out var walk)) return null;
         if (walk.Program == program && walk.Run == run && walk.Asked == seek.Number && !refused.Contains(walk.To.Sight.Name)) return walk.To;
         End(who, walk);
@@ -228,7 +233,9 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     {
         var made = NewRoom.By(seek, searcher);
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
-        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match, searcher == null ? null : Opening.By(searcher), options.MaxPlayers, options.Listed(options.Properties), "", [], [])) { New = made };
+        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible
+            && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match, searcher == null
+                ? null : Opening.By(searcher), options.MaxPlayers, options.Listed(options.Properties), "", [], [])) { New = made };
     }
 
     Room? Find(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
@@ -241,7 +248,10 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         }
         if (searcher is { IsNew: true }) return null;                   // whoever was there first
         var free = open.Where(r => r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
-        if (searcher == null) return free.FirstOrDefault(r => r.Sight.Search == null && (seek.Search!.MaxPlayers == 0 || r.Sight.MaxPlayers == seek.Search.MaxPlayers) && seek.Search.Fits(r.Sight.Listed));
+        if (searcher == null)
+            return free.FirstOrDefault(
+                r => r.Sight.Search == null && (seek.Search!.MaxPlayers == 0 || r.Sight.MaxPlayers == seek.Search.MaxPlayers)
+                    && seek.Search.Fits(r.Sight.Listed));
         (Room? Room, int? Suits) best = default;
         foreach (var room in free)
         {
@@ -260,9 +270,11 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         // Nobody looks for a room where nobody is. And whoever opens more than others from his address takes no line from theirs.
         RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
             .GroupBy(static r => r.House).SelectMany(static house => house.Select(static (room, i) => (Room: room, OfHouse: i)))
-            .OrderBy(static r => r.OfHouse).Select(static r => r.Room).Take(Most).Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
+            .OrderBy(static r => r.OfHouse).Select(static r => r.Room).Take(Most)
+            .Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
-        return Task.FromResult(view = new([Count("", isSearch: false), Count("search", isSearch: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
+        return Task.FromResult(view =
+            new([Count("", isSearch: false), Count("search", isSearch: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
 
         LobbyStatistics Count(string lobby, bool isSearch)
         {

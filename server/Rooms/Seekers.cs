@@ -9,5 +9,6 @@ static class Seekers
 
     /// <summary>What others see of a room before they enter: that it has a key, but not which.</summary>
     public static Properties Listed(this RoomOptions options, Properties properties) =>
-        [.. properties.Where(p => options.LobbyProperties.Contains(p.Key)).Select(p => p.Key == InRoom.Lock.Name && InRoom.IsLocked(properties) ? new(p.Key, hidden) : p)];
+        [.. properties.Where(p => options.LobbyProperties.Contains(p.Key))
+            .Select(p => p.Key == InRoom.Lock.Name && InRoom.IsLocked(properties) ? new(p.Key, hidden) : p)];
 }

@@ -10,7 +10,10 @@ sealed class Matchmaker
 {
     const int FewInLobby = 150, TesterTime = 10;
 
-    /// <summary>Milliseconds: his friends wait so long for somebody who is away, strangers so long, and who has no part in the match any more goes within so long.</summary>
+    /// <summary>
+    /// Milliseconds: his friends wait so long for somebody who is away, strangers so long, and who has no part in the match any more goes
+    /// within so long.
+    /// </summary>
     public const int FriendsWait = 60_000, StrangersWait = 10_000, Farewell = 5000;
 
     public required MatchModeType Mode { get; init; }
@@ -38,10 +41,12 @@ sealed class Matchmaker
     public static Matchmaker For(Searcher first, Random chance) => new()
     {
         Mode = first.Mode, Level = first.Level, IsForTrios = first.IsTrio, Openness = first.HasFriends ? 1 : 0,
-        Longest = (first.Mode, first.Level) switch { (MatchModeType.Qualifying, _) => chance.Next(18, 30), (MatchModeType.AIMatching, _) or (_, 1) => chance.Next(5, 8), (_, 2) => chance.Next(26, 30), _ => 100 }
+        Longest = (first.Mode, first.Level) switch { (MatchModeType.Qualifying, _) => chance.Next(18, 30),
+            (MatchModeType.AIMatching, _) or (_, 1) => chance.Next(5, 8), (_, 2) => chance.Next(26, 30), _ => 100 }
     };
 
-    public Opening See(HeldRoom room) => new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Any(static m => m.Searcher is { IsStreamer: true }));
+    public Opening See(HeldRoom room) =>
+        new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Any(static m => m.Searcher is { IsStreamer: true }));
 
     /// <summary>All but those who are to look for another room, and whose friends have stopped.</summary>
     static Member[] Players(HeldRoom room)
@@ -52,7 +57,8 @@ sealed class Matchmaker
 
     /// <summary>Groups of friends, each once, the one who came first at their end.</summary>
     static IEnumerable<string[]> Teams(HeldRoom room) =>
-        Players(room).Where(static m => m.Searcher is { HasFriends: true }).DistinctBy(static m => m.Searcher!.TeamRoom).Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
+        Players(room).Where(static m => m.Searcher is { HasFriends: true }).DistinctBy(static m => m.Searcher!.TeamRoom)
+            .Select(static m => (string[])[.. m.Searcher!.Friends, m.User]);
 
     // ---- who comes and goes
 
@@ -168,7 +174,9 @@ sealed class Matchmaker
     void Begin(HeldRoom room, Member[] players)
     {
         var sides = MatchMode.Of(Mode).Foes == Foes.Strangers ? Draw(room, players) : players.ToDictionary(static m => m.User, static _ => 0);
-        var news = new Properties { { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) }, { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) }, { InRoom.HasBegun, true } };
+        var news = new Properties
+            { { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) },
+                { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) }, { InRoom.HasBegun, true } };
         foreach (var player in players)
         {
             room.Say(new() { { InPlayer.Side, sides[player.User] } }, player);

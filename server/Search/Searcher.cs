@@ -9,7 +9,8 @@ namespace Velmora.Server;
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
 /// <param name="HasNewFriend">who has hardly played yet</param>
 [GenerateSerializer, Immutable]
-sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank, int LadderScore, bool IsStreamer, bool IsTester, bool HasNewFriend = false)
+sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
+    int LadderScore, bool IsStreamer, bool IsTester, bool HasNewFriend = false)
 {
     const int NewcomersMatches = 3;
 
@@ -46,7 +47,8 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         var now = options.Clock.GetUtcNow().UtcDateTime;
         if (row.Foes == Foes.Strangers && (Of<Suspension>().Left(Beijing.Time(now)) > Ahead || !row.Admits(Of<Credit>().At(now))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
-        if (mode == MatchModeType.LadderMatching && Of<Account>() is var account && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
+        if (mode == MatchModeType.LadderMatching && Of<Account>() is var account
+            && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
         var (played, listed) = (Of<Battles>().matchData, Of<Testers>());
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.totalField, options.PlayedBefore),
@@ -57,11 +59,14 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
             if (friends.Length == 0) return false;
             var values = new DynamicParameters();
             string these = Query.List(values, "friends", friends);
-            var played = await database.Read(c => c.QueryAsync<string>($"select data from record where class = '{Battles.Class}' and slot = '' and owner in {these}", values));
-            return played.Count(data => !Searcher.IsNewcomer(Math.Max(As<Battles>(data).matchData.totalField, options.PlayedBefore))) < friends.Length && Searcher.IsNewcomer(options.PlayedBefore);
+            var played = await database.Read(
+                c => c.QueryAsync<string>($"select data from record where class = '{Battles.Class}' and slot = '' and owner in {these}", values));
+            return played.Count(data => !Searcher.IsNewcomer(Math.Max(As<Battles>(data).matchData.totalField, options.PlayedBefore))) < friends.Length
+                && Searcher.IsNewcomer(options.PlayedBefore);
         }
 
         T Of<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
-        static T As<T>(string data) where T : class, IRow, new() => new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)!)).As<T>();
+        static T As<T>(string data) where T : class, IRow, new() =>
+            new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)!)).As<T>();
     }
 }

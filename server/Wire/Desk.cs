@@ -34,12 +34,15 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
             double size = Kilobytes(Limits.SizeOf(envelope.Body)), written = 0;
             await Task.Delay(ledger.Wait(Limits.Stored, SignedIn(visitor, envelope), visitor.From, size));
             var request = Read<TRequest>(envelope);
-            var kept = Limits.Paid.Contains(envelope.Name) ? Limits.PaidAnswersKept : typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>)) ? Letter.Longest * 2 : Limits.AnswersKept;
-            var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"), until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
+            var kept = Limits.Paid.Contains(envelope.Name)
+                ? Limits.PaidAnswersKept : typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>)) ? Letter.Longest * 2 : Limits.AnswersKept;
+            var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"),
+                until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
             var given = await database.Change(async work =>
             {
                 if (await work.Execute("insert into answer (account, request, at) values (@account, @request, @until) on conflict do nothing", key) == 0)
-                    return JsonSerializer.Deserialize<Answer>((await work.First<string>("select reply from answer where account = @account and request = @request", key))!, CloudJson.Options)!;
+                    return JsonSerializer.Deserialize<Answer>(
+                        (await work.First<string>("select reply from answer where account = @account and request = @request", key))!, CloudJson.Options)!;
                 await work.Execute("savepoint change");
                 Answer answer;
                 try { answer = Result(await change(key.account, request, work)); }
@@ -90,7 +93,8 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         catch (CloudException refusal) { return Refusal(refusal); }
         catch (Exception fault)
         {
-            log.LogError(fault, "{Question} of {Account} failed after {Time:0} ms", envelope.Name, visitor.Account ?? "nobody", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+            log.LogError(fault, "{Question} of {Account} failed after {Time:0} ms", envelope.Name,
+                visitor.Account ?? "nobody", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "the server has failed"));
         }
         finally
@@ -124,7 +128,8 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     static T Read<T>(Envelope envelope)
     {
         // Not every database can store it.
-        if (envelope.Body.ValueKind != JsonValueKind.Undefined && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0) throw new CloudException(Refused.BadRequest, "a text has no character 0");
+        if (envelope.Body.ValueKind != JsonValueKind.Undefined && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0)
+            throw new CloudException(Refused.BadRequest, "a text has no character 0");
         T request;
         try { request = envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
         catch (JsonException) { throw new CloudException(Refused.BadRequest, "this is no " + envelope.Name); }

@@ -83,14 +83,18 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     /// <summary>A line for each machine that runs.</summary>
     public static async Task<string> Read(Work work, DateTimeOffset now)
     {
-        var rows = await work.All<Stored>($"{Stored.Where} class = '_Server' and updated > @since order by id", new { since = (now - Silence).ToUnixTimeMilliseconds() });
+        var rows = await work.All<Stored>($"{Stored.Where} class = '_Server' and updated > @since order by id",
+            new { since = (now - Silence).ToUnixTimeMilliseconds() });
         if (rows.Length == 0) return "no server runs with this database";
         string[] titles = ["server", "players", "rooms", "matches", "answers", "half within", "99 % within", "ticks late by", "faults"];
         var lines = rows.Select(static row => row.As<Figures>()).Select(static now => (string[])
         [
-            now.address, $"{now.players}", $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half), Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
+            now.address, $"{now.players}", $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half),
+            Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
         ]).Prepend(titles).ToArray();
-        return string.Join('\n', lines.Select(line => string.Concat(line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
+        return string.Join('\n',
+            lines.Select(line => string.Concat(
+                line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
             + "\nanswers, delays and faults of the last minute";
     }
 

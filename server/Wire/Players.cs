@@ -114,6 +114,7 @@ sealed class Players
     void Tell(string account, Notice notice)
     {
         if (!connections.TryGetValue(account, out var all)) return;
-        foreach (var (connection, visitor) in all) _ = Deliveries.Follow(visitor, Hub!.Clients.Client(connection).SendAsync("Tell", notice), Limits.SizeOf(notice.Body));
+        foreach (var (connection, visitor) in all)
+            _ = Deliveries.Follow(visitor, Hub!.Clients.Client(connection).SendAsync("Tell", notice), Limits.SizeOf(notice.Body));
     }
 }

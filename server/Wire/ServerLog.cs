@@ -59,6 +59,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock) 
 
         public IDisposable? BeginScope<T>(T state) where T : notnull => null;
 
-        public void Log<T>(LogLevel level, EventId id, T state, Exception? fault, Func<T, Exception?, string> say) => log.Write(level, name, say(state, fault), fault);
+        public void Log<T>(LogLevel level, EventId id, T state, Exception? fault, Func<T, Exception?, string> say) =>
+            log.Write(level, name, say(state, fault), fault);
     }
 }

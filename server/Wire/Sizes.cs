@@ -27,7 +27,8 @@ static class Sizes
         var fields = type.GetProperties(BindingFlags.Public | BindingFlags.Instance)
             .Where(p => !p.IsDefined(typeof(JsonIgnoreAttribute)) && (p.CanWrite || names.Contains(p.Name)))
             .Select(p => (Read: (Func<object, object?>)p.GetValue, Rule: Of(p.PropertyType, Named([p, .. names[p.Name]]), $"{type.Name}.{p.Name}")))
-            .Concat(type.GetFields(BindingFlags.Public | BindingFlags.Instance).Select(f => (Read: (Func<object, object?>)f.GetValue, Rule: Of(f.FieldType, Named([f]), $"{type.Name}.{f.Name}"))))
+            .Concat(type.GetFields(BindingFlags.Public | BindingFlags.Instance)
+                .Select(f => (Read: (Func<object, object?>)f.GetValue, Rule: Of(f.FieldType, Named([f]), $"{type.Name}.{f.Name}"))))
             .Where(static field => field.Rule != any).ToArray();
         return fields.Length == 0 ? any : value =>
         {
@@ -36,7 +37,8 @@ static class Sizes
         };
     });
 
-    static MostAttribute? Named(ICustomAttributeProvider[] places) => places.SelectMany(static place => place.GetCustomAttributes(typeof(MostAttribute), false)).Cast<MostAttribute>().FirstOrDefault();
+    static MostAttribute? Named(ICustomAttributeProvider[] places) =>
+        places.SelectMany(static place => place.GetCustomAttributes(typeof(MostAttribute), false)).Cast<MostAttribute>().FirstOrDefault();
 
     static Rule Of(Type type, MostAttribute? most, string where)
     {

@@ -22,12 +22,14 @@ public sealed unsafe partial class Content
     /// changes none.
     /// </summary>
     public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
-        string.Join('\n', Pack().OrderBy(static file => file.Key, StringComparer.Ordinal).Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(Program)).ReplaceLineEndings("\n"))));
+        string.Join('\n', Pack().OrderBy(static file => file.Key, StringComparer.Ordinal)
+            .Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(Program)).ReplaceLineEndings("\n"))));
 
     [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
 
     /// <summary>Of all code that has a say in matches.</summary>
-    public static string Program { get; } = typeof(Content).Assembly.GetCustomAttributes<AssemblyMetadataAttribute>().First(static mark => mark.Key == "Rules").Value!;
+    public static string Program { get; } =
+        typeof(Content).Assembly.GetCustomAttributes<AssemblyMetadataAttribute>().First(static mark => mark.Key == "Rules").Value!;
 
     /// <summary>Reads the data folder beside the program or above it.</summary>
     /// <exception cref="DataException">Something is wrong with the data: a line for each fault, with file, line and mend.</exception>
@@ -45,7 +47,8 @@ public sealed unsafe partial class Content
     }
 
     /// <summary>The texts of all files that matches follow from. Of sounds only that they are there.</summary>
-    public Dictionary<string, string> Pack() => Files.ToDictionary(static path => path, path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
+    public Dictionary<string, string> Pack() =>
+        Files.ToDictionary(static path => path, path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
 
     internal static Content Read(DataFolder data, out PrototypeReader prototypes)
     {

@@ -53,7 +53,8 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     /// <summary>Reads every file, and complains about each that can't be read. False: there are such.</summary>
     public bool ReadAll()
     {
-        var all = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories).Select(file => Path.GetRelativePath(Root, file).Replace('\\', '/'));
+        var all = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories)
+            .Select(file => Path.GetRelativePath(Root, file).Replace('\\', '/'));
         Parallel.ForEach(all.Where(static path => path.EndsWith(".json")), path =>
         {
             try { Parse(path); }
@@ -104,7 +105,8 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
     string Suggest(string name, Type assetClass)
     {
         string folder = name[..(name.LastIndexOf('/') + 1)];
-        var near = Assets.All<Asset>().Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder)).Select(a => a.Name[folder.Length..]).Order().ToArray();
+        var near = Assets.All<Asset>().Where(a => assetClass.IsInstanceOfType(a) && a.Name.StartsWith(folder)).Select(a => a.Name[folder.Length..]).Order()
+            .ToArray();
         return near.Length == 0 ? "" : $"; {folder} has {string.Join(", ", near)}";
     }
 }

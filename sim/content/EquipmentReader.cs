@@ -25,7 +25,8 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         var ids = new Dictionary<string, int>();
         foreach (var (name, value) in data.Read("equipment/skills.json").Fields)
         {
-            if (!Enum.TryParse<EquipSkillName>(name, out var number)) data.Complain(value, $"no rule is called {name}; there are {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
+            if (!Enum.TryParse<EquipSkillName>(name, out var number))
+                data.Complain(value, $"no rule is called {name}; there are {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
             var skill = skills[name] = AssetFill.Into(data, new Skill(), value);
             ids.TryAdd(skill.Passive, (int)number);      // skills with one name are one skill: only the first slot's runs
         }
@@ -37,9 +38,11 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             AssetFill.Into(data, info, value, "Datas", "EquipSkills", "IsSmallPieces");
             foreach (var (stat, amount) in value["Datas"]?.Fields ?? [])
                 if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber) info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
-                else data.Complain(amount, $"a row is a stat with a number, not \"{stat}\": {amount.Text}; stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
+                else
+                    data.Complain(amount, $"a row is a stat with a number, not \"{stat}\": {amount.Text}; stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
             foreach (var name in value["EquipSkills"]?.Items ?? [])
-                if (!skills.TryGetValue(name.Text, out var skill)) data.Complain(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
+                if (!skills.TryGetValue(name.Text, out var skill))
+                    data.Complain(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");
                 else if (Enum.TryParse<EquipSkillName>(name.Text, out var rule))
                     info.EquipSkills.Add(new()
                     {

@@ -38,7 +38,9 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
     public void ReadFirstMatches()
     {
         var file = data.Read(FirstMatches.File + ".json");
-        var first = data.Assets.Add(FirstMatches.File, new FirstMatches { Learner = One("Learner"), Opponent = One("Opponent"), Friends = Some("Friends"), Foes = Some("Foes"), Later = Some("Later"), NotDrawn = Some("NotDrawn") });
+        var first = data.Assets.Add(FirstMatches.File,
+            new FirstMatches { Learner = One("Learner"), Opponent = One("Opponent"), Friends = Some("Friends"),
+                Foes = Some("Foes"), Later = Some("Later"), NotDrawn = Some("NotDrawn") });
         foreach (var hero in Heroes) hero.IsDrawn = first.IsDrawn(hero.Index);
 
         int One(string name) => file[name] is { } one ? NumberOf(one) : Missing(name);
@@ -122,7 +124,8 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             {
                 AttributeBonus.PHYSICAL => (AttributeBonusType.Physical, stats.AttributeBonus.Physical.Value, Fp.Zero),
                 AttributeBonus.MAGIC => (AttributeBonusType.Magic, stats.AttributeBonus.Magic.Value, Fp.Zero),
-                AttributeBonus.PHYSICALMAGIC => (AttributeBonusType.PhysicalMagic, stats.AttributeBonus.PhysicalMagic.PhysicalValue, stats.AttributeBonus.PhysicalMagic.MagicValue),
+                AttributeBonus.PHYSICALMAGIC =>
+                    (AttributeBonusType.PhysicalMagic, stats.AttributeBonus.PhysicalMagic.PhysicalValue, stats.AttributeBonus.PhysicalMagic.MagicValue),
                 _ => default,
             };
         }

@@ -18,7 +18,8 @@ static unsafe class SettingsCheck
         if (!IsSkillObject(config.Lvlup)) return "the settings name nothing that shows a new level";
         if (!IsSkillObject(config.Recall)) return "the settings name nothing that shows a recall";
         if (config.BotPrototypes.Length == 0) return "the settings name no heroes";
-        if (config.BotName.Length != config.BotPrototypes.Length) return $"the settings have {config.BotName.Length} names for {config.BotPrototypes.Length} heroes";
+        if (config.BotName.Length != config.BotPrototypes.Length)
+            return $"the settings have {config.BotName.Length} names for {config.BotPrototypes.Length} heroes";
         int strange = Array.FindIndex(config.BotPrototypes, hero => !HeroMovementSystem.IsHero(assets, hero));
         return strange < 0 ? null : $"hero {strange} of the settings is none";
 

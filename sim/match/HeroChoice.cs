@@ -22,7 +22,8 @@ public sealed partial class LobbySystem
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
         bool isLate = before.HeroIndex >= 0 && (before.Lock || frame.Global.Status == GamePlayStatus.Prepare);
-        return before.HeroIndex != player.HeroIndex && (isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex)) ? KeepsHero(player, before) : player;
+        return before.HeroIndex != player.HeroIndex && (isLate || !frame.Config.IsClone && IsTaken(frame, slot, player.TeamID, player.HeroIndex))
+            ? KeepsHero(player, before) : player;
     }
 
     /// <summary>
@@ -41,7 +42,8 @@ public sealed partial class LobbySystem
     /// <summary>Also what that one wears.</summary>
     static RuntimePlayer KeepsHero(RuntimePlayer player, RuntimePlayer before) => before with
     {
-        TeamID = player.TeamID, Nickname = player.Nickname, UserId = player.UserId, AvatrUrl = player.AvatrUrl, UnLockHero = player.UnLockHero, ClickToMove = player.ClickToMove,
+        TeamID = player.TeamID, Nickname = player.Nickname, UserId = player.UserId, AvatrUrl = player.AvatrUrl,
+        UnLockHero = player.UnLockHero, ClickToMove = player.ClickToMove,
         IsConfirmStartGame = player.IsConfirmStartGame, IsBanPick = player.IsBanPick, BanPickTime = player.BanPickTime
     };
 

@@ -49,7 +49,10 @@ public partial struct StatsEffect
     /// <summary>Appears on whom it reaches, unless he is in full health.</summary>
     public AssetRefEntityPrototype RecoveryEffect;
 
-    /// <summary>None acts once. Second acts in beats, Continuous in each tick by its part of a second, MultipleShots in full each time. Restore takes it back at the end.</summary>
+    /// <summary>
+    /// None acts once. Second acts in beats, Continuous in each tick by its part of a second, MultipleShots in full each time. Restore
+    /// takes it back at the end.
+    /// </summary>
     public EffectFlags Flags;
 
     [State] public Fp Accumulated;

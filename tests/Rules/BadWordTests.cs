@@ -47,7 +47,8 @@ public sealed class BadWordTests
     [Fact]
     public void All_texts_of_the_game_pass()
     {
-        var refused = Directory.EnumerateFiles(Data, "*.tsv", SearchOption.AllDirectories).SelectMany(File.ReadLines).SelectMany(static line => line.Split('\t')).Where(words.AreIn);
+        var refused = Directory.EnumerateFiles(Data, "*.tsv", SearchOption.AllDirectories).SelectMany(File.ReadLines)
+            .SelectMany(static line => line.Split('\t')).Where(words.AreIn);
         Assert.Equal([], refused);
     }
 }

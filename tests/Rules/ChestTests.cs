@@ -22,7 +22,8 @@ public sealed class ChestTests
         for (int i = 0; i < 10_000; i++)
             foreach (var quality in OpenChests.Roll(info, chance).GroupBy(static part => part.Id % 100 - 1))
             {
-                Assert.Equal((info.cardCounts[quality.Key], info.cardStacks[quality.Key]), (quality.Sum(static part => part.Count), quality.Select(static part => part.Id).Distinct().Count()));
+                Assert.Equal((info.cardCounts[quality.Key], info.cardStacks[quality.Key]),
+                    (quality.Sum(static part => part.Count), quality.Select(static part => part.Id).Distinct().Count()));
                 var (least, most) = info.countRange[quality.Key];
                 foreach (var part in quality)
                 {

@@ -9,7 +9,9 @@ public sealed class DiceBoardTests
     PetInfo Home => player.Own<PetInfo>();
 
     void Have(int diamonds, int goldfish = 0, int silverfish = 0, int homeLevel = 0) =>
-        player[PetInfo.Class] = new PetInfo { diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel, dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos };
+        player[PetInfo.Class] =
+            new PetInfo { diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel,
+                dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos };
 
     /// <summary>What the cards say is what the player gets.</summary>
     [Fact]
@@ -67,7 +69,8 @@ public sealed class DiceBoardTests
     public void Nobody_plays_for_more_than_he_has_nor_from_elsewhere()
     {
         Have(4);
-        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), Refused.TooLittle), (new(1, 1), Refused.Already), (new(0, 0), Refused.BadRequest), (new(0, -20), Refused.BadRequest), (new(0, 4), Refused.BadRequest)])
+        foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), Refused.TooLittle), (new(1, 1), Refused.Already),
+            (new(0, 0), Refused.BadRequest), (new(0, -20), Refused.BadRequest), (new(0, 4), Refused.BadRequest)])
             Assert.Equal(why, player.Refuses(wrong));
         Assert.Equal(Refused.BadRequest, player.Refuses(new DrawCard([])));
         Assert.Equal((4, 0), (Home.diamond, Home.dicePosition));

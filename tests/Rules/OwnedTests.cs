@@ -5,8 +5,10 @@ public sealed class OwnedTests
     /// <summary>By these names rows lie in the database. Who calls one otherwise takes it from everybody.</summary>
     [Theory]
     [InlineData(typeof(Gear), "InheritForm: userName infos inheritPageInfos keyCount chestIndex openChestCount")]
-    [InlineData(typeof(SeasonPass), "BattlePassForm: seasonName level exp isBuyElite signinDate seasonStartTime seasonEndTime receivedLevels eliteReceivedLevels tasks others")]
-    [InlineData(typeof(Account), "UserForm: userId userName userAvatar recordId changeNameCount freeChangeNameCount coin cash voucher unlockHero unlockSkins unlockEmoticon skinsIndex isfirstWeekRewards signInDay firstWeekRewardsSignInDay signInTime dailyGiftPackDate receivedRewardIds isCompletedNoviceGuidance isBuyNoviceGiftPack")]
+    [InlineData(typeof(SeasonPass),
+        "BattlePassForm: seasonName level exp isBuyElite signinDate seasonStartTime seasonEndTime receivedLevels eliteReceivedLevels tasks others")]
+    [InlineData(typeof(Account),
+        "UserForm: userId userName userAvatar recordId changeNameCount freeChangeNameCount coin cash voucher unlockHero unlockSkins unlockEmoticon skinsIndex isfirstWeekRewards signInDay firstWeekRewardsSignInDay signInTime dailyGiftPackDate receivedRewardIds isCompletedNoviceGuidance isBuyNoviceGiftPack")]
     [InlineData(typeof(PetInfo), "PetForm: userName diamond goldfish silverfish homeLevel homeGrowthValue cats collections dicePosition draw")]
     [InlineData(typeof(Experience), "PlayerXpForm: userName xpLevel xpValue")]
     [InlineData(typeof(Credit), "CreditScoreForm: userName creditScore deducted quietSince")]
@@ -21,10 +23,12 @@ public sealed class OwnedTests
     [InlineData(typeof(LastSearch), "MatchingForm: teamingRoomName isTeamMatching matchAllPlayerInfo modeType")]
     [InlineData(typeof(Permissions), "UserCustomPermissions: hideRecord")]
     [InlineData(typeof(Community), "ShareForm: userName joinDiscord")]
-    [InlineData(typeof(PlayerMail), "MailForm: title content type rewardType rewardContent isReceive key gameMode accusationType targetName deductScore deductTotalScore")]
+    [InlineData(typeof(PlayerMail),
+        "MailForm: title content type rewardType rewardContent isReceive key gameMode accusationType targetName deductScore deductTotalScore")]
     [InlineData(typeof(HandoutForPlayer), "RewardsPersonalForm: isReceive title describe rewardType rewardContent")]
     [InlineData(typeof(HandoutForEverybody), "RewardsEveryoneForm: title describe rewardType rewardContent")]
-    [InlineData(typeof(PlayedMatch), "CompetitionRecordForm: userName competitionInfoId heroGuid type teamId gameDuration isFinish isWin isMvp kda equipmentId score")]
+    [InlineData(typeof(PlayedMatch),
+        "CompetitionRecordForm: userName competitionInfoId heroGuid type teamId gameDuration isFinish isWin isMvp kda equipmentId score")]
     [InlineData(typeof(FinishedMatch), "CompetitionInfoForm: totalScore TeamA TeamB winTeam gameDuration")]
     [InlineData(typeof(Purchase), "RechargeOrderForm: userName channel product productPrice productName state rechargeAmount thirdPartyOrderNumber")]
     [InlineData(typeof(Prices), "HeroPriceList: heroPrice heroVoucher limitedHeroExemption roomHeroExemption discounts skins")]
@@ -40,7 +44,9 @@ public sealed class OwnedTests
     [Fact]
     public void Only_what_has_changed_is_written_and_what_nobody_knows_stays()
     {
-        var row = new Row(new(Gear.Class, "1", 0, 0, CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(CloudJson.Write(new { keyCount = 2.5, chestIndex = "many", later = 7, infos = new[] { new { id = 101 } } }))));
+        var row = new Row(new(Gear.Class, "1", 0, 0,
+            CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(
+                CloudJson.Write(new { keyCount = 2.5, chestIndex = "many", later = 7, infos = new[] { new { id = 101 } } }))));
         var gear = row.As<Gear>();
         Assert.Equal((2, 0, 101, 0), (gear.keyCount, gear.chestIndex, gear.infos[0].id, gear.inheritPageInfos.Count));
         Assert.Empty(row.Changed);

@@ -138,7 +138,8 @@ public sealed class PetHomeTests
                 Wait(30 * Minute + 1);
             }
         }
-        for (int look = 0; look < back.Length; look++) Assert.InRange(back[look] * 100f / Lives, percent[look] == 100 ? 99.99f : ByNow(look) - 4, ByNow(look) + 4);
+        for (int look = 0; look < back.Length; look++)
+            Assert.InRange(back[look] * 100f / Lives, percent[look] == 100 ? 99.99f : ByNow(look) - 4, ByNow(look) + 4);
 
         float ByNow(int look) => 100 - percent[..(look + 1)].Aggregate(100f, static (stillOut, chance) => stillOut * (100 - chance) / 100);
     }
@@ -147,7 +148,8 @@ public sealed class PetHomeTests
     public void A_letter_waits_until_it_is_opened_and_pays_once()
     {
         player[Account.Class] = new { userId = "mimi", userName = "喵小侠" };
-        Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) = (new() { id = 22, time = Now - Day, count = 5 }, 130));        // the mountain: 2 diamonds, for 40 of her money
+        // the mountain: 2 diamonds, for 40 of her money
+        Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) = (new() { id = 22, time = Now - Day, count = 5 }, 130));
         for (int visit = 0; visit < 50; visit++)
         {
             Wait(Hour);
@@ -156,7 +158,8 @@ public sealed class PetHomeTests
         }
         var (mood, letter) = (Cat.emotion, new OpenCatLetter(0, Cat.goOutInfo.time));
         var story = player.Do(letter);
-        Assert.Equal((22, "snowball", "喵小侠", 42, 90, mood + 14), (story.outingEventId, story.collectionCode, story.userName, Home.diamond, Cat.money, Cat.emotion));
+        Assert.Equal((22, "snowball", "喵小侠", 42, 90, mood + 14),
+            (story.outingEventId, story.collectionCode, story.userName, Home.diamond, Cat.money, Cat.emotion));
         Assert.Equal(Refused.Already, player.Refuses(letter));
         Assert.Equal(("mimi", 22), player.Own<PetStories>().meowFriendCircles.Select(static told => (told.userId, told.outingEventId)).Single());
         Assert.InRange(Cat.goOutInfo.time - Now, 10 * Minute, 59 * Minute);
@@ -180,7 +183,8 @@ public sealed class PetHomeTests
     [Fact]
     public void However_many_stories_there_are_the_newest_have_room()
     {
-        player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles = [.. Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
+        player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles =
+            [.. Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
         long time = Travel().timeStamp;
         var kept = player.Own<PetStories>().meowFriendCircles;
         Assert.Equal([.. Enumerable.Range(3002 - kept.Count, kept.Count - 1), time], kept.Select(static story => story.timeStamp));
@@ -213,7 +217,8 @@ public sealed class PetHomeTests
                 Assert.Equal((Cat.level > level, true), (present > 0, Cat.growthValue >= 0));
             }
             Assert.Equal((19, 40 + 9 * 10 + 10 * 20, 0), (Cat.level, Home.diamond, Household.AffordableBooks(Cat, int.MaxValue)));
-            Assert.Equal((10000, 4, null), (PetConfigInfo.GetCatNextLevelXP(Cat.level), Home.homeLevel, PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue))));
+            Assert.Equal((10000, 4, null),
+                (PetConfigInfo.GetCatNextLevelXP(Cat.level), Home.homeLevel, PetConfigInfo.OfGame.GetHomeUnlock((int)MathF.Round(Home.homeGrowthValue))));
         }
     }
 

@@ -16,7 +16,9 @@ public sealed class PriceTests
     [Fact]
     public void Everything_has_its_price_and_is_bought_once()
     {
-        (GiftKind Kind, string Key, bool WithVouchers, int Price)[] sold = [(GiftKind.Hero, "虎妞", false, 888), (GiftKind.Hero, "月铃", true, 48), (GiftKind.Skin, "虎妞_1", false, 3888), (GiftKind.Skin, "虎妞_3", true, 688), (GiftKind.Emoticon, "purr_1", true, 80)];
+        (GiftKind Kind, string Key, bool WithVouchers, int Price)[] sold =
+            [(GiftKind.Hero, "虎妞", false, 888), (GiftKind.Hero, "月铃", true, 48), (GiftKind.Skin, "虎妞_1", false, 3888),
+                (GiftKind.Skin, "虎妞_3", true, 688), (GiftKind.Emoticon, "purr_1", true, 80)];
         foreach (var (kind, key, withVouchers, price) in sold)
         {
             foreach (int wrong in (int[])[price - 1, 0, -price]) Assert.Equal(Refused.Changed, player.Refuses(new Buy(kind, key, withVouchers, wrong)));
@@ -33,7 +35,8 @@ public sealed class PriceTests
     [InlineData(GiftKind.Hero, "石墩", false, 0, Refused.Already)]              // he belongs to everybody
     [InlineData(GiftKind.Coins, "coin", true, 0, Refused.NotAvailable)]
     [InlineData(GiftKind.Emoticon, "purr_1", false, 0, Refused.NotAvailable)]
-    public void What_isnt_sold_cant_be_bought(GiftKind kind, string key, bool withVouchers, int price, int why) => Assert.Equal(why, player.Refuses(new Buy(kind, key, withVouchers, price)));
+    public void What_isnt_sold_cant_be_bought(GiftKind kind, string key, bool withVouchers, int price, int why) =>
+        Assert.Equal(why, player.Refuses(new Buy(kind, key, withVouchers, price)));
 
     [Fact]
     public void Who_has_too_little_pays_nothing()

@@ -33,7 +33,8 @@ public sealed class SeasonTests
     [InlineData(95, 0, 2000, 96, 0)]
     [InlineData(119, 1500, 3000, 120, 500)]
     [InlineData(120, 1500, 2000, 120, 1500)]
-    public void Above_the_last_level_only_the_rest_stays(int level, int exp, int gained, int then, int left) => Assert.Equal((then, left), new SeasonPass { level = level, exp = exp }.After(gained));
+    public void Above_the_last_level_only_the_rest_stays(int level, int exp, int gained, int then, int left) =>
+        Assert.Equal((then, left), new SeasonPass { level = level, exp = exp }.After(gained));
 
     /// <summary>With more matches than a week counts, and its sign-in.</summary>
     [Theory]
@@ -48,7 +49,9 @@ public sealed class SeasonTests
             Change(pass =>
             {
                 for (int match = 0; match < 60; match++)
-                    foreach (string action in (string[])["bpt001", "bpt002", "bpt003", "bpt004", "bpt0051", "bpt0052", "bpt0053", "bpt0054", "bpt0055", "bpt101"]) pass.Action(action, 5);
+                    foreach (string action in (string[])["bpt001", "bpt002", "bpt003", "bpt004", "bpt0051",
+                        "bpt0052", "bpt0053", "bpt0054", "bpt0055", "bpt101"])
+                        pass.Action(action, 5);
             });
             if (week <= 12) player.Do(new SignInWeek(Now));
             Assert.Equal(Refused.Already, player.Refuses(new SignInWeek(Now)));
@@ -81,7 +84,8 @@ public sealed class SeasonTests
         Assert.Equal(Refused.BadRequest, player.Refuses(new BuyElite(Now, 0)));
         player.Do(new BuyElite(Now, 988));
         Assert.Equal((35, true, Refused.Already), (Pass.level, Pass.isBuyElite, player.Refuses(new BuyElite(Now, 488))));
-        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Changed), (35, 35, Refused.BadRequest), (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
+        foreach (var (from, to, why) in ((int, int, int)[])[(5, 40, Refused.Changed), (35, 35, Refused.BadRequest),
+            (35, 30, Refused.BadRequest), (35, 1000, Refused.BadRequest), (35, 41, Refused.TooLittle)])
             Assert.Equal(why, player.Refuses(new BuyLevels(Now, from, to, (to - from) * SeasonPass.unitPrice)));
         player.Do(new BuyLevels(Now, 35, 40, 100));
         Assert.Equal((40, 0), (Pass.level, player.Own<Account>().voucher));

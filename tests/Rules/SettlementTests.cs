@@ -6,11 +6,13 @@ public sealed class SettlementTests
 {
     readonly TestBooks player = new() { [Credit.Class] = new { creditScore = 90 } };
 
-    public SettlementTests() => player.SetAll(Tier.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
+    public SettlementTests() =>
+        player.SetAll(Tier.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
 
     /// <summary>Ten minutes, won by team 0. "a" was the best of it, and "d" the best of the others.</summary>
     static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600) => new("m", mode, seconds, 0, [15, 6],
-        [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1, new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
+        [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1,
+            new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
         [.. "abcdef".Select(name => new Seat($"{name}", true, sawEnd, false, 0, raised))]);
 
     [Theory]
@@ -24,7 +26,8 @@ public sealed class SettlementTests
     public void Each_mode_gives_its_own(MatchModeType mode, string who, string gains)
     {
         var got = player.Do(Settlement.Classes, books => Settlement.Book(books, Match(mode), who));
-        Assert.Equal(gains, string.Join(", ", ((string, int?)[])[("coin", got.Coin), ("xp", got.Xp), ("keys", got.Keys), ("cash", got.Cash), ("ladder", got.LadderScore)]
+        Assert.Equal(gains, string.Join(", ",
+            ((string, int?)[])[("coin", got.Coin), ("xp", got.Xp), ("keys", got.Keys), ("cash", got.Cash), ("ladder", got.LadderScore)]
             is var all ? all.Where(gain => gain.Item2 != null).Select(gain => $"{gain.Item1} {gain.Item2}") : []));
     }
 
@@ -47,7 +50,9 @@ public sealed class SettlementTests
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
         Assert.Equal(new MatchGains(), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
         Assert.Equal(new MatchGains(LadderScore: -5), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
-        foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching]) Assert.Equal(new MatchGains(), Book(Match(mode, sawEnd: false)));        // bots have won, and nobody else
+        // bots have won, and nobody else
+        foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
+            Assert.Equal(new MatchGains(), Book(Match(mode, sawEnd: false)));
         var rank = player.Own<PlayerRank>().Rank;
         Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
         Assert.Equal((0, 0, -5, 90), (player.Coins, player.Own<Experience>().xpValue, player.Own<Person>().score, player.Own<Credit>().creditScore));
@@ -72,7 +77,8 @@ public sealed class SettlementTests
         Assert.Equal((null, 0), (Book(Unplayed(MatchModeType.Qualifying)) is var ranked ? ranked.Rank : null, ranked.Cash));
         foreach (string who in (string[])["a", "b"]) Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), who).LadderScore ?? 0);
         Assert.Equal((2 * 200, 0), (player.Own<Account>().cash, player.Own<Person>().score ?? 0));             // what they had raised
-        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] });
+        Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with { Seats = [new("a", true, false, false, 0, 0),
+            new("b", true, true, false, 0, 0)] });
         Assert.Equal(new PlayerRank().stars, player.Own<PlayerRank>().stars);          // others have won for him
     }
 
@@ -86,5 +92,6 @@ public sealed class SettlementTests
     [InlineData(5.99f, true, false, -5)]
     [InlineData(6f, true, false, -4)]
     [InlineData(11f, true, false, -1)]
-    public void The_ladder_goes_by_what_he_did(float score, bool isBest, bool isWin, int change) => Assert.Equal(change, Prizes.LadderScore(score, isBest, isWin));
+    public void The_ladder_goes_by_what_he_did(float score, bool isBest, bool isWin, int change) =>
+        Assert.Equal(change, Prizes.LadderScore(score, isBest, isWin));
 }

@@ -4,7 +4,8 @@ public sealed class SignInTests
 {
     readonly TestBooks player = new()
     {
-        [SignInRewards.Class] = new { dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300, daySix = 400, daySeven = 600, firstWeekRewards = "英雄:虎妞&金币:300&皮肤:圣女_1&金币:500&金币:600&金币:800&皮肤:栗子_1" },
+        [SignInRewards.Class] = new { dayOne = 100, dayTwo = 150, dayThree = 200, dayFourth = 250, dayFive = 300, daySix = 400,
+            daySeven = 600, firstWeekRewards = "英雄:虎妞&金币:300&皮肤:圣女_1&金币:500&金币:600&金币:800&皮肤:栗子_1" },
         [Account.Class] = new { isfirstWeekRewards = true }
     };
 
@@ -19,7 +20,8 @@ public sealed class SignInTests
             foreach (int day in (int[])[i % 7, (i + 1) % 7, 9])
                 if (i > 0 || day != 1) Assert.Equal(Refused.Already, player.Refuses(new ClaimDay(day)));
         }
-        Assert.Equal((4300, true, true), (player.Coins, player.Own<Account>().unlockHero.GetValueOrDefault("虎妞"), player.Own<Account>().unlockSkins.GetValueOrDefault("栗子_1")));
+        Assert.Equal((4300, true, true),
+            (player.Coins, player.Own<Account>().unlockHero.GetValueOrDefault("虎妞"), player.Own<Account>().unlockSkins.GetValueOrDefault("栗子_1")));
     }
 
     [Theory]

@@ -31,7 +31,8 @@ public sealed class TaskTests
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(Today, "win_match")));
         player.Do(new TakeTasks(over, "win_match"));                    // his page shows it still
-        Assert.Equal((Refused.Already, Refused.NotAvailable), (player.Refuses(new TakeTasks(over, "win_match")), player.Refuses(new TakeTasks("2026/12/01", "win_match"))));
+        Assert.Equal((Refused.Already, Refused.NotAvailable),
+            (player.Refuses(new TakeTasks(over, "win_match")), player.Refuses(new TakeTasks("2026/12/01", "win_match"))));
         int had = player.Coins;
         Act(("startMatch3", 3));
         Assert.Equal((50, had + 50), (player.Do(new TakeTasks(Today, "start_match")).Coins, player.Coins));
@@ -45,7 +46,9 @@ public sealed class TaskTests
     {
         player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
         if (vouchers == 0) Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(Today, "monthly_card")));
-        else Assert.Equal((vouchers, Refused.Already), (player.Do(new TakeTasks(Today, "monthly_card")).Vouchers, player.Refuses(new TakeTasks(Today, "monthly_card"))));
+        else
+            Assert.Equal((vouchers, Refused.Already),
+                (player.Do(new TakeTasks(Today, "monthly_card")).Vouchers, player.Refuses(new TakeTasks(Today, "monthly_card"))));
         Assert.Equal(vouchers, player.Own<Account>().voucher);
     }
 

@@ -32,7 +32,9 @@ sealed class TestBooks
 
     /// <summary>What the game's data have, as data/online/season.json.</summary>
     public void Load(string name, string file) =>
-        rows[name] = [new(new(name, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file)), Edition.Comments)!))];
+        rows[name] = [new(new(name, "", 0, 0,
+            JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file)),
+                Edition.Comments)!))];
 
     public Row Row(string name) => rows.GetValueOrDefault(name)?[0] ?? Velmora.Online.Row.Empty(name);
 
@@ -45,7 +47,9 @@ sealed class TestBooks
     /// <summary>For rules that the server calls by itself.</summary>
     public T Do<T>(string[] classes, Func<Books, T> rule)
     {
-        var books = new Books(Now, Chance, ((string[])[Account.Class, Prices.Class, .. classes]).Distinct().SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
+        var books = new Books(Now, Chance,
+            ((string[])[Account.Class, Prices.Class, .. classes]).Distinct()
+                .SelectMany(name => (rows.GetValueOrDefault(name) ?? [Row(name)]).Select(row => row.Copy())));
         var got = rule(books);
         foreach (var row in books.Changed) rows[row.Class] = [row.Copy()];
         return got;

@@ -34,7 +34,8 @@ public sealed class AddressTests
         other.Bind(new IPEndPoint(IPAddress.Any, 0));
         if (protocol == ProtocolType.Tcp) other.Listen();
         string port = $"{((IPEndPoint)other.LocalEndPoint!).Port}", folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        using var server = Process.Start(new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", port, "--database", Path.Combine(folder, "test.db")]) { RedirectStandardError = true })!;
+        using var server = Process.Start(new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"),
+            ["--port", port, "--database", Path.Combine(folder, "test.db")]) { RedirectStandardError = true })!;
         string said = await server.StandardError.ReadToEndAsync();
         await server.WaitForExitAsync();
         Directory.Delete(folder, true);

@@ -26,7 +26,8 @@ public sealed class LimitTests
             await Refuses(mimi, Refused.BadRequest, Write($$"""{"value":{{wrong}}}"""));
         await mimi.Ask(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
-        foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "ashitb"]) await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
+        foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "ashitb"])
+            await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
         await mimi.Ask(new ComeIn());
         await server.Give(user.Id, (Account account) => account.freeChangeNameCount = 9);
         foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", user.Nickname]) await mimi.Ask(new Rename(name, 0));
@@ -78,7 +79,8 @@ public sealed class LimitTests
         await using var server = await TestServer.Start();
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
         int tried = 0;
-        Task<RoomState> Seek(Seeking how, string room) => crowd[tried++ % crowd.Length] is var (one, _) ? one.Ask(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
+        Task<RoomState> Seek(Seeking how, string room) =>
+            crowd[tried++ % crowd.Length] is var (one, _) ? one.Ask(new SeekRoom(new("eu", "", one.Id, 1), tried, how, room, Options: new(10))) : null!;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
             while (tried < 200)
@@ -129,7 +131,8 @@ public sealed class LimitTests
         using var key = DeviceKey.Make();
         string account = (await mimi.SignIn(key, isNew: true)).Id;
         for (int i = 0; i < 2 * Limits.Sessions.Account; i++) await mimi.SignIn(key);
-        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(), 1, Limits.Sessions.Account + 1);
+        Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(),
+            1, Limits.Sessions.Account + 1);
         Assert.Equal(account, (await mimi.Ask(new SaveFace(""))).Id);
     }
 
@@ -141,7 +144,9 @@ public sealed class LimitTests
         int written = 0;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
         {
-            for (; written < 200; written++) await mimi.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
+            for (; written < 200; written++)
+                await mimi.Ask(new SaveRows(
+                    new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + written % 26), 60_000) } }));
         });
         Assert.Equal(Refused.TooOften, refusal.Code);
         Assert.InRange(written, 10, 100);
@@ -160,7 +165,8 @@ public sealed class LimitTests
         _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered.Account / 2 + 1);
         Assert.Equal(["deaf"], closed);
         _ = deliveries.Follow(other, endless.Task, Limits.Undelivered.Account);
-        for (int i = 0; i < Limits.Undelivered.House / Limits.Undelivered.Account; i++) _ = deliveries.Follow(Visit("crowd" + i, "a"), endless.Task, Limits.Undelivered.Account);
+        for (int i = 0; i < Limits.Undelivered.House / Limits.Undelivered.Account; i++)
+            _ = deliveries.Follow(Visit("crowd" + i, "a"), endless.Task, Limits.Undelivered.Account);
         Assert.Equal(["deaf", "slow", "deaf", "deaf"], closed);                 // those of that house who have waited longest
         endless.SetResult();
         await waiting;

@@ -13,7 +13,8 @@ sealed class Machine(string database, int port) : IDisposable
     public async Task Start()
     {
         string[] place = database.Contains('=') ? [] : ["--database", database];
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), ["--port", $"{port}", "--host", "127.0.0.1", "--stand-ins", .. place])
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"),
+            ["--port", $"{port}", "--host", "127.0.0.1", "--stand-ins", .. place])
         {
             RedirectStandardOutput = true, RedirectStandardError = true
         };
@@ -59,7 +60,8 @@ sealed class Machines : IAsyncDisposable
     {
         var machines = new Machines { storage = await TestServer.Start() };
         await machines.storage.Stop();
-        machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1).Select(_ => new Machine(machines.storage.Database, TestServer.FreePort()))];
+        machines.All = [.. Enumerable.Range(0, machines.storage.Database.Contains('=') ? 2 : 1)
+            .Select(_ => new Machine(machines.storage.Database, TestServer.FreePort()))];
         foreach (var machine in machines.All) await machine.Start();
         return machines;
     }
@@ -67,7 +69,10 @@ sealed class Machines : IAsyncDisposable
     /// <summary>All connections to the database break at the same moment.</summary>
     public async Task LoseDatabase()
     {
-        try { await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()"); }
+        try
+        {
+            await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
+        }
         catch (Npgsql.NpgsqlException) { }
     }
 

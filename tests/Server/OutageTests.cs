@@ -110,7 +110,8 @@ public sealed class OutageTests
         var end = Task.WhenAll(work);
         while (!end.IsCompleted) await Play(0.1);
         await end;
-        for (var watch = Stopwatch.StartNew(); watch.Elapsed.TotalMinutes < 2 && players.Where((p, i) => p.Heard.Count < Friend(i).Said.Count).Any();) await Play(0.1);
+        for (var watch = Stopwatch.StartNew(); watch.Elapsed.TotalMinutes < 2 && players.Where((p, i) => p.Heard.Count < Friend(i).Said.Count).Any();)
+            await Play(0.1);
 
         int all = Ticks();
         Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all)), "the players' matches differ"));
@@ -118,7 +119,8 @@ public sealed class OutageTests
         for (int i = 0; i < Players; i++)
         {
             Assert.Equal(players[i].Said, Friend(i).Heard);
-            Assert.Equal(Enumerable.Range(1, players[i].Said.Count + players[i].Heard.Count).Select(n => (long)n), players[i].Said.Concat(players[i].Heard).Order());
+            Assert.Equal(Enumerable.Range(1, players[i].Said.Count + players[i].Heard.Count).Select(n => (long)n),
+                players[i].Said.Concat(players[i].Heard).Order());
         }
 
         foreach (var player in players)
@@ -138,7 +140,8 @@ public sealed class OutageTests
             bool Pays(int i) => players[i].Spent > spent[i];
             for (var watch = Stopwatch.StartNew(); Ticks() < before + 120 || !Enumerable.Range(0, Players).All(Pays);)
             {
-                Assert.True(watch.Elapsed.TotalMinutes < 2, $"the match stands at {Ticks()} after {before}, {Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
+                Assert.True(watch.Elapsed.TotalMinutes < 2,
+                    $"the match stands at {Ticks()} after {before}, {Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
                 await Play(0.1);
             }
         }

@@ -101,7 +101,8 @@ public sealed class RoadTests
         await server.Stop();
         // Until the line is known to be dead, a change may still set out on it.
         await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new(PlayerMail.Class))));
-        Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] })))).Code);
+        Assert.Equal(Refused.NoAnswer,
+            (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] })))).Code);
     }
 
     [Fact]

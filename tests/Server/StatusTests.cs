@@ -8,7 +8,8 @@ public sealed class StatusTests
         await using var machines = await Machines.Start();
         await using var mimi = machines.All[0].Connect();
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        string[] Line(string said, int port) => said.Split('\n').Single(line => line.StartsWith($"127.0.0.1:{port} ")).Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        string[] Line(string said, int port) =>
+            said.Split('\n').Single(line => line.StartsWith($"127.0.0.1:{port} ")).Split(' ', StringSplitOptions.RemoveEmptyEntries);
         string said;
         do said = await Operator.Run(["status"], machines.Database);
         while (!said.Contains($":{machines.All[^1].Address.Port} ") || Line(said, machines.All[0].Address.Port)[1] != "1");

@@ -61,7 +61,9 @@ sealed class TestServer : IAsyncDisposable
     public async Task Restart(Edition? edition = null, string? data = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Data = data, Clock = clock, MatchSpeed = haste, Matches = Path.Combine(folder.FullName, "matches"), Judged = (_, sum) => Judged = sum });
+        server = await VelmoraServer.Start(
+            new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Data = data, Clock = clock, MatchSpeed = haste,
+                Matches = Path.Combine(folder.FullName, "matches"), Judged = (_, sum) => Judged = sum });
     }
 
     /// <summary>Leaves only the database.</summary>

@@ -100,5 +100,6 @@ static class AttackCommand
     }
 
     static void Print(string what, Felt felt, long memory, string judged) =>
-        Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half,14:0.0} ms{felt.Longest,7:0} ms{memory,7} MB   {judged}"));
+        Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
+            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half,14:0.0} ms{felt.Longest,7:0} ms{memory,7} MB   {judged}"));
 }

@@ -129,19 +129,22 @@ sealed class Attacks : IAsyncDisposable
 
     static async Task BeginMatch(Connection one, int i) => await one.Ask((await Meeting.Of([one], MatchModeType.Matching))[0]);
 
-    static Task Fill(Connection one, int i) => one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+    static Task Fill(Connection one, int i) =>
+        one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
 
     static async Task Forge(Connection one, int i)
     {
         const string line = "five\nVelmora's server listens at http://elsewhere/\n";
-        if (i == 0) await one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
+        if (i == 0)
+            await one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["score"] = string.Concat(Enumerable.Repeat(line, 60)) } }));
         await one.Ask(new FindRows(new Search(Custom.Class).Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
     }
 
     Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', 1000)));
 
     static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
-        new(6) { Properties = new() { { InRoom.Title.Name, new string('r', 3000) } }, LobbyProperties = [InRoom.Title.Name], PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
+        new(6) { Properties = new() { { InRoom.Title.Name, new string('r', 3000) } }, LobbyProperties = [InRoom.Title.Name],
+            PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
 
     async Task<string> SendJunk(CancellationToken end)
     {

@@ -44,7 +44,8 @@ sealed class DeafVisitor : IDisposable
         using var patience = CancellationTokenSource.CreateLinkedTokenSource(end);
         try
         {
-            if (!IsCutOff) await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] }, CloudJson.Options), patience.Token);
+            if (!IsCutOff)
+                await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] }, CloudJson.Options), patience.Token);
         }
         catch (Exception fault) when (fault is WebSocketException or IOException) { IsCutOff = true; }
         return !IsCutOff;

@@ -44,7 +44,8 @@ static class BalanceCommand
         MatchGoals.PrintHeroes(content, matches);
         MatchGoals.PrintOdd(matches);
         bool areBotsFine = MatchGoals.PrintConduct(normal);
-        bool isFun = MatchGoals.PrintLengths(normal) & MatchGoals.PrintShape(normal) & MatchGoals.PrintFights(normal, strong) & MatchGoals.PrintGarden(normal) & MatchGoals.PrintFairness(matches);
+        bool isFun = MatchGoals.PrintLengths(normal) & MatchGoals.PrintShape(normal) & MatchGoals.PrintFights(normal, strong)
+            & MatchGoals.PrintGarden(normal) & MatchGoals.PrintFairness(matches);
         if (count < Enough) Console.WriteLine($"{count} matches decide nothing about heroes and lengths; {Enough} do.");
         return areBotsFine && (isFun || count < Enough);
     }
@@ -67,7 +68,8 @@ static class BalanceCommand
         string Pair(DuelResult duel) => $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
         return Print(hit.HardestHit <= 0.3, $"level {level}: no hit takes more than 30 % of a life: {100 * hit.HardestHit:0} %, {Pair(hit)}")
             & Print(second.WorstSecond <= 0.7, $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
-            & Print(shortest.Seconds >= 4, $"level {level}: to fell somebody takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; half of them {duels.Select(d => d.Seconds).Half():0.0} s");
+            & Print(shortest.Seconds >= 4,
+                $"level {level}: to fell somebody takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; half of them {duels.Select(d => d.Seconds).Half():0.0} s");
     }
 
     /// <summary>One against one: it should be decided by the fighters, not by their mice.</summary>
@@ -77,7 +79,8 @@ static class BalanceCommand
             .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MostMinutes, MatchModeType.Solo)).ToArray();
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
         double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Half();
-        return Print(2 * byDeaths >= Duels, $"one against one: half are decided by the third death: {byDeaths} of {Duels}, after {duels.Select(d => d.Minutes).Half():0.0} minutes")
+        return Print(2 * byDeaths >= Duels,
+            $"one against one: half are decided by the third death: {byDeaths} of {Duels}, after {duels.Select(d => d.Minutes).Half():0.0} minutes")
             & Print(first <= 180, $"one against one: the first falls within 3 minutes in half of them: {Clock(first)}");
     }
 }

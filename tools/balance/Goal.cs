@@ -27,5 +27,6 @@ static class Goal
     public static double Percent<T>(this IEnumerable<T> all, Func<T, bool> isSo) => 100 * all.Select(one => isSo(one) ? 1.0 : 0).DefaultIfEmpty().Average();
 
     /// <summary>Seconds as a clock shows them.</summary>
-    public static string Clock(double seconds) => double.IsFinite(seconds) ? string.Create(CultureInfo.InvariantCulture, $"{(int)seconds / 60}:{(int)seconds % 60:00}") : "never";
+    public static string Clock(double seconds) =>
+        double.IsFinite(seconds) ? string.Create(CultureInfo.InvariantCulture, $"{(int)seconds / 60}:{(int)seconds % 60:00}") : "never";
 }

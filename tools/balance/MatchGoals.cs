@@ -45,10 +45,13 @@ static class MatchGoals
         int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
         return Print(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
             // In hundreds of matches there is one who is never hurt, or never gets away, or waits long for his chance at a tower.
-            & Print(lazy <= heroes.Count / OneMayStay, $"every bot levels, buys, comes home and fights, but for one in {OneMayStay}: {lazy} of {heroes.Count} did not")
-            & Print(idle <= heroes.Count / OneMayStay, $"nobody idles for {LongestIdle} s, but for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
+            & Print(lazy <= heroes.Count / OneMayStay,
+                $"every bot levels, buys, comes home and fights, but for one in {OneMayStay}: {lazy} of {heroes.Count} did not")
+            & Print(idle <= heroes.Count / OneMayStay,
+                $"nobody idles for {LongestIdle} s, but for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
             & Print(hidden <= MostHidden, $"mates stand on one spot in at most {MostHidden} % of the time: {hidden:0.0} %")
-            & Print(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40, $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
+            & Print(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40,
+                $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
             & Print(Lasting(matches, 20) >= 90, $"nine matches in ten take 8 to 20 minutes: {Lasting(matches, 20):0} %");
     }
 
@@ -56,8 +59,10 @@ static class MatchGoals
     {
         var minutes = matches.Select(m => m.Minutes).ToList();
         var sieges = matches.Select(m => m.Siege).ToList();
-        return Print(Lasting(matches, 15) >= 90, $"nine matches in ten take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest {minutes.Min():0.0}, 5 % {minutes.At(0.05):0.0}, half {minutes.Half():0.0}, 95 % {minutes.At(0.95):0.0}, longest {minutes.Max():0.0}")
-            & Print(sieges.At(0.1) >= LeastSiege, $"nine palaces in ten hold out for {LeastSiege} s: {sieges.At(0.1):0.0} s, half of them {sieges.Half():0.0} s");
+        return Print(Lasting(matches, 15) >= 90,
+            $"nine matches in ten take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest {minutes.Min():0.0}, 5 % {minutes.At(0.05):0.0}, half {minutes.Half():0.0}, 95 % {minutes.At(0.95):0.0}, longest {minutes.Max():0.0}")
+            & Print(sieges.At(0.1) >= LeastSiege,
+                $"nine palaces in ten hold out for {LeastSiege} s: {sieges.At(0.1):0.0} s, half of them {sieges.Half():0.0} s");
     }
 
     /// <summary>Whether a match can turn.</summary>
@@ -66,7 +71,8 @@ static class MatchGoals
         WatchedMatch[] won = [.. matches.Where(m => m.Winner >= 0)];
         double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner), oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
         string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Half());
-        return Print(turned >= 25, $"who loses the first tower wins one match in four: {turned:0} %; it falls at {first}, and {won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
+        return Print(turned >= 25,
+            $"who loses the first tower wins one match in four: {turned:0} %; it falls at {first}, and {won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
             & Print(oneSided <= 35, $"in at most 35 % the winner loses no tower and has twice the kills: {oneSided:0} %");
     }
 
@@ -75,14 +81,17 @@ static class MatchGoals
         double kills = normal.Average(m => m.Story.KillsPerMinute), ofStrong = strong.Average(m => m.Story.KillsPerMinute);
         double calm = normal.Select(m => m.Story.LongestCalm).Half();
         return Print(kills >= 1.5, $"six bots make 1.5 kills a minute: {kills:0.00}")
-            & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills, $"strong ones no fewer: {ofStrong:0.00}, in {strong.Select(m => m.Minutes).Half():0.0} minutes")
-            & Print(calm <= LongestCalm, $"a usual match has no more than {Clock(LongestCalm)} without one: {Clock(calm)}, nine in ten {Clock(normal.Select(m => m.Story.LongestCalm).At(0.9))}");
+            & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
+                $"strong ones no fewer: {ofStrong:0.00}, in {strong.Select(m => m.Minutes).Half():0.0} minutes")
+            & Print(calm <= LongestCalm,
+                $"a usual match has no more than {Clock(LongestCalm)} without one: {Clock(calm)}, nine in ten {Clock(normal.Select(m => m.Story.LongestCalm).At(0.9))}");
     }
 
     /// <summary>Whether there is always something to fight for, and to save for.</summary>
     public static bool PrintGarden(WatchedMatch[] matches)
     {
-        double alive = 100 * matches.Average(m => m.Story.WithCreature), beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, matches.Sum(m => m.Story.Kills));
+        double alive = 100 * matches.Average(m => m.Story.WithCreature),
+            beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, matches.Sum(m => m.Story.Kills));
         var heroes = matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.LastPiece))).ToList();
         double late = heroes.Percent(h => h.Left <= 60);
         return Print(alive >= 67, $"creatures live in two thirds of a match: {alive:0} %")
@@ -93,8 +102,10 @@ static class MatchGoals
     public static bool PrintFairness(WatchedMatch[] matches)
     {
         var heroes = ByHero(matches).ToList();
-        return Print(heroes.All(h => Wins(h) is >= LeastWins and <= MostWins), $"every hero wins {LeastWins} to {MostWins} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
-            & Print(heroes.All(h => Damage(h) is >= LeastDamage and <= MostDamage), $"every hero deals {LeastDamage} to {MostDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
+        return Print(heroes.All(h => Wins(h) is >= LeastWins and <= MostWins),
+            $"every hero wins {LeastWins} to {MostWins} %: {heroes.Min(Wins):0} to {heroes.Max(Wins):0} %")
+            & Print(heroes.All(h => Damage(h) is >= LeastDamage and <= MostDamage),
+                $"every hero deals {LeastDamage} to {MostDamage} damage: {heroes.Min(Damage):0} to {heroes.Max(Damage):0}");
     }
 
     static IEnumerable<IGrouping<int, (WatchedHero Hero, bool Won)>> ByHero(WatchedMatch[] matches) =>

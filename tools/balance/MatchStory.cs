@@ -65,7 +65,8 @@ sealed class MatchStory
         if (unit.IsDead || FpVec2.Distance(place, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange) return;
         seen++;
         foreach (var mate in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (mate != hero && frame.Get<CharacterData>(mate) is { IsDead: false } other && other.TeamID == unit.TeamID && FpVec2.Distance(place, frame.Get<Transform2D>(mate).Position) < Fp.Half)
+            if (mate != hero && frame.Get<CharacterData>(mate) is { IsDead: false } other && other.TeamID == unit.TeamID
+                && FpVec2.Distance(place, frame.Get<Transform2D>(mate).Position) < Fp.Half)
             {
                 hidden++;
                 return;

@@ -79,7 +79,8 @@ sealed class Newcomer(EntityRef hero, int seed)
     IWire? Think(Frame frame) => random.Next(12) switch
     {
         < 2 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },
-        2 when held.skillId == 0 && AIUtils.GetCommodityIndex(frame, hero) is >= 0 and var piece => new ShopCommand { PurchaseEquipment = true, CommodityIndex = piece, EquipmentIndex = -1 },
+        2 when held.skillId == 0 && AIUtils.GetCommodityIndex(frame, hero) is >= 0 and var piece =>
+            new ShopCommand { PurchaseEquipment = true, CommodityIndex = piece, EquipmentIndex = -1 },
         _ => null,
     };
 }

@@ -43,7 +43,8 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         var input = new TickInput();
         input.Slots[0].Record = new RuntimePlayer
         {
-            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen], HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,      // he takes all the time there is, and bots choose meanwhile
+            // he takes all the time there is, and bots choose meanwhile
+            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen], HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,
         };
         Newcomer? player = null;
         EntityRef hero = default;

@@ -60,7 +60,8 @@ sealed class WatchedMatch
     void WatchPalaces(Frame frame)
     {
         foreach (var entity in frame.With<CharacterData, TowerData>())
-            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base } palace && palace.BaseStats.Health.Value >= palace.BaseStats.Health.MaxValue * (Fp)0.9)
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base } palace
+                && palace.BaseStats.Health.Value >= palace.BaseStats.Health.MaxValue * (Fp)0.9)
                 whole[palace.TeamID] = frame.Tick;
     }
 

@@ -22,7 +22,8 @@ static class BenchCommand
     /// <summary>They are told whether it is only to be seen that all can be measured: then they do as little as that takes.</summary>
     static readonly (string Name, Func<bool, IEnumerable<Bar>> Run)[] parts =
     [
-        ("match", static isOnce => new MatchBench().Run(isOnce)), ("window", WindowBench.Run), ("screens", ScreenBench.Run), ("server", ServerBench.Run), ("rooms", RoomBench.Run)
+        ("match", static isOnce => new MatchBench().Run(isOnce)), ("window", WindowBench.Run),
+        ("screens", ScreenBench.Run), ("server", ServerBench.Run), ("rooms", RoomBench.Run)
     ];
 
     public static int Run(Options options)
@@ -56,10 +57,12 @@ static class BenchCommand
                 isWhole = false;
             }
         }
-        if (isOnce) Task.WaitAll([.. chosen.Select(part => Task.Factory.StartNew(() => Measure(part), TaskCreationOptions.LongRunning))]);       // nobody reads the times
+        // nobody reads the times
+        if (isOnce) Task.WaitAll([.. chosen.Select(part => Task.Factory.StartNew(() => Measure(part), TaskCreationOptions.LongRunning))]);
         else Array.ForEach(chosen, Measure);
         if (Neighbours.Delay > Neighbours.Busy)
-            Console.WriteLine(string.Create(CultureInfo.InvariantCulture, $"The machine was busy: things took {Neighbours.Delay:0.0} times as long as alone. What falls short here may hold on a quiet one."));
+            Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
+                $"The machine was busy: things took {Neighbours.Delay:0.0} times as long as alone. What falls short here may hold on a quiet one."));
         return !isWhole ? 3 : isOnce || bars.All(b => b.Holds) ? 0 : 1;
     }
 }

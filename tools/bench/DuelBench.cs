@@ -18,7 +18,8 @@ static class DuelBench
         for (int i = 0; i < seats.Length; i++)
         {
             var link = await NetworkLink.Enter(accounts[i], seats[i], new MatchRules());
-            duel.Add(Join(new(link, content.NewMatch, link.Ticket.Slot), link.Ticket.Slot, content.Heroes.Where(static hero => hero.Price == null).ElementAt(i)));
+            duel.Add(Join(new(link, content.NewMatch, link.Ticket.Slot), link.Ticket.Slot,
+                content.Heroes.Where(static hero => hero.Price == null).ElementAt(i)));
         }
         for (var before = Stopwatch.GetTimestamp(); duel[0].Verified.Global.Status != GamePlayStatus.Finished; await Task.Delay(5))
         {

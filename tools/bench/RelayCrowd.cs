@@ -113,7 +113,8 @@ sealed class RelayCrowd : IDisposable
     /// <summary>Since it was asked last: ticks a second of whoever had the fewest, and the longest pause between two, in milliseconds.</summary>
     public (double Ticks, double Gap) Count()
     {
-        var felt = (players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds, players.Max(static p => Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.Newest).TotalMilliseconds)));
+        var felt = (players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds, players.Max(
+            static p => Math.Max(p.Gap.TotalMilliseconds, Stopwatch.GetElapsedTime(p.Newest).TotalMilliseconds)));
         counted.Restart();
         foreach (var player in players) (player.Counted, player.Gap) = (player.Ticks, default);
         return felt;

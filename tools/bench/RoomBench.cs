@@ -40,7 +40,8 @@ static class RoomBench
             Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult().Select(connection => new Player(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
             yield return new($"{crowd} players who search at once are in rooms", Gather(players), 2, " s");
-            yield return new("searches for a room that a server answers in a second", Search(players, isOnce).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
+            yield return new("searches for a room that a server answers in a second",
+                Search(players, isOnce).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
             yield return new("memory of the server for a connected player", memory, 250, " KB");
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
         }
@@ -62,7 +63,8 @@ static class RoomBench
             if (count == 1) alone = found;
             if (count == 4) yield return new("the same, times those of one server", found / alone, 1, "x", IsLeast: true);
             var rooms = Settle(players).GetAwaiter().GetResult();
-            yield return new($"{Writes} room writes a second, {these}: half answered within", Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");
+            yield return new($"{Writes} room writes a second, {these}: half answered within",
+                Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");
             if (count == 4)
             {
                 var ending = Task.Run(async () =>
@@ -71,9 +73,11 @@ static class RoomBench
                     await Task.Delay(hangs);
                     servers.Hang(count - 1, false);
                 });
-                yield return new($"the same at the others while one hangs for {hangs.TotalSeconds} s", Write(rooms, hangs, player => player.Server != count - 1).GetAwaiter().GetResult(), 100, " ms");
+                yield return new($"the same at the others while one hangs for {hangs.TotalSeconds} s",
+                    Write(rooms, hangs, player => player.Server != count - 1).GetAwaiter().GetResult(), 100, " ms");
                 ending.GetAwaiter().GetResult();
-                yield return new("the longest search at the others, whichever of them hangs", SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult(), 4, " s");
+                yield return new("the longest search at the others, whichever of them hangs",
+                    SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult(), 4, " s");
             }
             Task.WhenAll(players.Select(player => player.Connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
         }
@@ -106,7 +110,8 @@ static class RoomBench
                 long start = Stopwatch.GetTimestamp();
                 all.Add((start, Took(start, player.Connection.Ask(new WriteRoom(guest, room, [new(++player.Number, 0, new() { { "n", written } })])))));
             }
-        double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds).Order()];
+        double[] took = [.. all.Select(one => one.Took.IsCompletedSuccessfully ? one.Took.Result : Stopwatch.GetElapsedTime(one.Start).TotalMilliseconds)
+            .Order()];
         await Task.WhenAll(all.Select(one => one.Took));
         return took[took.Length / 2];
 
@@ -133,7 +138,8 @@ static class RoomBench
         static async Task<double> Took(Player player)
         {
             long start = Stopwatch.GetTimestamp();
-            await player.Connection.Ask(new SeekRoom(new("eu", "", player.Connection.Id, int.MaxValue), ++player.Number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
+            await player.Connection.Ask(new SeekRoom(new("eu", "", player.Connection.Id, int.MaxValue), ++player.Number,
+                Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
             return Stopwatch.GetElapsedTime(start).TotalSeconds;
         }
     }

@@ -44,24 +44,31 @@ static partial class ScreenBench
     /// <summary>Home has its own row beside the match's.</summary>
     static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
 
-    static readonly ILookup<bool, string> screens = Panel.Tables.ToLookup(static table => Panel.OfTable(table)!.GetType().Namespace == typeof(GameScene).Namespace);
+    static readonly ILookup<bool, string> screens =
+        Panel.Tables.ToLookup(static table => Panel.OfTable(table)!.GetType().Namespace == typeof(GameScene).Namespace);
 
     public static IEnumerable<Bar> Run(bool isOnce)
     {
         string program = WindowBench.Find();
         var times = Enumerable.Range(0, isOnce ? 1 : Runs);
         var runs = times.Select(_ => Play(program, Round(isWatched: true, isOnce) + "+0 end")).ToArray();
-        var (slowest, opening) = runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value)).GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
+        var (slowest, opening) =
+            runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value))
+                .GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
             .Select(static screen => (screen.Key, screen.Min())).MaxBy(static screen => screen.Item2);
         yield return new($"from a press to the next screen's first picture, at most ({slowest})", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
-            yield return new($"pictures a second {what} at 1280 x 720", runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
+            yield return new($"pictures a second {what} at 1280 x 720",
+                runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
         yield return new("from the last blow of a match to the team room", times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
         var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 3);
-        string rounds = string.Concat(Enumerable.Range(1, late).Select(round => Round(isWatched: false, isOnce) + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
+        string rounds = string.Concat(Enumerable.Range(1, late)
+            .Select(round => Round(isWatched: false, isOnce) + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
         // The driver holds now more, now less: of some rounds in a row the least counts.
-        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(weighed).Select(static found => found.Min()).ToArray();
-        yield return new($"memory after {late} rounds through {(isOnce ? $"{2 * busiest.Length} of the" : "all")} screens, times that after {early}", memory[1] / memory[0], 1.05, "x");
+        var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(weighed)
+            .Select(static found => found.Min()).ToArray();
+        yield return new($"memory after {late} rounds through {(isOnce ? $"{2 * busiest.Length} of the" : "all")} screens, times that after {early}",
+            memory[1] / memory[0], 1.05, "x");
     }
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
@@ -71,14 +78,19 @@ static partial class ScreenBench
     /// screen until the answer comes, and who asks much faster is kept waiting.
     /// </summary>
     static string Round(bool isWatched, bool isOnce) => string.Concat(new[] { false, true }.Select(isMatch =>
-        (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n") + $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat((isOnce ? Few(isMatch) : screens[isMatch]).Select(table => Visit(table, isWatched)))));
+        (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n")
+            + $"+0 go {(isMatch ? "match" : "home")}\n+{(isWatched ? "3" : "0.2")} wait {(isMatch ? "settingBtn" : "play")}\n" + string.Concat(
+                (isOnce ? Few(isMatch) : screens[isMatch]).Select(table => Visit(table, isWatched)))));
 
     static IEnumerable<string> Few(bool isMatch) => isMatch ? screens[isMatch].Take(busiest.Length) : busiest.Select(static screen => screen.Table);
 
     static string Visit(string table, bool isWatched) => !isWatched ? $"+0.02 panel {table}\n+0.02 panel {table}\n"
-        : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "") + $"+0.3 time panel {table}\n";
+        : $"+0.3 time panel {table}\n" + (Array.Exists(busiest, screen => screen.Table == table) ? $"+1 speed\n+2 print in {table}\n+0 speed\n" : "")
+            + $"+0.3 time panel {table}\n";
 
-    static double Number(Group found) => found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture) : throw new InvalidOperationException("the game didn't get as far as what is measured");
+    static double Number(Group found) =>
+        found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture)
+            : throw new InvalidOperationException("the game didn't get as far as what is measured");
 
     /// <summary>The first of a screen; the next one is its closing.</summary>
     [GeneratedRegex(@"^panel (\w+) took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();

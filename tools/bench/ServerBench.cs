@@ -24,7 +24,8 @@ static class ServerBench
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
             yield return new("from the last tick of a duel to its settled result", MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
-            yield return new("a player's call while 20 others call without pause, times alone", MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6))), 1.5, "x");
+            yield return new("a player's call while 20 others call without pause, times alone",
+                MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6))), 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
         var ((one, _), (all, memory)) = (Carried(matches), Carried(Cores * matches));
@@ -38,7 +39,8 @@ static class ServerBench
     static double[] First()
     {
         using var fresh = new Child(new(Environment.ProcessPath!, ["bench", "--first"]) { RedirectStandardOutput = true });
-        return [.. fresh.Process.StandardOutput.ReadToEnd().Split(' ').Select(seconds => double.Parse(seconds, System.Globalization.CultureInfo.InvariantCulture))];
+        return [.. fresh.Process.StandardOutput.ReadToEnd().Split(' ')
+            .Select(seconds => double.Parse(seconds, System.Globalization.CultureInfo.InvariantCulture))];
     }
 
     /// <summary>What that program does: starts a server, signs a new player in, saves something of his and opens a room for him.</summary>
@@ -48,7 +50,9 @@ static class ServerBench
         _ = await GameData.Reading;          // the game has them before it has a server
         var opened = new TaskCompletionSource<Uri[]>();
         long start = Stopwatch.GetTimestamp();
-        var starting = Task.Run(() => VelmoraServer.Start(new() { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading, Opened = address => opened.SetResult([address]) }));
+        var starting = Task.Run(
+            () => VelmoraServer.Start(new()
+                { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading, Opened = address => opened.SetResult([address]) }));
         var player = new Connection(opened.Task);
         using var key = DeviceKey.Make();
         await player.SignIn(key, isNew: true);
@@ -66,7 +70,8 @@ static class ServerBench
     public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
-        var start = new ProcessStartInfo(program, ["--port", "0", "--database", database, "--stand-ins"]) { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
+        var start = new ProcessStartInfo(program, ["--port", "0", "--database", database, "--stand-ins"])
+            { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
         var server = new Child(start);
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));

@@ -17,7 +17,8 @@ sealed class Servers : IDisposable
         string? running = Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
         if (running == null)
         {
-            postgres = Process.Start(new ProcessStartInfo(".ci/postgres", ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"]) { RedirectStandardInput = true, RedirectStandardOutput = true })!;
+            postgres = Process.Start(new ProcessStartInfo(".ci/postgres", ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"])
+                { RedirectStandardInput = true, RedirectStandardOutput = true })!;
             running = postgres.StandardOutput.ReadLine() ?? throw new IOException("PostgreSQL doesn't start");
         }
         string name = "bench" + Guid.NewGuid().ToString("N");

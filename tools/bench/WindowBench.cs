@@ -11,13 +11,15 @@ static partial class WindowBench
 
     public static IEnumerable<Bar> Run(bool isOnce)
     {
-        const string enter = "1 wait startButton\n+0 tap startButton\n+0 wait play\n+1 ", choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
+        const string enter = "1 wait startButton\n+0 tap startButton\n+0 wait play\n+1 ",
+            choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
         string program = Find();
         var runs = Enumerable.Range(0, isOnce ? 1 : Runs);
         double start = runs.Min(_ => Play(program, "0 end").Seconds);
         double battle = runs.Min(_ => Last(Battle(), Play(program, choose + "clock\n+0 tap noviceGuidance\n+0 wait settingBtn\n+0 clock battle\n+0 end").Said));
         double home = runs.Max(_ => Last(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));
-        double pictures = runs.Max(_ => Last(Speed(), Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
+        double pictures = runs.Max(
+            _ => Last(Speed(), Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
         yield return new("from the start to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
         yield return new("pictures a second at home at 1280 x 720, software rendering", home, 60, "", IsLeast: true);
@@ -25,7 +27,8 @@ static partial class WindowBench
     }
 
     /// <summary>What it has said last about something.</summary>
-    static double Last(Regex what, string said) => what.Matches(said) is { Count: > 0 } found ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
+    static double Last(Regex what, string said) =>
+        what.Matches(said) is { Count: > 0 } found ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
         : throw new InvalidOperationException($"the game hasn't said \"{what}\", but: {said}");
 
     [GeneratedRegex(@"battle after ([\d.]+) s")] private static partial Regex Battle();
@@ -35,7 +38,8 @@ static partial class WindowBench
     public static string Find()
     {
         string name = OperatingSystem.IsWindows() ? "velmora-client.exe" : "velmora-client";
-        string path = Path.GetFullPath(Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\')), name));
+        string path = Path.GetFullPath(
+            Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\')), name));
         return File.Exists(path) ? path : throw new UsageException($"there is no game to measure at {path}");
     }
 

@@ -31,7 +31,8 @@ sealed unsafe class SkillParts(Content content)
         foreach (var (name, tag) in Members<AbilityData>())
             yield return ($"ability kind {name}", () => Change(a => a.Data.Field == tag, (ref Ability a) => a.Data = default));
         foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.Spread })
-            yield return ($"shots {pattern} of an ability", () => Change(a => a.SpreadType == pattern, (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));
+            yield return ($"shots {pattern} of an ability", () => Change(a => a.SpreadType == pattern,
+                (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));
         foreach (var (name, tag) in Members<BehaviorData>())
             yield return ($"behaviour {name}", () => Empty(item => item.BehaviorData, b => b.Field == tag));
         foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage, SpreadType.FirePouredOut })

@@ -3,7 +3,10 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Lets random matches play and holds every tick against the laws. Of each that breaks it prints where, and the smallest story that shows it.</summary>
+/// <summary>
+/// Lets random matches play and holds every tick against the laws. Of each that breaks it prints where, and the smallest story that shows
+/// it.
+/// </summary>
 static class LawsCommand
 {
     const int Enough = 1000, StoriesTried = 5, StoriesTold = 2;

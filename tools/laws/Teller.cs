@@ -22,7 +22,8 @@ static class Teller
     public static void GoOn(Witness witness, List<string> story, int end)
     {
         foreach (var cat in witness.Cats)
-            if (string.Join(", ", News(cat)) is { Length: > 0 } news) story.Add($"{(witness.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {cat.Name} {news}");
+            if (string.Join(", ", News(cat)) is { Length: > 0 } news)
+                story.Add($"{(witness.Frame.Tick - end) / (double)MatchPlan.TickRate,7:0.00} s  {cat.Name} {news}");
     }
 
     static IEnumerable<string> News(Cat cat)
@@ -33,16 +34,23 @@ static class Teller
             yield break;
         }
         var (was, now) = (cat.Was, cat.Now);
-        if (cat.Input.skillId is > 0 and <= 4 and var button && button != cat.WasInput.skillId) yield return button == 4 ? "presses attack" : $"presses skill {button}";
+        if (cat.Input.skillId is > 0 and <= 4 and var button && button != cat.WasInput.skillId)
+            yield return button == 4 ? "presses attack" : $"presses skill {button}";
         if (cat.Command != null) yield return Describe(cat.Command);
         for (int skill = 1; skill <= Cat.Skills; skill++)
-            if (cat.Can(skill).CurrentProjectile is { IsNone: false } item && item != cat.Could(skill).CurrentProjectile) yield return $"has cast skill {skill}";
-        if (was.PlayerState != now.PlayerState) yield return now.PlayerState == PlayerState.Normal ? $"is no longer {was.PlayerState}" : $"is {now.PlayerState} for {now.StateTime.ToDouble():0.00} s";
+            if (cat.Can(skill).CurrentProjectile is { IsNone: false } item && item != cat.Could(skill).CurrentProjectile)
+                yield return $"has cast skill {skill}";
+        if (was.PlayerState != now.PlayerState)
+            yield return now.PlayerState == PlayerState.Normal
+                ? $"is no longer {was.PlayerState}" : $"is {now.PlayerState} for {now.StateTime.ToDouble():0.00} s";
         if (was.IsSecondForm != now.IsSecondForm) yield return now.IsSecondForm ? "changes into his second form" : "changes back";
         if (was.IsInvincible != now.IsInvincible) yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
-        if (Marks(cat.Witness.WasLent, cat) is var had && Marks(cat.Witness.Lent, cat) is var has && has != had) yield return has > had ? "is marked" : "loses a mark";
-        if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value) yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} after {was.BaseStats.Shield.Value.ToDouble():0}";
-        if (FpMath.Abs(cat.Lost) * 20 >= now.BaseStats.Health.MaxValue) yield return $"{(cat.Lost > 0 ? "loses" : "gains")} {FpMath.Abs(cat.Lost).ToDouble():0} health";
+        if (Marks(cat.Witness.WasLent, cat) is var had && Marks(cat.Witness.Lent, cat) is var has && has != had)
+            yield return has > had ? "is marked" : "loses a mark";
+        if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
+            yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} after {was.BaseStats.Shield.Value.ToDouble():0}";
+        if (FpMath.Abs(cat.Lost) * 20 >= now.BaseStats.Health.MaxValue)
+            yield return $"{(cat.Lost > 0 ? "loses" : "gains")} {FpMath.Abs(cat.Lost).ToDouble():0} health";
         if (was.Level != now.Level) yield return $"is of level {now.Level + 1}";
         if (cat.Falls) yield return "falls";
         if (cat.Returns) yield return "is back";
@@ -57,7 +65,8 @@ static class Teller
         OptionSkillCommand { LevelUpSkillId: var skill } => $"learns skill {skill}",
         ShopCommand { PurchaseEquipment: true, CommodityIndex: var piece } => $"buys {piece}",
         ShopCommand { EquipmentIndex: var place } => $"sells what is in place {place + 1}",
-        PracticeSettingCommand practice => $"sets practice: {string.Join(' ', typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true).Select(static field => field.Name))}",
+        PracticeSettingCommand practice =>
+            $"sets practice: {string.Join(' ', typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true).Select(static field => field.Name))}",
         SurrenderCommand vote => vote.IsSurrender ? "wants to give up" : vote.IsAgree ? "wants to give up, too" : "refuses to give up",
         _ => $"sends a {command.GetType().Name}",
     };

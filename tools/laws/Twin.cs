@@ -57,8 +57,10 @@ sealed unsafe class Twin(MatchSetup setup) : IDisposable
             if (member.Shape.Type != typeof(StatsData)) continue;
             StatsData a = *(StatsData*)((byte*)&mine + member.At), b = *(StatsData*)((byte*)&his + member.At);
             bool comesAndGoes = member.Name is nameof(mine.Health) or nameof(mine.Energy) or nameof(mine.Shield) or nameof(mine.MagicShield);
-            if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding) return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
-            if (member.Name != nameof(mine.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding) return $"{member.Name} can be {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
+            if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
+                return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
+            if (member.Name != nameof(mine.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
+                return $"{member.Name} can be {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
         }
         return null;
     }

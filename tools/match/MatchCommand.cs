@@ -9,13 +9,19 @@ static class MatchCommand
 {
     public static int Run(Options options)
     {
-        int seed = options.Number("seed", 1, does: "another one, another run"), bots = options.Number("bots", 6, 1, 6, does: "how many of them"), level = options.Number("level", 0, does: "how well they play");
-        int minutes = options.Number("minutes", 45, 1, does: "the longest match"), drill = options.Number("drill", 0, 0, 60, does: "before each tick predicts so many wrong ones and takes them back"), clients = options.Number("clients", 0, 0, 6, does: "so many clients play over a line");
-        var road = new Road(options.Number("delay", 40, does: "milliseconds of their line"), options.Number("jitter", 0, does: "by so many milliseconds it varies"), options.Number("loss", 0, 0, 90, does: "percent of packets that get lost"));
+        int seed = options.Number("seed", 1, does: "another one, another run"), bots = options.Number("bots", 6, 1, 6, does: "how many of them"),
+            level = options.Number("level", 0, does: "how well they play");
+        int minutes = options.Number("minutes", 45, 1, does: "the longest match"),
+            drill = options.Number("drill", 0, 0, 60, does: "before each tick predicts so many wrong ones and takes them back"),
+            clients = options.Number("clients", 0, 0, 6, does: "so many clients play over a line");
+        var road = new Road(options.Number("delay", 40, does: "milliseconds of their line"),
+            options.Number("jitter", 0, does: "by so many milliseconds it varies"), options.Number("loss", 0, 0, 90, does: "percent of packets that get lost"));
         var mode = Mode(options.Text("mode", "as Matching or Practice"));
         int trials = options.Number("trials", 0, does: "so many short matches over bad lines, which the referee has to see as their players do");
         int[]? heroes = Heroes(options.Text("heroes", "their numbers, as 0,3,5"));
-        string? lobby = options.Text("lobby", "runs a lobby by a script until play begins: matching, ladder, clone or tutorial"), record = options.NewFile("record", "keeps the match in this file"), replay = options.Text("replay", "plays the match of this file"), dump = options.NewFile("dump", "writes down the last frame");
+        string? lobby = options.Text("lobby", "runs a lobby by a script until play begins: matching, ladder, clone or tutorial"),
+            record = options.NewFile("record", "keeps the match in this file"), replay = options.Text("replay", "plays the match of this file"),
+            dump = options.NewFile("dump", "writes down the last frame");
         var servers = Servers(options.Text("server", "the address of one that runs"));
         options.End();
         if (servers != null && clients == 0) throw new UsageException("--server needs --clients, too");
@@ -30,7 +36,8 @@ static class MatchCommand
         if (lobby != null)
         {
             var (script, people) = LobbyScript.Make(lobby, content, seed);
-            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks, Console.Out, record, dump);
+            return new ClientMatch(content, script, people, seed, road) { End = GamePlayStatus.Game, RejoinAt = 5 * MatchPlan.TickRate }.Run(ticks,
+                Console.Out, record, dump);
         }
         if (clients > 0)
         {

@@ -14,7 +14,8 @@ static class Meeting
         properties.Take(has ?? []);
         var guests = players.Select(player => new RoomGuest("eu", "", player.Id, 1)).ToArray();
         for (int i = 0; i < players.Count; i++)
-            await players[i].Ask(new SeekRoom(guests[i], Environment.TickCount64, i == 0 ? Seeking.Create : Seeking.Join, room, Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
+            await players[i].Ask(new SeekRoom(guests[i], Environment.TickCount64, i == 0 ? Seeking.Create : Seeking.Join, room,
+                Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
         return [.. guests.Select(guest => new EnterMatch(guest, room))];
     }
 }

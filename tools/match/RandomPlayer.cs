@@ -43,7 +43,9 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
     /// <summary>Now and then a command, mostly none.</summary>
     public IWire? NextCommand() => random.Next(240) switch
     {
-        0 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = 1000 * random.Next(1, 5) + 100 * random.Next(1, 4) + random.Next(1, 9), EquipmentIndex = -1 },
+        0 =>
+            new ShopCommand { PurchaseEquipment = true, CommodityIndex = 1000 * random.Next(1, 5) + 100 * random.Next(1, 4) + random.Next(1, 9),
+                EquipmentIndex = -1 },
         1 => new ShopCommand { SellEquipment = true, CommodityIndex = -1, EquipmentIndex = random.Next(0, 6) },
         2 or 3 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },
         4 => new OptionSkillCommand { BackToCity = true },
@@ -73,7 +75,8 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         return new()
         {
             Input = player.NextInput(), Command = player.NextCommand(), Flags = (byte)(random.Next(20) == 0 ? SlotTick.NotPresent : 0),
-            Record = random.Next(20) == 0 ? record with { TeamID = slot % 2, HeroIndex = random.Next(-1, 16), Lock = random.Next(2) == 0, IsConfirmStartGame = true } : null,
+            Record = random.Next(20) == 0
+                ? record with { TeamID = slot % 2, HeroIndex = random.Next(-1, 16), Lock = random.Next(2) == 0, IsConfirmStartGame = true } : null,
         };
     }
 }

@@ -40,7 +40,8 @@ sealed class RefereeTrials(Sim.Content content, string folder)
         var relay = new Relay(new MatchRules());
         var links = new UnsteadyLink[clients];
         var judged = new TaskCompletionSource<ulong>();
-        var referee = new Referee(judges, () => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ => judged.SetException(new InvalidOperationException("it was called off")), judged.SetException) { Words = new("") };
+        var referee = new Referee(judges, () => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ =>
+            judged.SetException(new InvalidOperationException("it was called off")), judged.SetException) { Words = new("") };
         using var crowd = new Crowd(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
@@ -56,7 +57,8 @@ sealed class RefereeTrials(Sim.Content content, string folder)
             crowd.Update((double)TicksInPicture / MatchPlan.TickRate);
         }
         referee.Finish(relay.Log);
-        string? fault = crowd.Difference ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End ? null : "the referee saw another end" : "the referee saw no end");
+        string? fault = crowd.Difference
+            ?? (judged.Task.Wait(TimeSpan.FromMinutes(5)) ? judged.Task.Result == crowd.End ? null : "the referee saw another end" : "the referee saw no end");
         Interlocked.Add(ref ticks, relay.Log.Count);
         if (fault == null) return true;
         string kept = Path.Combine(folder, $"apart-{seed}.match");
@@ -66,7 +68,8 @@ sealed class RefereeTrials(Sim.Content content, string folder)
 
         void Join(int i)
         {
-            links[i] = new(relay, plan.Config.ToByteArray(), chance.Next(), chance.Next(10, 150) / 1000.0, chance.Next(0, 80) / 1000.0, chance.Next(0, 20) / 100.0);
+            links[i] = new(relay, plan.Config.ToByteArray(), chance.Next(), chance.Next(10, 150) / 1000.0,
+                chance.Next(0, 80) / 1000.0, chance.Next(0, 20) / 100.0);
             crowd.Join(i, content, links[i], i, new Quitter(new(chance.Next(), plan.Records[i]!), givesUpAfter));
         }
     }
@@ -80,7 +83,8 @@ sealed class RefereeTrials(Sim.Content content, string folder)
         public RuntimePlayer Record => player.Record;
         public UInt128 NextInput() => player.NextInput();
 
-        public IWire? NextCommand() => time > after && pictures++ % MatchPlan.TickRate == 0 ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
+        public IWire? NextCommand() =>
+            time > after && pictures++ % MatchPlan.TickRate == 0 ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
 
         public RuntimePlayer? NextRecord(Frame frame)
         {

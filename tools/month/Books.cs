@@ -39,7 +39,8 @@ sealed class Books
     public async Task<List<string>> Close()
     {
         var now = await Read();
-        return [.. Enum.GetValues<Goods>().Where(what => now[(int)what] != sums[(int)what]).Select(what => $"{what}: {now[(int)what]} in the store, {sums[(int)what]} in his book")];
+        return [.. Enum.GetValues<Goods>().Where(what => now[(int)what] != sums[(int)what])
+            .Select(what => $"{what}: {now[(int)what]} in the store, {sums[(int)what]} in his book")];
     }
 
     /// <summary>From the server, not from what this program remembers.</summary>
@@ -48,7 +49,8 @@ sealed class Books
         await Store.Settled();
         for (; ; await Task.Delay(500))
         {
-            var (account, gear, homes) = (await Store.GetUserData(), await Store.ReadInheritData(), await Store.GetMeowFriendCircles([UserManager.Instance.ObjectId]));
+            var (account, gear, homes) =
+                (await Store.GetUserData(), await Store.ReadInheritData(), await Store.GetMeowFriendCircles([UserManager.Instance.ObjectId]));
             if (account == null || gear == null || homes is not [var home]) continue;
             var (mine, pets) = (account.As<Account>(), home.As<PetInfo>());
             return

@@ -22,7 +22,9 @@ static class MonthCommand
     {
         if (options.Flag("serves")) return Serve(options);
         if (options.Flag("alone")) return Live(options);
-        int count = options.Number("players", 40, 1, 200, does: "how many"), days = options.Number("days", 30, 1, 90, does: "for how long they live"), seed = options.Number("seed", 1, does: "another one, another run"), haste = options.Number("haste", 10, 1, 12, does: "they look for matches so many times faster than people do");
+        int count = options.Number("players", 40, 1, 200, does: "how many"), days = options.Number("days", 30, 1, 90, does: "for how long they live"),
+            seed = options.Number("seed", 1, does: "another one, another run"),
+            haste = options.Number("haste", 10, 1, 12, does: "they look for matches so many times faster than people do");
         Lodger.IsAloud = options.Flag("aloud", "says where they are");
         options.End();
         return Run(count, days, haste, new Random(seed)).GetAwaiter().GetResult();
@@ -36,7 +38,8 @@ static class MonthCommand
         int port = FreePort();
         var watch = Stopwatch.StartNew();
         var post = new MonthPost(folder.CreateSubdirectory("data").FullName, haste);
-        Process StartServer() => Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {haste} --data {post.Data}");
+        Process StartServer() =>
+            Start(folder.FullName, $"--serves --database {Path.Combine(folder.FullName, "velmora.db")} --port {port} --haste {haste} --data {post.Data}");
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {
@@ -94,7 +97,8 @@ static class MonthCommand
 
     static Process Start(string home, string arguments)
     {
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), "month " + arguments) { RedirectStandardInput = true, RedirectStandardOutput = true };
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), "month " + arguments)
+            { RedirectStandardInput = true, RedirectStandardOutput = true };
         start.Environment["XDG_CONFIG_HOME"] = home;
         // So many programs, each of which does a little of everything and mostly waits: they compile each part once, and rest at once.
         foreach (string name in (string[])["TieredPGO", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"]) start.Environment["DOTNET_" + name] = "0";
@@ -119,19 +123,23 @@ static class MonthCommand
         for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
         {
             clock.Days = int.Parse(day, CultureInfo.InvariantCulture);
-            server ??= VelmoraServer.Start(new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste, Judges = 2 * Environment.ProcessorCount, Retell = Spare });
+            server ??= VelmoraServer.Start(
+                new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste,
+                    Judges = 2 * Environment.ProcessorCount, Retell = Spare });
         }
         return 0;
     }
 
     /// <summary>Bots play for all of them, and none has left or idled.</summary>
-    static MatchResult Spare(MatchResult result) => result.WithoutIdling() with { Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })] };
+    static MatchResult Spare(MatchResult result) =>
+        result.WithoutIdling() with { Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })] };
 
     static int Live(Options options)
     {
         int number = options.Number("number", 1), seed = options.Number("seed", 1, does: "another one, another run");
         var report = new MonthReport { Matches = options.Number("matches", FewestMatches, does: "how many"), Pays = options.Flag("pays") };
-        var player = new MonthPlayer(number, seed, options.Number("haste", 1, does: "they look for matches so many times faster than people do"), new(options.Text("ends")!), report);
+        var player = new MonthPlayer(number, seed, options.Number("haste", 1, does: "they look for matches so many times faster than people do"),
+            new(options.Text("ends")!), report);
         string server = options.Text("server", "the address of one that runs")!;
         options.End();
         Log.IsForErrors = true;

@@ -35,7 +35,8 @@ sealed partial class MonthPlayer
 
     async Task TakeRewards()
     {
-        if (Player.todaysChallenges is { } day && day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId).ToArray() is { Length: > 0 } done)
+        if (Player.todaysChallenges is { } day
+            && day.challenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId).ToArray() is { Length: > 0 } done)
         {
             var (paid, tasks) = await Store.Do(new TakeTasks(day.day, done));
             Earn(tasks?.Coins ?? 0);
@@ -76,7 +77,8 @@ sealed partial class MonthPlayer
             if (offer.Type == UnlockType.Skin) report.Skins++;
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
-        while (Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash).MinBy(static plan => plan.Cash) is { } plan
+        while (Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash)
+            .MinBy(static plan => plan.Cash) is { } plan
             && await Raise(plan, Goods.Tickets, plan.Cash)) { }
 
         static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
@@ -122,6 +124,7 @@ sealed partial class MonthPlayer
     {
         public PetInfo Info => Player.petInfo;
 
-        public async Task<T> Do<T>(Deed<T> deed) => await Store.Do(deed) is (Payment.Done, var got) ? got! : throw new CloudException(Refused.NoAnswer, $"{deed} wasn't done");
+        public async Task<T> Do<T>(Deed<T> deed) =>
+            await Store.Do(deed) is (Payment.Done, var got) ? got! : throw new CloudException(Refused.NoAnswer, $"{deed} wasn't done");
     }
 }

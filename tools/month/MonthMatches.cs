@@ -26,11 +26,14 @@ sealed partial class MonthPlayer
     async Task Play(MatchModeType mode, int team = 1, bool follows = false, string? friend = null)
     {
         if (mode == MatchModeType.Qualifying) await Qualifying.Load();
-        var owned = GameData.Heroes.Where(static hero => hero.IsDrawn && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null)).Select(static hero => hero.Index).ToArray();
+        var owned = GameData.Heroes.Where(static hero => hero.IsDrawn && Player.unlockHero.GetValueOrDefault(hero.HeroName, hero.Price == null))
+            .Select(static hero => hero.Index).ToArray();
         do
         {
             while (Player.SuspensionTime > 0) await Task.Delay(Glance);
-            road = new(app, mode, chance.Next()) { Team = team, Follows = follows, Heroes = owned, Patience = patience, Invitation = BeInvited, Friend = () => Task.FromResult(friend), Substitute = LetPlay };
+            road = new(app, mode, chance.Next())
+                { Team = team, Follows = follows, Heroes = owned, Patience = patience, Invitation = BeInvited,
+                    Friend = () => Task.FromResult(friend), Substitute = LetPlay };
             (team, follows) = (1, false);           // if nothing comes of it he goes on alone
         }
         while (!await Succeeds(road));

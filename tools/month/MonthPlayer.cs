@@ -17,7 +17,8 @@ namespace Velmora.Tools;
 /// <param name="haste">how many times faster than by the clock he searches for matches, and chooses heroes</param>
 sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends, MonthReport report)
 {
-    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ", DayWord = "day", LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
+    public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ", DayWord = "day",
+        LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
 
     const int Pictures = 15, Glance = 50, LosesOneIn = 40;
 

@@ -29,7 +29,8 @@ sealed class MonthPost
         foreach (string file in Directory.GetFiles(DataPath.Of(Online))) File.Copy(file, Path.Combine(folder, Online, Path.GetFileName(file)));
         var searches = QuickMatchConfig.Read(folder);
         foreach (var wait in (QuickMatchTimeItem[])[.. searches.time.quickModeTime, .. searches.time.normalModeTime, .. searches.time.liveModeTime])
-            (wait.minTime, wait.maxTime, wait.changeTime) = (Math.Max(ToMeet, wait.minTime / haste), Math.Max(ToMeet, wait.maxTime / haste), [.. wait.changeTime.Select(time => time / haste)]);
+            (wait.minTime, wait.maxTime, wait.changeTime) =
+                (Math.Max(ToMeet, wait.minTime / haste), Math.Max(ToMeet, wait.maxTime / haste), [.. wait.changeTime.Select(time => time / haste)]);
         searches.Write(folder);
     }
 

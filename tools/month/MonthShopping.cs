@@ -60,7 +60,8 @@ sealed partial class MonthPlayer
             case 1: await BuyOne(Assortment.Discounts()); break;
             case 2: await BuyOne(Assortment.Emoticons()); break;
             case 3: await BuyOne(Assortment.Skins()); break;
-            case 4 when Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan && await Afford(plan.Vouchers):
+            case 4 when Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan
+                && await Afford(plan.Vouchers):
                 await Raise(plan, Goods.Vouchers, plan.Vouchers);
                 break;
         }
@@ -68,7 +69,9 @@ sealed partial class MonthPlayer
 
     async Task BuyOne(List<Offer> offers)
     {
-        if (offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned).MinBy(static offer => offer.Vouchers) is not { } offer || !await Afford(offer.Vouchers)) return;
+        if (offers.Where(static offer => offer.Vouchers > 0 && !offer.IsOwned).MinBy(static offer => offer.Vouchers) is not { } offer
+            || !await Afford(offer.Vouchers))
+            return;
         await PayVouchers(offer.Vouchers, Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 
@@ -82,7 +85,8 @@ sealed partial class MonthPlayer
 
     async Task TopUp(ProductInfo product)
     {
-        if (await PaymentChannel.Current.Buy(product, RechargeView.TitleOf(product)) is { } failure) report.Lost.Add($"day {clock.Days + 1}: {product.Key} hasn't come: {failure}");
+        if (await PaymentChannel.Current.Buy(product, RechargeView.TitleOf(product)) is { } failure)
+            report.Lost.Add($"day {clock.Days + 1}: {product.Key} hasn't come: {failure}");
         await ReceivePaid();
     }
 

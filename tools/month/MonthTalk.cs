@@ -16,7 +16,8 @@ sealed partial class MonthPlayer
     {
         var friends = TapFriendsAPI.Instance;
         foreach (var request in await friends.QueryFriendRequestList() ?? []) await friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        if (Player.friendInfos.Count < MostFriends && Player.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger) await friends.AddFriend(stranger.User.Id);
+        if (Player.friendInfos.Count < MostFriends && Player.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger)
+            await friends.AddFriend(stranger.User.Id);
     }
 
     async Task Talk()

@@ -38,7 +38,8 @@ sealed class HomeWithoutServer : IPetDoor
             player.EndDay();
         }
         return (player.Diamonds, player.Goldfish, player.Silverfish) == (Info.diamond, Info.goldfish, Info.silverfish) ? life
-            : throw new InvalidOperationException($"he has {Info.diamond}, {Info.goldfish}, {Info.silverfish}, and was told {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
+            : throw new InvalidOperationException(
+                $"he has {Info.diamond}, {Info.goldfish}, {Info.silverfish}, and was told {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
     }
 
     public Task<T> Do<T>(Deed<T> deed)

@@ -11,7 +11,8 @@ static class PetHomeCommand
 
     public static int Run(Options options)
     {
-        int count = options.Number("players", 400, 1, does: "how many"), days = options.Number("days", 30, 1, does: "for how long they live"), seed = options.Number("seed", 0, does: "another one, another run");
+        int count = options.Number("players", 400, 1, does: "how many"), days = options.Number("days", 30, 1, does: "for how long they live"),
+            seed = options.Number("seed", 0, does: "another one, another run");
         options.End();
         Console.WriteLine($"{count} players for each row, {days} days; medians");
         Print(days, visits.Select(row =>

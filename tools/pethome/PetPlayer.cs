@@ -37,7 +37,9 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
         await LookIn(enters: true);
         if (Household.HasLetter(Cat)) await OpenLetter();
         if (Cat.foodInfo.id < 0 || Cat.food <= 25 || away > 5) await Feed(away);
-        if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0 && Tables.petConfigData.toys.FindLast(toy => Info.silverfish - toy.silverFish >= Reserve && toy.duration < away) is { } best) await Play(best);
+        if (Cat.emotion < GoodMood && Cat.toyInfo.id < 0
+            && Tables.petConfigData.toys.FindLast(toy => Info.silverfish - toy.silverFish >= Reserve && toy.duration < away) is { } best)
+            await Play(best);
         if (Cat.money < FullPurse && Info.silverfish > Reserve + 150) await GiveMoney();
         while (Info.diamond > 0 || Info.draw > 0)
         {
@@ -63,7 +65,8 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
 
     async Task Feed(float away)
     {
-        var food = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish).MaxBy(food => (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
+        var food = Tables.petConfigData.foods.Where(food => food.price <= Info.silverfish)
+            .MaxBy(food => (food.minValue + food.maxValue) / 2f * Math.Min(1, away / food.duration) - food.price / 100f)!;
         Diamonds += await door.Do(new FeedCat(Cat.id, food.id, food.price, Cat.foodInfo.time));
         Silverfish -= food.price;
     }
@@ -108,6 +111,7 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
         var (price, rooms, growth) = (Household.Price(Cat, book)!.Value, Info.homeLevel, Info.homeGrowthValue);
         int present = await door.Do(new ReadBook(Cat.id, Cat.level, book, Cat.bookStage[book]));
         (Goldfish, Diamonds) = (Goldfish - price, Diamonds + present);
-        isNew |= present > 0 || Info.homeLevel > rooms || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece => growth < piece.value && piece.value <= Info.homeGrowthValue);
+        isNew |= present > 0 || Info.homeLevel > rooms
+            || Tables.petConfigData.homeGrowthValue.unlockContent.Exists(piece => growth < piece.value && piece.value <= Info.homeGrowthValue);
     }
 }

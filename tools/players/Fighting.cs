@@ -24,7 +24,8 @@ sealed partial class PlayerWithoutWindow
         bool isHurt = unit.BaseStats.Health.Value * 3 < unit.BaseStats.Health.MaxValue;
         var way = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
         var input = new Input { Direction = Input.ConvertDirectionSet(way.Normalized) };
-        if (polls++ % StrikesEvery == 0) AIUtils.Cast(ref input, (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1), way.Normalized * 4);
+        if (polls++ % StrikesEvery == 0)
+            AIUtils.Cast(ref input, (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1), way.Normalized * 4);
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 }

@@ -5,7 +5,10 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Players without a window are testers. Whether every account holds exactly what its matches gave: each match that somebody played is booked for him, once.</summary>
+/// <summary>
+/// Players without a window are testers. Whether every account holds exactly what its matches gave: each match that somebody played is
+/// booked for him, once.
+/// </summary>
 static class Ledger
 {
     sealed record Line(string Class, string Id, string Owner, string Data)
@@ -18,16 +21,22 @@ static class Ledger
     public static async Task<string[]> Check(string database)
     {
         await using var books = Database.At(database);
-        var rows = (await books.Read(c => c.QueryAsync<Line>($"select class, id, owner, data from record where class in ('_Result', '_Settled', '{Account.Class}', '{Gear.Class}')"))).ToLookup(line => line.Class);
+        var rows = (await books.Read(c =>
+            c.QueryAsync<Line>($"select class, id, owner, data from record where class in ('_Result', '_Settled', '{Account.Class}', '{Gear.Class}')"))).ToLookup(
+                line => line.Class);
         var results = rows["_Result"].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows["_Settled"].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
-        var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id)).Select(id => $"{id} isn't booked").ToList();
+        var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id))
+            .Select(id => $"{id} isn't booked").ToList();
         foreach (var line in rows[Account.Class])
         {
             var (who, account) = (line.Owner, line.Row.As<Account>());
-            var own = results.Where(match => match.SeatOf(who) != null).Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{who}") ?? new())).ToArray();
+            var own = results.Where(match => match.SeatOf(who) != null)
+                .Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{who}") ?? new())).ToArray();
             // On the ladder the stake comes back with what it has won.
-            int cash = own.Sum(m => (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching ? m.Match.ScoresOf(who).GetLocalInvestmentCash() - HeroResult.FromHouse : 0));
+            int cash = own.Sum(m =>
+                (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching
+                    ? m.Match.ScoresOf(who).GetLocalInvestmentCash() - HeroResult.FromHouse : 0));
             int lesson = account.isCompletedNoviceGuidance ? Prizes.Lesson.Coin : 0;
             Compare("coins", account.coin, Arrivals.TesterCoins + lesson + own.Sum(m => m.Gains.Coin ?? 0));
             Compare("tickets", account.cash, Arrivals.TesterTickets + cash);

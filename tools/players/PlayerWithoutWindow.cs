@@ -116,8 +116,11 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     PlayerPlace place;
     string matchId = "";
 
-    PlayerPlace Place => session != null && RunningMatches.Current == session ? Status switch { GamePlayStatus.ConfirmStartGame => PlayerPlace.Found, GamePlayStatus.Lobby => PlayerPlace.Choice, _ => PlayerPlace.Play }
-        : MenuManager.Instance is not { } lobby ? PlayerPlace.Home : lobby.isMatching ? PlayerPlace.Search : lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
+    PlayerPlace Place =>
+        session != null && RunningMatches.Current == session
+            ? Status switch { GamePlayStatus.ConfirmStartGame => PlayerPlace.Found, GamePlayStatus.Lobby => PlayerPlace.Choice, _ => PlayerPlace.Play }
+        : MenuManager.Instance is not { } lobby
+            ? PlayerPlace.Home : lobby.isMatching ? PlayerPlace.Search : lobby.Page is MenuPage.Room or MenuPage.TeamRoom ? PlayerPlace.Room : PlayerPlace.Home;
 
     public void Update(float time)
     {

@@ -37,22 +37,32 @@ static class PlayersCommand
     public static int Run(Options options)
     {
         if (options.Flag("alone")) return Player(options);
-        int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
+        int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most
+            ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
         string? server = options.Text("server", "the address of one that runs");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3, does: "how many search together"), seed = options.Number("seed", 1, does: "another one, another run"), rounds = options.Number("rounds", 1, 1, does: "matches in a row"), seconds = options.Number("seconds", 0, does: "for so long"), killed = options.Number("kill", 0, 0, count, does: "the programs of so many die and start again"), late = options.Number("late", 0, 0, count, does: "so many come late to their match"), after = options.Number("after", 0, does: "seconds until they die");
+        int team = options.Number("team", 1, 1, 3, does: "how many search together"), seed = options.Number("seed", 1, does: "another one, another run"),
+            rounds = options.Number("rounds", 1, 1, does: "matches in a row"), seconds = options.Number("seconds", 0, does: "for so long"),
+            killed = options.Number("kill", 0, 0, count, does: "the programs of so many die and start again"),
+            late = options.Number("late", 0, 0, count, does: "so many come late to their match"),
+            after = options.Number("after", 0, does: "seconds until they die");
         string key = options.Text("key", "the room that they meet in") ?? "0", clone = options.Flag("clone", "all of a team play one hero") ? " --clone" : "";
         if (options.Flag("choosing", "they die while they choose")) killedAt = PlayerWithoutWindow.ChoiceMark;
         if (MatchMode.Of(mode).Foes == Foes.Guests) team = count;
-        PlayerPlace? broken = options.Text("cut", "a line breaks at this place, for so many seconds: Room, Search, Found, Choice or Play") is { } place ? Named<PlayerPlace>("cut", place) : null;
-        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.Word(), out int length) ? length : throw new UsageException("--cut takes a place, and for how many seconds"));
+        PlayerPlace? broken = options.Text("cut", "a line breaks at this place, for so many seconds: Room, Search, Found, Choice or Play") is { } place
+            ? Named<PlayerPlace>("cut", place) : null;
+        var away = TimeSpan.FromSeconds(broken == null
+            ? 0 : int.TryParse(options.Word(), out int length) ? length : throw new UsageException("--cut takes a place, and for how many seconds"));
         bool restarts = options.Flag("restart", "the server itself goes down");
         if (restarts && (broken == null || server != null)) throw new UsageException("--restart goes with --cut, and without --server");
         options.End();
         return MainLoop.Run(async () =>
         {
             var folder = Directory.CreateTempSubdirectory("velmora-players");
-            var setup = new ServerOptions { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, PlayedBefore = PlayedBefore, Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0, Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
+            var setup = new ServerOptions
+                { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, PlayedBefore = PlayedBefore,
+                    Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0,
+                    Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
             using var line = broken != null && !restarts ? new Line(ServerAddress.ReadAll(address)[0]) : null;
@@ -60,12 +70,15 @@ static class PlayersCommand
             var players = new List<Process>();
             lock (players)              // the first may have a room before the last is there
                 for (int i = 0; i < count; i++)
-                    players.Add(Start(folder.FullName, i + 1, $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}", team, players));
+                    players.Add(Start(folder.FullName, i + 1,
+                        $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}",
+                        team, players));
             if (killed > 0) await Kill(players, killed - 1, after);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
-                if (friends.Where(friend => friend != late && friend != killed).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1) Complain(friends[0], "and his friends didn't play together");
+                if (friends.Where(friend => friend != late && friend != killed).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
+                    Complain(friends[0], "and his friends didn't play together");
             if (broken != null && cut != null) Complain(cut.Value.Number, "never came to where his line should have broken");
             if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes there until its end
@@ -134,7 +147,8 @@ static class PlayersCommand
     {
         int leader = (number - 1) / team * team;
         string role = team == 1 ? "" : $" --friends {team}{(number - 1 == leader ? "" : " --follows")}";
-        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), $"players --alone {options}{role}") { RedirectStandardOutput = true, RedirectStandardInput = true };
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), $"players --alone {options}{role}")
+            { RedirectStandardOutput = true, RedirectStandardInput = true };
         start.Environment["XDG_CONFIG_HOME"] = Path.Combine(folder, number.ToString());
         return Listen(start, number, room =>
         {
@@ -188,10 +202,13 @@ static class PlayersCommand
 
     static int Player(Options options)
     {
-        var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true), Mode(options), options.Number("seed", 1, does: "another one, another run"))
+        var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true),
+            Mode(options), options.Number("seed", 1, does: "another one, another run"))
         {
-            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1, does: "matches in a row"), Seconds = options.Number("seconds", 0, does: "for so long"),
-            Key = options.Text("key", "the room that they meet in") ?? "0", IsLate = options.Flag("late", "so many come late to their match"), IsClone = options.Flag("clone", "all of a team play one hero")
+            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1, does: "matches in a row"),
+            Seconds = options.Number("seconds", 0, does: "for so long"),
+            Key = options.Text("key", "the room that they meet in") ?? "0", IsLate = options.Flag("late", "so many come late to their match"),
+            IsClone = options.Flag("clone", "all of a team play one hero")
         };
         string server = options.Text("server", "the address of one that runs")!;
         options.End();

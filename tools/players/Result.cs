@@ -24,9 +24,12 @@ sealed partial class PlayerWithoutWindow
     {
         var scores = Result!.Scores;
         // The same for all who were there.
-        Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ", scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
-            string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}") + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));
-        if ((await Result.Booked)?.Rank is { After: var rank } change) Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
+        Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ",
+            scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
+            string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}")
+                + (scores.Mode == MatchModeType.LadderMatching ? $" gets {scores.GetCashIncome(hero) + hero.Stake}" : ""))));
+        if ((await Result.Booked)?.Rank is { After: var rank } change)
+            Say($"rank {rank.Level} with {rank.Stars} stars and {rank.Integral} points: {change.Kind}");
         var store = TapDataStorage.Instance;
         await store.Settled();
         await store.GetUserData();

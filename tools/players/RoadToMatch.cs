@@ -30,7 +30,8 @@ sealed partial class PlayerWithoutWindow
         if (State is LobbyState.Home) await Set();
         await Until(() =>
         {
-            if (State is LobbyState.Home { Why: var why }) throw new TimeoutException("he was sent home: " + (why == "" ? "nobody says why" : why) + ", so a match");
+            if (State is LobbyState.Home { Why: var why })
+                throw new TimeoutException("he was sent home: " + (why == "" ? "nobody says why" : why) + ", so a match");
             if (State is LobbyState.Own && MenuManager.Room is { } own) Begin(own);
             if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
             if (Team > 1 && !Follows && !hasCalled)
@@ -38,7 +39,9 @@ sealed partial class PlayerWithoutWindow
                 hasCalled = true;
                 _ = Call(room);
             }
-            if (Lobby.Team.CanStart && room.PlayerCount >= (comeBack > 0 ? comeBack : Team) && (Follows || Team == 1 || room.Players.All(static player => player.Properties.Has(InPlayer.Played)))) Search(room);
+            if (Lobby.Team.CanStart && room.PlayerCount >= (comeBack > 0 ? comeBack : Team)
+                && (Follows || Team == 1 || room.Players.All(static player => player.Properties.Has(InPlayer.Played))))
+                Search(room);
             return false;
         }, "a match");
     }
@@ -92,7 +95,9 @@ sealed partial class PlayerWithoutWindow
     /// <summary>As soon as all are there and have their sides. Whoever leads the room by then does it: the one who opened it may have been away.</summary>
     void Begin(Online.Room room)
     {
-        bool areThere = room.PlayerCount >= Team && room.Players.All(static player => !player.IsInactive && player.Properties.Has(InPlayer.Side) && player.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam);
+        bool areThere = room.PlayerCount >= Team
+            && room.Players.All(static player => !player.IsInactive && player.Properties.Has(InPlayer.Side)
+                && player.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam);
         if (!MenuManager.IsMaster || !areThere || app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
         if (Team > 1 && Lobby.CountTeam(1) == 0) Lobby.SwitchTeam();
@@ -147,7 +152,8 @@ sealed partial class PlayerWithoutWindow
             else if (GameData.Heroes[hero].IsDrawn && Wardrobe.Has(GameData.Heroes[hero]) && Heroes?.Contains(hero) != false)
             {
                 bool isLock = mine == hero;
-                Me?.SetProperties(new() { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } });
+                Me?.SetProperties(new()
+                    { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } });
                 for (int i = 0; i < 10 && !(isLock ? isSure : mine == hero); i++) await Task.Delay(100);
             }
         }
@@ -172,8 +178,10 @@ sealed partial class PlayerWithoutWindow
     {
         bool isLadder = session!.Verified.Global.isBanPick;
         if (isLadder) Say("turns of teams: " + string.Join(' ', turns.Values));
-        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1)) throw new InvalidOperationException("the clones differ");
-        if (!session.Verified.Config.IsClone && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
+        if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
+            throw new InvalidOperationException("the clones differ");
+        if (!session.Verified.Config.IsClone
+            && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
             throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} is there twice");
         if (IsWatching) return;
         Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");

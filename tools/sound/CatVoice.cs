@@ -90,7 +90,8 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
         var x = Math.Clamp((at / now.Weight - 1 + glide) / glide, 0, 1);
         x = x * x * (3 - 2 * x);
         double Mix(double a, double b) => a + (b - a) * x;
-        return new(Mix(now.F1, next.F1), Mix(now.F2, next.F2), Mix(now.F3, next.F3), Mix(now.Level, next.Level), Mix(now.Tone, next.Tone), Mix(now.Air, next.Air), Mix(now.Roll, next.Roll), 1);
+        return new(Mix(now.F1, next.F1), Mix(now.F2, next.F2), Mix(now.F3, next.F3), Mix(now.Level, next.Level),
+            Mix(now.Tone, next.Tone), Mix(now.Air, next.Air), Mix(now.Roll, next.Roll), 1);
     }
 
     static double Resonance(double hz, double centre, double width)

@@ -6,11 +6,13 @@ static class Check
     /// <summary>Small speakers leave out what lies below, and a sound should lose no more than so many dB there.</summary>
     const double SmallFrom = 250, MostLost = 5;
 
-    sealed record Row(string Path, int Channels, double Seconds, double Loud, double Peak, double Dc, double First, double Last, double Centre, double Seam, double Small, long Bytes);
+    sealed record Row(string Path, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
+        double Last, double Centre, double Seam, double Small, long Bytes);
 
     public static bool Files(string root, string word)
     {
-        var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word)).Order().ToArray();
+        var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
+            .Order().ToArray();
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
         Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)
@@ -35,7 +37,8 @@ static class Check
         var path = Path.Combine(root, file);
         var audio = Audio.LoadOgg(path);
         var x = audio.Channels[0];
-        return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate, audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),
+        return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate,
+            audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),
             Loudness.TruePeak(audio), x.Average(), Math.Abs(x[0]), Math.Abs(x[^1]), Centre(x), Seam(x), LostOnSmall(audio), new FileInfo(path).Length);
     }
 

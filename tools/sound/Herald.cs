@@ -33,10 +33,13 @@ sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, d
                 case "level": level = Sound.Pitch.Number(words[1]); break;
                 case "group": speakers.Clear(); break;
                 case "speaker":
-                    speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"), (int)Of(words, "range"), (int)Of(words, "speed"), Of(words, "twin"), Of(words, "hall"))));
+                    speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"), (int)Of(words, "range"),
+                        (int)Of(words, "speed"), Of(words, "twin"), Of(words, "hall"))));
                     break;
                 case "sign":
-                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5), line[(line.IndexOf(words[1]) + words[1].Length)..].Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries), where);
+                    signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5),
+                        line[(line.IndexOf(words[1]) + words[1].Length)..].Split(';', StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries),
+                        where);
                     break;
                 default:
                     var texts = line.Split('|', StringSplitOptions.TrimEntries);
@@ -61,7 +64,9 @@ sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, d
         {
             var sign = new Audio(bell);
             sign.Scale(Math.Pow(10, (Sign.Level - Loudness.Momentary(sign)) / 20));
-            for (var i = 0; i < Math.Min(bell.Length, all.Length); i++) all[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate))); // the bell makes way for the words
+            // the bell makes way for the words
+            for (var i = 0; i < Math.Min(bell.Length, all.Length); i++)
+                all[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate)));
         }
         for (var i = 0; i < speech.Length; i++) all[start + i] += speech[i];
         var hall = Room.Echo(all, .9);
@@ -86,7 +91,8 @@ sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, d
         {
             // a slow swing of the pitch: he enjoys himself
             var t = i / (double)Audio.Rate;
-            x[i] = Between(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t)) + By.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
+            x[i] = Between(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
+                + By.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
         }
         Biquad.HighPass(190).Run(x);
         Biquad.Peak(420, .9, -3).Run(x);

@@ -84,13 +84,15 @@ static class Instruments
     static void Box(double[] to, Note n)
     {
         var tail = n.Option("tail", Math.Max(.5, n.Length * 1.6));
-        Ring(to, n, .0008, (1, .36, tail), (1.0013, .12, tail * 1.3), (2.003, .075, tail * .6), (3.01, .045, tail * .35), (6.27, .075, tail * .14), (17.5, .02, .03));
+        Ring(to, n, .0008, (1, .36, tail), (1.0013, .12, tail * 1.3), (2.003, .075, tail * .6),
+            (3.01, .045, tail * .35), (6.27, .075, tail * .14), (17.5, .02, .03));
         Knock(to, n, 3600, 1.2, .008, .12);
     }
 
     /// <summary>The bell of a collar: the world's sign for luck and for calling.</summary>
     static void Bell(double[] to, Note n) =>
-        Ring(to, n, .0008, (1, .3, n.Length), (1.003, .12, n.Length * .9), (2.01, .16, n.Length * .7), (2.76, .12, n.Length * .5), (3.98, .07, n.Length * .33), (5.41, .06, n.Length * .22), (8.1, .03, n.Length * .1));
+        Ring(to, n, .0008, (1, .3, n.Length), (1.003, .12, n.Length * .9), (2.01, .16, n.Length * .7), (2.76, .12, n.Length * .5),
+            (3.98, .07, n.Length * .33), (5.41, .06, n.Length * .22), (8.1, .03, n.Length * .1));
 
     static void Wood(double[] to, Note n)
     {
@@ -132,7 +134,8 @@ static class Instruments
     static void Air(double[] to, Note n)
     {
         var peak = n.Option("peak", .45);
-        Noise(to, n, n.Option("q", 1.6), (_, part) => Math.Pow(part < peak ? Math.Sin(Math.PI / 2 * part / peak) : Math.Cos(Math.PI / 2 * (part - peak) / (1 - peak)), 2), 1.4);
+        Noise(to, n, n.Option("q", 1.6),
+            (_, part) => Math.Pow(part < peak ? Math.Sin(Math.PI / 2 * part / peak) : Math.Cos(Math.PI / 2 * (part - peak) / (1 - peak)), 2), 1.4);
     }
 
     static void Noise(double[] to, Note n, double q, Func<double, double, double> shape, double level)
@@ -183,7 +186,8 @@ static class Instruments
     static void Pad(double[] to, Note n)
     {
         foreach (var detune in (double[])[-5, 0, 6])
-            Hold(to, n with { From = n.From * Pitch.Semitones(detune / 100), To = n.To * Pitch.Semitones(detune / 100) }, [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
+            Hold(to, n with { From = n.From * Pitch.Semitones(detune / 100), To = n.To * Pitch.Semitones(detune / 100) },
+                [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
     }
 
     /// <summary>A spring let go: the tone wobbles ever faster.</summary>
@@ -196,7 +200,8 @@ static class Instruments
             double t = (i - n.Start) / Rate, part = t / n.Length;
             wobble += 2 * Math.PI * (n.Option("rate", 14) * (1 + part)) / Rate;
             phase += 2 * Math.PI * n.HzAt(part) * (1 + .16 * Math.Sin(wobble) * (1 - part)) / Rate;
-            to[i] += (Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16 + Math.Sin(3 * phase) * .1) * Math.Min(1, t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
+            to[i] += (Math.Sin(phase) * .5 + Math.Sin(2 * phase) * .16
+                + Math.Sin(3 * phase) * .1) * Math.Min(1, t * 400) * Math.Exp(-4 * part) * Swell((1 - part) * 6) * n.Gain;
         }
     }
 
@@ -214,7 +219,8 @@ static class Instruments
             phase += n.HzAt(part) * jump / Rate;
             double x = phase % 1, buzz = 0;
             for (var k = 1; k <= 7; k++) buzz += Math.Sin(2 * Math.PI * x * k) / k;
-            to[i] += (buzz * .3 + (random.NextDouble() - .5) * .22 * Math.Abs(buzz)) * open * Math.Min(1, t * 500) * Math.Exp(-3 * part) * Swell((1 - part) * 8) * n.Gain;
+            to[i] += (buzz * .3 + (random.NextDouble() - .5) * .22 * Math.Abs(buzz)) * open * Math.Min(1,
+                t * 500) * Math.Exp(-3 * part) * Swell((1 - part) * 8) * n.Gain;
         }
     }
 
@@ -231,7 +237,8 @@ static class Instruments
             var part = t / n.Length;
             var envelope = Math.Min(1, part * 8) * Math.Pow(1 - part, n.Option("fall", .8));
             var hz = n.HzAt(part) * (.7 + random.NextDouble() * .8);
-            Knock(to, n with { At = n.At + t, Seed = random.Next() }, hz, q, shortest + random.NextDouble() * (longest - shortest), level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4));
+            Knock(to, n with { At = n.At + t, Seed = random.Next() }, hz, q, shortest + random.NextDouble() * (longest - shortest),
+                level * envelope * (.3 + random.NextDouble()) * Math.Clamp(Math.Sqrt(1800 / hz), .5, 4));
         }
     }
 

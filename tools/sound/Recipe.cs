@@ -46,7 +46,9 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
                     voice = new(o("pitch", 600), o("size", 1), o("rough", .1), o("breath", .08), o("vib", .5));
                 }
                 else if (line[0] == ' ') recipes[^1] = recipes[^1] with { Layers = [.. recipes[^1].Layers, .. Split(line)] };
-                else recipes.Add(new($"{folder}/{words[0]}", hero == null ? group : heroLevels.GetValueOrDefault(words[0], group), voice, Split(line[words[0].Length..]), where));
+                else
+                    recipes.Add(new($"{folder}/{words[0]}", hero == null ? group : heroLevels.GetValueOrDefault(words[0], group),
+                        voice, Split(line[words[0].Length..]), where));
             }
             catch (Exception e) when (e is FormatException or IndexOutOfRangeException) { throw new FormatException($"{where}: {e.Message}"); }
         }
@@ -98,7 +100,8 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
         if (plain[0] == "cat")
         {
             var tune = words.FirstOrDefault(w => w.StartsWith("by="))?[3..].Split(',').Select(Pitch.Number).ToArray() ?? [0, 3, -2];
-            (Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) }).Call(to, new(at, 0, 0, length, gain, option, seed), plain[1], tune);
+            (Voice with { Size = option("size", Voice.Size), Rough = option("rough", Voice.Rough) }).Call(to,
+                new(at, 0, 0, length, gain, option, seed), plain[1], tune);
             return;
         }
         var play = Instruments.All.TryGetValue(plain[0], out var found) ? found : throw new FormatException("no such instrument");

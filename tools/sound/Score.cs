@@ -138,7 +138,8 @@ sealed class Score
             var free = text[(i + 1)..].TakeWhile(c => c == '.').Count() + 1;
             var force = i * unit % 4 == 0 ? 1 : i * unit % 2 == 0 ? .9 : .75;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
-                Notes.Add(new(part, step, free * unit, part.Low, text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums know X, x and o, not '{text[i]}'") }));
+                Notes.Add(new(part, step, free * unit, part.Low,
+                    text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums know X, x and o, not '{text[i]}'") }));
             else if (text[i] is 'x' or 'o')
                 for (var tone = 0; tone < chord.Tones.Length; tone++)
                     Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low), force * (text[i] == 'o' ? .6 : 1)));

@@ -43,7 +43,8 @@ static class SoundCommand
             jobs.AddRange(Recipe.Read(file, Path.GetFileName(Path.GetDirectoryName(file))).Select(Job));
         if (jobs.GroupBy(j => j.Path).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"{twice.Key} is described twice");
         var chosen = jobs.Where(j => j.Path.Contains(word)).ToArray();
-        Parallel.ForEach(chosen, job => job.Render().SaveOgg(Path.Combine(data, job.Path.StartsWith("heroes/") ? "" : "sounds", job.Path + ".ogg"), job.Quality));
+        Parallel.ForEach(chosen,
+            job => job.Render().SaveOgg(Path.Combine(data, job.Path.StartsWith("heroes/") ? "" : "sounds", job.Path + ".ogg"), job.Quality));
         Console.WriteLine($"{chosen.Length} sounds");
     }
 

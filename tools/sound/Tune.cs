@@ -28,13 +28,15 @@ sealed record Tune(string Path, string With, Score Score)
         foreach (var part in Score.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With))
         {
             var dry = new double[2 * loop];
-            var play = Instruments.All.TryGetValue(part.Key.Instrument, out var found) ? found : throw new FormatException($"{Path}: no instrument '{part.Key.Instrument}'");
+            var play = Instruments.All.TryGetValue(part.Key.Instrument, out var found)
+                ? found : throw new FormatException($"{Path}: no instrument '{part.Key.Instrument}'");
             var hand = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
             var index = 0;
             foreach (var n in part)
             {
                 // off-beat eighths come late, and no hand is exact
-                var step = Math.Floor(n.Step) % 2 == 1 ? n.Step + (Score.Swing - .5) * 2 * (1 - n.Step % 1) : n.Step % 2 < 1 ? n.Step + n.Step % 1 * (Score.Swing - .5) * 2 : n.Step;
+                var step = Math.Floor(n.Step) % 2 == 1 ? n.Step + (Score.Swing - .5) * 2 * (1 - n.Step % 1)
+                    : n.Step % 2 < 1 ? n.Step + n.Step % 1 * (Score.Swing - .5) * 2 : n.Step;
                 // all of it a little late, so that the first blow is not cut where the loop begins
                 var at = (int)((.012 + step * bar / 8 + (hand.NextDouble() - .5) * .007) * Audio.Rate);
                 var force = n.Force * (.93 + hand.NextDouble() * .14) * part.Key.Gain;
@@ -42,7 +44,8 @@ sealed record Tune(string Path, string With, Score Score)
                 var length = part.Key.Instrument is "pad" or "flute" or "reed" ? n.Length * bar / 8 * 1.08 : part.Key.Ring;
                 var seed = index++;
                 for (var round = 0; round < 2; round++)
-                    play(dry, new((at + round * loop + .5) / Audio.Rate, hz, hz, length, force, (name, otherwise) => name == "bright" ? part.Key.Bright : otherwise, seed));
+                    play(dry, new((at + round * loop + .5) / Audio.Rate, hz, hz, length, force,
+                        (name, otherwise) => name == "bright" ? part.Key.Bright : otherwise, seed));
             }
             var angle = (part.Key.Pan + 1) * Math.PI / 4;
             for (var c = 0; c < 2; c++)

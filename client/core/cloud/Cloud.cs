@@ -48,7 +48,8 @@ public static class Cloud
         {
             return await Task.Run(() => VelmoraServer.Start(new()
             {
-                Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading, Opened = address => found.SetResult([address])
+                Database = HomePath.Of("velmora.db"), HasStandIns = Edition.HasStandIns, Content = static () => GameData.Reading,
+                Opened = address => found.SetResult([address])
             }));
         }
         catch (Exception fault)

@@ -35,7 +35,9 @@ public sealed class Outbox
     public Letter Post<T>(IPosted<T> change, string failure, TimeSpan? lasts = null)
     {
         long now = DateTimeUtil.GetTimestamp();
-        var letter = new Letter(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(), JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now, now + (long)(lasts ?? Letter.Longest).TotalMilliseconds, failure);
+        var letter = new Letter(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
+            JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
+            now + (long)(lasts ?? Letter.Longest).TotalMilliseconds, failure);
         kept.Value.Add(letter);
         kept.Save();
         _ = Deliver();

@@ -36,7 +36,8 @@ sealed class PlayersRows(string className)
     {
         await Task.Yield();
         if (next == question) next = null;
-        var found = await Task.WhenAll(question.Players.Chunk(Most).Select(some => Cloud.Connection.Ask(new FindRows(new Search(className).OneOf("userId", some)))));
+        var found = await Task.WhenAll(
+            question.Players.Chunk(Most).Select(some => Cloud.Connection.Ask(new FindRows(new Search(className).OneOf("userId", some)))));
         return found.SelectMany(rows => rows).Select(data => new Row(data)).DistinctBy(static row => row.Owner).ToDictionary(static row => row.Owner);
     }
 }

@@ -12,7 +12,9 @@ public sealed class TapGiftPack : Component
         string who = UserManager.Instance.ObjectId;
         var answer = await Cloud.OrNone(() => Cloud.Connection.Ask(new ExchangeCode(giftCode)));
         if (who != UserManager.Instance.ObjectId) return;
-        if (answer?.Error == 0) onSuccess?.Invoke(new() { success = true, content_obj = [.. answer.Prizes.Select(static prize => new PrizeInfo { name = prize.name, number = prize.number })] });
+        if (answer?.Error == 0)
+            onSuccess?.Invoke(new()
+                { success = true, content_obj = [.. answer.Prizes.Select(static prize => new PrizeInfo { name = prize.name, number = prize.number })] });
         else if (!IsDestroyed) onFail?.Invoke(new() { error = answer?.Error ?? 0 });
     }
 }

@@ -17,7 +17,8 @@ public sealed class TapLeaderboard
     public async Task<RankingRow[]?> GetGroupLeaderboard(IEnumerable<string> ids)
     {
         var some = await Task.WhenAll(ids.Chunk(Top).Select(static some => Read(new ReadGroup(some))));
-        return some.Contains(null) ? null : [.. some.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value).Select(static (row, place) => row with { Rank = place })];
+        return some.Contains(null) ? null
+            : [.. some.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value).Select(static (row, place) => row with { Rank = place })];
     }
     public Task<RankingRow[]?> GetOwnerLeaderboard(string userId) => Read(new ReadPlace(userId));
 

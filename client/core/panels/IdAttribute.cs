@@ -31,6 +31,7 @@ public sealed class IdAttribute(string? id = null) : Attribute
             var all = (System.Collections.IEnumerable)findAll.MakeGenericMethod(kind).Invoke(node, [name])!;
             return all.GetType().GetMethod("ToArray")!.Invoke(all, null)!;
         }
-        return field.FieldType.IsInstanceOfType(found) ? found : throw new InvalidCastException($"{node.Table}: \"{name}\" is no {field.FieldType.Name}, as {field.DeclaringType!.Name} expects");
+        return field.FieldType.IsInstanceOfType(found)
+            ? found : throw new InvalidCastException($"{node.Table}: \"{name}\" is no {field.FieldType.Name}, as {field.DeclaringType!.Name} expects");
     }
 }

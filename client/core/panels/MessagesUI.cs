@@ -45,7 +45,8 @@ public sealed class MessagesUI : Component
             return row;
         };
         var column = scene.Root.Add(new Node { Ids = ["messages"], Anchor = new(.5f, 0), Pivot = new(.5f, 0), At = new(0, top), Zoom = 2 });
-        return column.Attach(new MessagesUI { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
+        return column.Attach(new MessagesUI
+            { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
     }
 
     /// <summary>What has nothing to do with the screen that is shown: he reads it there.</summary>
@@ -62,7 +63,8 @@ public sealed class MessagesUI : Component
         (Node.At, Node.Zoom) = (place?.At ?? home.Value, 2 * (place?.Zoom ?? 1));
     }
 
-    public void AddMessage(string header, string message, MessageLevel level) => AddMessageRaw(MenuManager.Localization(header), MenuManager.Localization(message), level);
+    public void AddMessage(string header, string message, MessageLevel level) =>
+        AddMessageRaw(MenuManager.Localization(header), MenuManager.Localization(message), level);
 
     /// <summary>Whoever comes after the screen has closed says nothing.</summary>
     public void AddMessageRaw(string header, string message, MessageLevel level)
@@ -93,7 +95,8 @@ public sealed class MessagesUI : Component
 
     void Show(in MessageData data)
     {
-        var template = data.Level switch { MessageLevel.Bad => BadMessageTemplate, MessageLevel.Good => GoodMessageTemplate, MessageLevel.Local => LocalMessageTemplate, _ => null } ?? MessageTemplate;
+        var template = data.Level switch { MessageLevel.Bad => BadMessageTemplate, MessageLevel.Good =>
+            GoodMessageTemplate, MessageLevel.Local => LocalMessageTemplate, _ => null } ?? MessageTemplate;
         var row = template();
         row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
         (row.Visible, row.At, row.Drawn) = (true, new(0, 260), row.Size);

@@ -56,7 +56,8 @@ public sealed class NewNameView : Component, IQuestion
 
     /// <param name="accepts">says whether the text will do; otherwise the player may try another one</param>
     /// <param name="filter">what stays of the text while it is typed</param>
-    public void Ask(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null, string confirm = "确定", Func<string, string>? filter = null)
+    public void Ask(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null,
+        string confirm = "确定", Func<string, string>? filter = null)
     {
         (this.title.Text, confirmBtn.Text) = (MenuManager.Localization(title), MenuManager.Localization(confirm));
         (onConfirm, this.onCancel, this.filter) = (accepts, onCancel, filter);

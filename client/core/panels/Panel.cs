@@ -40,7 +40,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public static T Of<T>(Scene scene) where T : Panel, new() => scene.Root.ComponentBelow<T>() ?? AddTo(scene, new T());
 
     /// <summary>One that isn't open: pages of several players may lie over one another.</summary>
-    protected T Free<T>() where T : Panel, new() => Scene.Root.Kids.Select(static kid => kid.Component<T>()).FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
+    protected T Free<T>() where T : Panel, new() =>
+        Scene.Root.Kids.Select(static kid => kid.Component<T>()).FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
 
     /// <summary>The same by its table; null when that has no panel.</summary>
     public static Panel? Of(Scene scene, string table) => In(scene, table) ?? (OfTable(table) is { } made ? AddTo(scene, made) : null);
@@ -90,7 +91,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     {
         Body = popUp != "" ? node.Seek(popUp) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{popUp}\"") : IsPage ? node : node.Kids[^1];
         // Windows close by their cross, drawers by a tap beside them, too.
-        Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn") : Body.Seek("close") ?? Body.Seek("closeBtn")) as Widget;
+        Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn")
+            : Body.Seek("close") ?? Body.Seek("closeBtn")) as Widget;
         if (Exit != null) Exit.Clicked += Close;
         if (!IsDrawer || node.Seek("shade") is not Widget beside) return;
         beside.Clicked += Close;
@@ -161,9 +163,13 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     }
 
     /// <summary>Something lies over home: a panel, or a question.</summary>
-    public static bool IsAnyOpen(Scene scene) => scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<IQuestion>() != null));
+    public static bool IsAnyOpen(Scene scene) =>
+        scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<IQuestion>() != null));
 
-    /// <summary>The player goes elsewhere, as after an accepted invitation: nothing may cover that, nor be back when he returns. Questions are denied.</summary>
+    /// <summary>
+    /// The player goes elsewhere, as after an accepted invitation: nothing may cover that, nor be back when he returns. Questions are
+    /// denied.
+    /// </summary>
     public static void CloseAll(Scene scene)
     {
         DropQuestions(scene);

@@ -54,7 +54,8 @@ public class PopUpUI : Component, IQuestion
     }
 
     /// <summary>Asks. Asking again while it is shown replaces texts and answers.</summary>
-    public virtual void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null, Action? cancelAction = null)
+    public virtual void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel,
+        Action? confirmAction = null, Action? cancelAction = null)
     {
         Func<string, string> say = MenuManager.Instance != null ? MenuManager.Localization : static text => text;
         Show(say(title), say(message), say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
@@ -115,7 +116,8 @@ public class PopUpUI : Component, IQuestion
 /// <summary>The same dialog for what players have written: tags do nothing. It closes first, so an answer may ask the next question.</summary>
 public sealed class PopUpUIText : PopUpUI
 {
-    public override void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null, Action? cancelAction = null) =>
+    public override void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction =
+        null, Action? cancelAction = null) =>
         Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction);
 
     static string Say(string text) => RichText.Plain(MenuManager.Localization(text));

@@ -4,7 +4,8 @@ namespace Velmora.Client.Core;
 public sealed class Purse : Component
 {
     static readonly (string Label, Func<int> Amount)[] balances =
-        [("coinTxt", static () => UserManager.Instance.Coin), ("voucherTxt", static () => UserManager.Instance.Voucher), ("cashTxt", static () => UserManager.Instance.Cash)];
+        [("coinTxt", static () => UserManager.Instance.Coin), ("voucherTxt", static () => UserManager.Instance.Voucher),
+            ("cashTxt", static () => UserManager.Instance.Cash)];
 
     readonly List<CountingLabel> shown = [];
 

@@ -58,7 +58,8 @@ public static class Waiting
 
     sealed class Veil(bool canLeave) : Node
     {
-        public Node? Beneath(Vector2 at) => canLeave ? Parent!.Kids.TakeWhile(kid => kid != this).Select(kid => kid.Hit(at)).LastOrDefault(static hit => hit != null) : this;
+        public Node? Beneath(Vector2 at) =>
+            canLeave ? Parent!.Kids.TakeWhile(kid => kid != this).Select(kid => kid.Hit(at)).LastOrDefault(static hit => hit != null) : this;
 
         public override Node? Hit(Vector2 at) => Panel.LeadsOut(Beneath(at)) ? null : base.Hit(at);
     }

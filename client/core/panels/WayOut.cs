@@ -1,6 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Esc leads out of what lies uppermost, as its own button does. A button that has this is pressed by it; panels do so with their <see cref="Panel.Exit"/>.</summary>
+/// <summary>
+/// Esc leads out of what lies uppermost, as its own button does. A button that has this is pressed by it; panels do so with their
+/// <see cref="Panel.Exit"/>.
+/// </summary>
 sealed class WayOut : Component
 {
     /// <summary>See <see cref="Hear"/>.</summary>

@@ -21,7 +21,8 @@ public static class EmoticonList
 {
     static readonly JsonSerializerOptions loose = new() { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
-    static readonly Lazy<EmoticonPack[]> packs = new(static () => JsonSerializer.Deserialize<EmoticonPack[]>(File.ReadAllText(DataPath.Of("emoticons.json")), loose)!);
+    static readonly Lazy<EmoticonPack[]> packs =
+        new(static () => JsonSerializer.Deserialize<EmoticonPack[]>(File.ReadAllText(DataPath.Of("emoticons.json")), loose)!);
 
     public static IReadOnlyList<EmoticonPack> emoticonPacks => packs.Value;
 

@@ -22,7 +22,8 @@ public static class PendingPurchase
             : (device.Value.GetText(Hero), device.Value.GetText(Skin));
         set
         {
-            foreach (var (key, text) in ((string, string?)[])[(Hero, value?.Hero), (Skin, value?.Skin), (Account, value == null ? null : UserManager.Instance.ObjectId)])
+            foreach (var (key, text) in ((string, string?)[])[(Hero, value?.Hero), (Skin, value?.Skin),
+                (Account, value == null ? null : UserManager.Instance.ObjectId)])
                 if (text == null) device.Value?.Delete(key);
                 else device.Value?.SetText(key, text);
             device.Value?.Save();                              // the money may be gone in a second, and the game, too

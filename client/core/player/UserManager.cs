@@ -115,7 +115,8 @@ public sealed partial class UserManager
     public Dictionary<string, string> avatarSprites = [];
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
     public bool isChatAdministrators =>
-        Store.Everybodys(Helpers.Class).FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<Helpers>().administrators.Contains(ObjectId) == true;
+        Store.Everybodys(Helpers.Class)
+            .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<Helpers>().administrators.Contains(ObjectId) == true;
     public DateTime endChatBannedTime => Store.Own<Mute>().endTime ?? default;
 
     /// <summary>Somebody signs in: nothing of who was here before may be taken for his own, and his own may have changed elsewhere.</summary>

@@ -24,7 +24,10 @@ public partial class TapDataStorage
         return true;
     }
 
-    /// <summary>The day's, as they are now. One that has ended since he signed in stays until he has taken what it had for him. Null: nobody knows them yet.</summary>
+    /// <summary>
+    /// The day's, as they are now. One that has ended since he signed in stays until he has taken what it had for him. Null: nobody knows
+    /// them yet.
+    /// </summary>
     public DC? Tasks
     {
         get
@@ -33,7 +36,8 @@ public partial class TapDataStorage
             var (own, card, now) = (Own<TodaysTasks>(), Own<MonthlyCard>(), DateTimeUtil.GetBeiJingTime());
             string last = own.At(Beijing.Day(now)).lastDay;
             bool wasHere = last != "" && string.CompareOrdinal(last, Beijing.Day(Beijing.Time(Player.Begun))) >= 0 && string.CompareOrdinal(last, own.day) < 0;
-            return wasHere && DailyTasks.Read(own, catalogue, card, now, last) is var before && before.challenges.Exists(static task => task.IsWaiting) ? before : DailyTasks.Read(own, catalogue, card, now);
+            return wasHere && DailyTasks.Read(own, catalogue, card, now, last) is var before && before.challenges.Exists(static task => task.IsWaiting)
+                ? before : DailyTasks.Read(own, catalogue, card, now);
         }
     }
 

@@ -26,7 +26,10 @@ public partial class TapDataStorage
         {
             Simulation.Log.Warning($"{deed} is refused: {refusal.Message}");
             // He may have done it elsewhere, or it has another price by now, so his device looks anew.
-            if (refusal.Code != Refused.NoAnswer) await Cloud.OrNone(() => Task.WhenAll(all.Where(rows => rows.Class == Prices.Class || classes.Contains(rows.Class)).Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
+            if (refusal.Code != Refused.NoAnswer)
+                await Cloud.OrNone(() =>
+                    Task.WhenAll(all.Where(rows => rows.Class == Prices.Class || classes.Contains(rows.Class))
+                        .Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
             return (Outcome(refusal), default);
         }
         catch (OperationCanceledException) { return (Payment.Failed, default); }          // the connection has been given up: the game ends

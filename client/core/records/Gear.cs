@@ -12,5 +12,7 @@ public partial class TapDataStorage
     public Task UpdateInheritPage(int page) => Tell<Gear>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] });
 
     Task SetPages(Fields pages) => Together([Account.Class, Gear.Class],
-        () => Cloud.Connection.Ask(new SetPages(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page => CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);
+        () => Cloud.Connection.Ask(
+            new SetPages(pages.ToDictionary(static page => int.Parse(page.Key[(Pages.Length + 1)..]), static page =>
+                CloudJson.Read<InheritPage>(page.Value)))), static done => done.Rows);
 }

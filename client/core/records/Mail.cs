@@ -16,6 +16,7 @@ public partial class TapDataStorage
     public async Task SetMailType(int type, params string[] mails)
     {
         foreach (string[] some in mails.Chunk(MarkedAtOnce))
-            await Cloud.Connection.Ask(new SaveRows([.. some.Select(mail => new Change(PlayerMail.Class, mail) { Set = new Fields { [nameof(PlayerMail.type)] = type } })]));
+            await Cloud.Connection.Ask(
+                new SaveRows([.. some.Select(mail => new Change(PlayerMail.Class, mail) { Set = new Fields { [nameof(PlayerMail.type)] = type } })]));
     }
 }

@@ -19,7 +19,8 @@ public partial class TapDataStorage
     }
 
     Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0),
-        classes.Append(Account.Class).SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
+        classes.Append(Account.Class)
+            .SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
 
     /// <summary>Pays into the pot of a ladder match.</summary>
     public async Task<bool> Raise(string match, int amount) =>
@@ -42,7 +43,8 @@ public partial class TapDataStorage
         string who = Player.ObjectId;
         try
         {
-            var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), attempts, pause, refusal => refusal is CloudException { MayPass: true } && who == Player.ObjectId);
+            var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), attempts, pause,
+                refusal => refusal is CloudException { MayPass: true } && who == Player.ObjectId);
             if (who != Player.ObjectId) return null;
             foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
             return done.Got;

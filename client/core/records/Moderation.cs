@@ -16,6 +16,7 @@ public partial class TapDataStorage
     {
         if (!IsSignedIn || !Player.isChatAdministrators) return;
         var end = new Fields { [nameof(Mute.endTime)] = DateTimeUtil.GetBeiJingTime().AddHours(MuteHours) };
-        await Of<Mute>().InLine(() => Of<Mute>().Save(new(Mute.Class, Of: bannedUserId) { Set = end, First = new Fields { ["userId"] = bannedUserId } }, bannedUserId));
+        await Of<Mute>().InLine(
+            () => Of<Mute>().Save(new(Mute.Class, Of: bannedUserId) { Set = end, First = new Fields { ["userId"] = bannedUserId } }, bannedUserId));
     }
 }

@@ -12,7 +12,8 @@ public static class FriendStatus
         if (!friend.Online || Word(friend) is not { } status) return Presence(friend.Online);
         if (!status.Contains('&')) return In(Yellow, status);
         return status.Split('&') is ["匹配" or "排位", var start] && long.TryParse(start, NumberStyles.None, CultureInfo.InvariantCulture, out long since)
-            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>" : Typed.Line(status);
+            ? $"<color={Yellow}>{Math.Max(0, DateTimeUtil.GetSecondsTimestamp() - since) / 60 + 1}{MenuManager.Localization("分钟")}</color>" : Typed.Line(
+                status);
     }
 
     /// <summary>For narrow places: whoever plays does so since when it may be.</summary>
@@ -24,7 +25,8 @@ public static class FriendStatus
     public static bool CanBeInvited(FriendRecord friend) => friend.Online && Word(friend) is (null or Waiting);
 
     /// <summary>A name as lists show it: grey when its cat isn't there.</summary>
-    public static string Name(FriendRecord friend) => friend.Online ? Typed.Line(friend.User.Nickname) : $"<color=#8E8A96>{Typed.Line(friend.User.Nickname)}</color>";
+    public static string Name(FriendRecord friend) =>
+        friend.Online ? Typed.Line(friend.User.Nickname) : $"<color=#8E8A96>{Typed.Line(friend.User.Nickname)}</color>";
 
     static string? Word(FriendRecord friend) => friend.RichPresence?.GetValueOrDefault("status");
 

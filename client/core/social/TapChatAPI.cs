@@ -109,12 +109,14 @@ public sealed class TapChatAPI
     public Letter? SendChat(string key, string content)
     {
         if (Chat == null) return null;
-        return key == World ? Outbox.Instance.Post(new WriteTo(WorldRoom, IsRoom: true, content), Lost, news) : Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
+        return key == World ? Outbox.Instance.Post(new WriteTo(WorldRoom, IsRoom: true, content), Lost, news)
+            : Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
     }
 
     /// <summary>What he has written to somebody, and nobody has heard yet.</summary>
     public static IEnumerable<(Letter Letter, string Text)> Unheard(string userId) =>
-        Outbox.Instance.Waiting.Where(static letter => letter.Name == nameof(WriteTo)).Select(static letter => (letter, CloudJson.Read<WriteTo>(letter.Body))).Where(line => line.Item2.To == userId).Select(static line => (line.letter, line.Item2.Text));
+        Outbox.Instance.Waiting.Where(static letter => letter.Name == nameof(WriteTo)).Select(static letter => (letter, CloudJson.Read<WriteTo>(letter.Body)))
+            .Where(line => line.Item2.To == userId).Select(static line => (line.letter, line.Item2.Text));
 
     void HasSaid(Letter letter, Answer answer)
     {

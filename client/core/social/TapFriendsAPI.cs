@@ -129,7 +129,11 @@ public sealed partial class TapFriendsAPI
         return Task.CompletedTask;
     });
 
-    public Task UnblockFriend(string objectId) => Change(new BlockPlayer(objectId, false), () => { Player.friendBlockList.Remove(objectId); return Task.CompletedTask; });
+    public Task UnblockFriend(string objectId) => Change(new BlockPlayer(objectId, false), () =>
+    {
+        Player.friendBlockList.Remove(objectId);
+        return Task.CompletedTask;
+    });
 
     static void Blocked(string id)
     {

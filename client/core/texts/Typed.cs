@@ -10,6 +10,7 @@ public static class Typed
     public static string Line(string words, int most = int.MaxValue)
     {
         if (words.Length > most) words = words[..(char.IsHighSurrogate(words[most - 2]) ? most - 2 : most - 1)] + "…";
-        return RichText.Plain(words.AsSpan().IndexOfAnyInRange('\0', '\x1f') < 0 ? words : string.Concat(words.Select(static letter => char.IsControl(letter) ? ' ' : letter)));
+        return RichText.Plain(words.AsSpan().IndexOfAnyInRange('\0', '\x1f') < 0
+            ? words : string.Concat(words.Select(static letter => char.IsControl(letter) ? ' ' : letter)));
     }
 }

@@ -22,7 +22,8 @@ sealed class FocusHole : Node
     public static FocusHole InPlaceOf(Widget still)
     {
         var look = Look.Of(still.Look);
-        var hole = new FocusHole { Ids = still.Ids, Size = still.Size, Grow = still.Grow, shade = look.Colors[0], rim = look.Colors[1], thick = still.Detail.Ring };
+        var hole = new FocusHole
+            { Ids = still.Ids, Size = still.Size, Grow = still.Grow, shade = look.Colors[0], rim = look.Colors[1], thick = still.Detail.Ring };
         still.AddBehind(hole);
         still.Destroy();
         return hole;

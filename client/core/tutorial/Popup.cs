@@ -45,7 +45,8 @@ public class Popup : Component
     }
 
     void AddBackground() =>
-        m_background = Node.AddBehind(new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = Node.Parent!.Drawn, Grow = Vector2.One, Solid = true });
+        m_background = Node.AddBehind(
+            new Widget { Look = "fill/#FFFFFF", Tint = backgroundColor, Size = Node.Parent!.Drawn, Grow = Vector2.One, Solid = true });
 
     void RemoveBackground()
     {

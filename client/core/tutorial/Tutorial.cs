@@ -8,7 +8,9 @@ namespace Velmora.Client.Core;
 /// <summary>A script of lessons, as a file of data/tutorials has it.</summary>
 public sealed record Tutorial(TutorialStep[] tutorial_steps)
 {
-    static readonly JsonSerializerOptions loose = new() { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
+    static readonly JsonSerializerOptions loose =
+        new() { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true,
+            RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
     static readonly JsonSerializerOptions plain = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
 
     /// <summary>Null when there is no such script or it can't be read: then there is no lesson, and the game goes on.</summary>

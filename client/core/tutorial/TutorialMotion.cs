@@ -53,7 +53,9 @@ public sealed partial class TutorialController
         hole.Rest = wide;
         hole.Middle = maskPlace.Update(time, target.Middle);
         hole.Opening = maskSize.Update(time, isSqueezed ? new(wide * .3f, wide * 2) : new(wide));
-        popup.Node.At = popupPlace.Update(time, popup.Beside(popup.CalculatePopupPosition(target.Middle, wide), [new(target.Middle - new Vector2(wide / 2), new(wide)), .. KeepsSeen().Select(FromMiddle)]));
+        popup.Node.At = popupPlace.Update(time,
+            popup.Beside(popup.CalculatePopupPosition(target.Middle, wide),
+                [new(target.Middle - new Vector2(wide / 2), new(wide)), .. KeepsSeen().Select(FromMiddle)]));
         (hiddenBtn.At, hiddenBtn.Size) = (target.Middle, new(wide));
     }
 

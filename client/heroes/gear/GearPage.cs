@@ -8,7 +8,8 @@ public static class GearPage
 {
     public const int Places = Heirlooms.Places;
 
-    static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces = GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
+    static readonly IReadOnlyDictionary<int, InheritInfoAsset> pieces =
+        GameData.Content.Assets.All<InheritInfoAsset>().OrderBy(piece => piece.PieceId).ToDictionary(piece => piece.PieceId);
 
     static UserManager Player => UserManager.Instance;
 
@@ -35,7 +36,8 @@ public static class GearPage
         const string term = "传承页";
         string name = page.name, own = MenuManager.Localization(term);
         if (name == "") return own + (Player.Gear.inheritPageInfos.IndexOf(page) + 1);
-        var made = LocalizationUtil.Table?.FindAll(term).FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal) && int.TryParse(name.AsSpan(word.Length), out _));
+        var made = LocalizationUtil.Table?.FindAll(term)
+            .FirstOrDefault(word => name.StartsWith(word, StringComparison.Ordinal) && int.TryParse(name.AsSpan(word.Length), out _));
         return made != null ? own + name[made.Length..] : Screen.Text.RichText.Plain(name).Replace(term, own);
     }
 

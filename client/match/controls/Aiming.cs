@@ -56,11 +56,14 @@ public sealed partial class InputManager
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         var ability = abilities.GetAbility(frame, button == Attack ? AbilityType.Attack : AbilityType.Skill_1 + button);
         if (ability == null || unit.IsDead) return;
-        if (ability->IsStrengthen || unit.IsSecondForm) ability = abilities.GetAbility(frame, ability->StrengthenAbilityType) is var form && form != null ? form : ability;
+        if (ability->IsStrengthen || unit.IsSecondForm)
+            ability = abilities.GetAbility(frame, ability->StrengthenAbilityType) is var form && form != null ? form : ability;
         var aim = button == Attack ? Vector2.Zero : curSkillMakerPos;
         if (GameManager.Instance?.isMirrorFlip == true) aim.X = -aim.X;
-        bool lacksTower = button == Attack && isAttackTowerBase && !Reaches(frame, ability->Data, UnitType.Tower, UnitType.Base), lacksMinion = button == Attack && isAttackMinion && !Reaches(frame, ability->Data, UnitType.Minion);
-        if (lacksTower || lacksMinion || ability->FindsNobody(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y))) Indicator.Instance?.ShowMiss(RangeOf(ability->Data));
+        bool lacksTower = button == Attack && isAttackTowerBase && !Reaches(frame, ability->Data, UnitType.Tower, UnitType.Base),
+            lacksMinion = button == Attack && isAttackMinion && !Reaches(frame, ability->Data, UnitType.Minion);
+        if (lacksTower || lacksMinion || ability->FindsNobody(frame, entity, new((Fp)(double)aim.X, (Fp)(double)aim.Y)))
+            Indicator.Instance?.ShowMiss(RangeOf(ability->Data));
         if (lacksTower || lacksMinion) TellOnce(lacksTower ? "附近没有可以攻击的防御塔" : "附近没有可以攻击的小兵");
     }
 
@@ -70,7 +73,9 @@ public sealed partial class InputManager
         if (data.Field != AbilityData.SKILLSHOT) return true;
         int team = frame.Get<CharacterData>(entity).TeamID;
         foreach (var unit in frame.With<CharacterData, Transform2D>())
-            if (frame.Get<CharacterData>(unit) is var foe && foe.TeamID != team && wanted.Contains(foe.Type) && data.SkillShot.Reaches(frame, entity, frame.Get<Abilities>(entity), unit)) return true;
+            if (frame.Get<CharacterData>(unit) is var foe && foe.TeamID != team && wanted.Contains(foe.Type)
+                && data.SkillShot.Reaches(frame, entity, frame.Get<Abilities>(entity), unit))
+                return true;
         return false;
     }
 

@@ -137,7 +137,8 @@ public sealed partial class InputManager : Component
         {
             stick.aimer = Node.Find("stickAimer");
             stick.pointer = stick.aimer.Find("pointer");
-            (stick.directionalPointer, stick.dpadInner, stick.dpadCosmetic) = (Node.Find<Widget>("directionalPointer"), Node.Find("dpadInner"), Node.Find("DPadInner"));
+            (stick.directionalPointer, stick.dpadInner, stick.dpadCosmetic) =
+                (Node.Find<Widget>("directionalPointer"), Node.Find("dpadInner"), Node.Find("DPadInner"));
         });
         (cornerMove, cornerMove2) = (Control<AnalogStick>("cameraCornerMove", 0), Control<AnalogStick>("cameraCornerMove2", 0));
         skillButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("Skill" + i, i, b => Aimed(b, "skillAimer" + i)))];

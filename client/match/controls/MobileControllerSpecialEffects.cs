@@ -44,7 +44,8 @@ public sealed class MobileControllerSpecialEffects : Component
         if (flashes.Find(f => !f.Visible) is not { } free)
         {
             var first = flashes[0];
-            free = first.Parent!.Add(new Widget { Look = first.Look, At = first.At, Size = first.Size, Anchor = first.Anchor, Pivot = first.Pivot, Grow = first.Grow });
+            free = first.Parent!.Add(
+                new Widget { Look = first.Look, At = first.At, Size = first.Size, Anchor = first.Anchor, Pivot = first.Pivot, Grow = first.Grow });
             flashes.Add(free);
         }
         SkillButtonEffects.Play(free);

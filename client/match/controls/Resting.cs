@@ -21,7 +21,8 @@ public sealed partial class InputManager
         else if (keysFor > 0 || Array.Exists(playing, App.Keys.IsDown)) keysFor += time;
         foreach (var (stick, alpha) in sticks)
         {
-            bool rests = (keysFor > KeysAlone && !MatchParts.HasLessons || unit.IsDead && stick == inputMove.dpadCosmetic) && !stick.Place.Contains(App.Stage.Mouse);
+            bool rests = (keysFor > KeysAlone && !MatchParts.HasLessons || unit.IsDead && stick == inputMove.dpadCosmetic)
+                && !stick.Place.Contains(App.Stage.Mouse);
             stick.Alpha = rests ? Math.Max(alpha * Rested, stick.Alpha - time * Haste) : alpha;
         }
         for (int i = 0; i < skillButtons.Length; i++) specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Place), time);
@@ -35,7 +36,8 @@ public sealed partial class InputManager
     {
         if (EntityViews.Instance is not { } views) return false;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && !hero.Figure.Meet(button).IsEmpty) return true;
+            if (views[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && !hero.Figure.Meet(button).IsEmpty)
+                return true;
         return false;
     }
 

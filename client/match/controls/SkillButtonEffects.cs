@@ -9,7 +9,8 @@ public sealed class SkillButtonEffects(Node node)
     const float Flash = .45f;
 
     readonly Node button = node.Find("button"), notLevelUpMask = node.Find("notLevelUpMask"), nonRelease = node.Find("nonRelease");
-    readonly Widget image = node.Find<Widget>("image"), cdMask = node.Find<Widget>("cdMask"), ring = node.Find<Widget>("ring"), durationImage = node.Find<Widget>("durationImage");
+    readonly Widget image = node.Find<Widget>("image"), cdMask = node.Find<Widget>("cdMask"),
+        ring = node.Find<Widget>("ring"), durationImage = node.Find<Widget>("durationImage");
     readonly Node activate = node.Find("activate"), ready = node.Find("ready"), lvlup = node.Find("lvlup");
     readonly Node[] skillLevels = [.. node.FindAll<Node>("skillLevels")];
     int shownLevel = -1;

@@ -105,7 +105,8 @@ public class UniversalButton : Component
     protected void Aim(Vector2 offset, float most, float radius)
     {
         if (offset.Length() > most) offset *= most / offset.Length();
-        if (pointer != null) pointer.At = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
+        if (pointer != null)
+            pointer.At = aimer!.Size / 2 + offset / AimerScale - aimer.Size * pointer.Anchor + (pointer.Pivot - new Vector2(.5f)) * pointer.Size;
         direction = new Vector2(offset.X, -offset.Y) / radius;
     }
 

@@ -5,7 +5,8 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>The sheet of a hero: how he looks, how strong he is, what his skills do.</summary>
-public sealed class CharacterInfoUI() : Panel("heropanel", "heroContent", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed class CharacterInfoUI()
+    : Panel("heropanel", "heroContent", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     static readonly string[] stats = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度"];
 
@@ -49,7 +50,8 @@ public sealed class CharacterInfoUI() : Panel("heropanel", "heroContent", opens:
     {
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
         ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
-        return Set(0, now.Health.MaxValue) | Set(1, -now.BaseDamage.ModifiedValue - now.PhysicalDamage.ModifiedViewValue) | Set(2, now.PhysicalResistance.ModifiedViewValue)
+        return Set(0, now.Health.MaxValue) | Set(1, -now.BaseDamage.ModifiedValue - now.PhysicalDamage.ModifiedViewValue)
+            | Set(2, now.PhysicalResistance.ModifiedViewValue)
             | Set(3, now.MagicResistance.ModifiedViewValue) | Set(4, now.Speed.ModifiedValue * 100);
     }
 

@@ -4,7 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>A match is found: who is there, how long the others still have, and the button that says "me, too".</summary>
-public sealed class MatchSucceededView() : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(), closes: static sounds => sounds.PlayEnterGameRoomSound())
+public sealed class MatchSucceededView()
+    : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(), closes: static sounds => sounds.PlayEnterGameRoomSound())
 {
     const int LastSeconds = 12;
     const string Stranger = "avatar/cat";

@@ -47,7 +47,8 @@ public sealed unsafe class MessagesGUI : Component
         ref readonly var unit = ref frame.Get<CharacterData>(entity);
         return unit.Type switch
         {
-            UnitType.Hero => "avatar/" + HeroLooks.FolderOf(entity), UnitType.Minion => "minion", UnitType.Tower => unit.TeamID == ForOfWar.Instance?.teamID ? "tower" : "tower_foe", UnitType.Base => "mark_palace", _ => "",
+            UnitType.Hero => "avatar/" + HeroLooks.FolderOf(entity), UnitType.Minion => "minion",
+            UnitType.Tower => unit.TeamID == ForOfWar.Instance?.teamID ? "tower" : "tower_foe", UnitType.Base => "mark_palace", _ => "",
         };
     }
 

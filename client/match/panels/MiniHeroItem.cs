@@ -11,7 +11,8 @@ public sealed unsafe class MiniHeroItem
 
     const float Low = .333f;
 
-    static readonly Color SkillReadyGreen = new(80, 220, 60), SkillReadyGrey = new(70, 70, 70), NormalHealthColor = new(10, 170, 40), LowHealthColor = new(200, 70, 20);
+    static readonly Color SkillReadyGreen = new(80, 220, 60), SkillReadyGrey = new(70, 70, 70),
+        NormalHealthColor = new(10, 170, 40), LowHealthColor = new(200, 70, 20);
 
     readonly Node widgets, deathMask, HealthNode, SkillReadyNode, Raise;
     readonly Widget heroIcon, HealthBar, SkillReadyImage;

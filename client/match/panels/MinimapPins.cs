@@ -4,7 +4,8 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>The large map: press a place, pull up to call an attack there, down to call for help.</summary>
-public sealed class MinimapPins() : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed class MinimapPins()
+    : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int ActiveThreshold = 20;
 
@@ -59,7 +60,8 @@ public sealed class MinimapPins() : Panel("bigmap", "bigMap", opens: static soun
         OptionsPanel.Visible = false;
         if (!isLifted || choice == 0) return;
         var at = ToGarden(pressed);
-        MatchSimulation.Send(new PinnedMessage { Position = new((Fp)(double)at.X, (Fp)(double)at.Y), Type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack });
+        MatchSimulation.Send(new PinnedMessage
+            { Position = new((Fp)(double)at.X, (Fp)(double)at.Y), Type = choice < 0 ? PinedMessageType.Defend : PinedMessageType.Attack });
         Close();
     }
 

@@ -74,7 +74,8 @@ public sealed class MinimapUI : Component
             ref readonly var unit = ref frame.Get<CharacterData>(hero);
             var at = frame.Get<Transform2D>(hero).Position;
             var colours = UISettings.Default;
-            dot.Tint = hero == fog.localHero ? colours.LocalPlayerHealthColor : unit.TeamID == fog.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor;
+            dot.Tint = hero == fog.localHero ? colours.LocalPlayerHealthColor
+                : unit.TeamID == fog.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor;
             dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
             dot.At = ToMap(at);
         }

@@ -13,7 +13,8 @@ public sealed class PalaceAlarm : Component
 
     protected override void OnUpdate(float time)
     {
-        if (App.Time < quietUntil || MatchSimulation.IsWatching || MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Game) return;
+        if (App.Time < quietUntil || MatchSimulation.IsWatching || MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Game)
+            return;
         int team = GameManager.GetLocalEntityTeamID();
         foreach (var building in frame.With<TowerData, CharacterData, Transform2D>())
         {

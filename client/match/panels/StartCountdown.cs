@@ -43,7 +43,8 @@ public sealed class StartCountdown(World world) : Component
         for (int other = 0; other < slot; other++)
             if (frame.GetPlayerData(other) is { } mate && mate.TeamID == player.TeamID) seat++;
         var place = frame.LanePaths.GetHeroSpawnPoint(player.TeamID, seat);
-        var view = cat = world.Add(new EntityView(EntityRef.None, null) { Player = new(App.Looks.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0 });
+        var view = cat = world.Add(new EntityView(EntityRef.None, null)
+            { Player = new(App.Looks.Get("puppets/" + look)), Ground = new(place.X.ToFloat(), place.Y.ToFloat()), FaceRight = player.TeamID == 0 });
         App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
     }
 

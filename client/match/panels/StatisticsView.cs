@@ -5,7 +5,8 @@ using Velmora.Simulation;
 namespace Velmora.Client.Match;
 
 /// <summary>The scoreboard with its pages for records, strength and the own hero, and the strip of six portraits at the top.</summary>
-public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed unsafe class StatisticsView()
+    : Panel("scoreboard", "statisticsView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3, HeroPage = 2;
 
@@ -117,7 +118,8 @@ public sealed unsafe class StatisticsView() : Panel("scoreboard", "statisticsVie
     protected override void OnUpdate(float time)
     {
         if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
-        if (recordItems.Count != GameManager.Heroes.Count || localTeamID != GameManager.GetLocalEntityTeamID()) Init();         // somebody has come late, or one looks from the other side
+        // somebody has come late, or one looks from the other side
+        if (recordItems.Count != GameManager.Heroes.Count || localTeamID != GameManager.GetLocalEntityTeamID()) Init();
         if (IsOpen) UpdateStatisticsInfo(frame);
     }
 

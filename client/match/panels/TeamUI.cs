@@ -11,7 +11,8 @@ public sealed unsafe class TeamUI : Component
 {
     const int FewestPing = 30, MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
 
-    static readonly (string Icon, Color Colour)[] signals = [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
+    static readonly (string Icon, Color Colour)[] signals =
+        [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
 
     readonly Random chance = new();
     readonly StringBuilder own = new(64, 1024), others = new(64, 1024);

@@ -33,5 +33,6 @@ static class CashFinishItem
     static string Signed(int number) => number > 0 ? "+" + Numbers.Of(number) : Numbers.Of(number);
 
     /// <summary>As he told the room when he came; who has left it had what everybody begins with.</summary>
-    static int GetLadderScore(string userId) => MenuManager.Room?.Player(userId)?.Properties.Get(InPlayer.LadderScore, TapLeaderboard.FirstScore) ?? TapLeaderboard.FirstScore;
+    static int GetLadderScore(string userId) =>
+        MenuManager.Room?.Player(userId)?.Properties.Get(InPlayer.LadderScore, TapLeaderboard.FirstScore) ?? TapLeaderboard.FirstScore;
 }

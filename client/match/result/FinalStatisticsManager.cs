@@ -21,7 +21,8 @@ public sealed class FinalStatisticsManager : Component
         IdAttribute.Bind(this, Node);
         foreach (var part in banners.Select(Node.Find).Concat(StarsA).Concat(StarsB).Append(BG).Append(Teams)) part.Visible = false;
         MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e =>
-            Show((GameManager.GetLocalEntityTeamID() == e.VictoriousTeam ? "Team{0}Victory" : "Team{0}Defeat").Replace("{0}", e.VictoriousTeam == 0 ? "A" : "B")));
+            Show((GameManager.GetLocalEntityTeamID() == e.VictoriousTeam ? "Team{0}Victory" : "Team{0}Defeat").Replace("{0}",
+                e.VictoriousTeam == 0 ? "A" : "B")));
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);

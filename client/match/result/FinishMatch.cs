@@ -33,7 +33,9 @@ public sealed partial class FinishView
         if (!accusationBtnBtn.Visible) addFriendSwitch.At = accusationBtnBtn.At;
         overviewBtn.Visible = dataviewBtn.Visible = true;
         Show(sheet);
-        if (!end.IsWatching && scores.IsWin && UserManager.Instance.totalField > MatchesBeforeOpinion && scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > Triumph) ReviewPrompt.Store.CountPositiveEvent();
+        if (!end.IsWatching && scores.IsWin && UserManager.Instance.totalField > MatchesBeforeOpinion
+            && scores.GetLocalScoreRanking() == 1 && scores.GetLocalScore() > Triumph)
+            ReviewPrompt.Store.CountPositiveEvent();
     }
 
     MatchScores Begin(MatchEnd end)
@@ -60,9 +62,12 @@ public sealed partial class FinishView
     {
         var scores = end.Scores;
         int own = scores.Own?.Team ?? 0;
-        var lines = scores.Heroes.ToLookup(hero => hero.Team == own, hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.Own, hero.Team == own, hero.Team == scores.WinTeam)
+        var lines = scores.Heroes.ToLookup(hero => hero.Team == own,
+            hero => new ResultLine(scores.GetPlayerInfo(hero), hero == scores.Own, hero.Team == own, hero.Team == scores.WinTeam)
         {
-            Look = HeroLooks.Of(hero.Worn) ?? "", IsStranger = !end.IsWatching && hero != scores.Own && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId), IsReportable = hero != scores.Own,
+            Look = HeroLooks.Of(hero.Worn) ?? "",
+            IsStranger = !end.IsWatching && hero != scores.Own && hero.UserId != LobbySystem.BotUserId && !IsFriend(hero.UserId),
+            IsReportable = hero != scores.Own,
             Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null
         });
         // A replay doesn't know when it was played.

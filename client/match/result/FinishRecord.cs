@@ -22,7 +22,8 @@ public sealed partial class FinishView
         if (seconds <= 0 || teamA.Count + teamB.Count == 0) return false;
         bool isTeamB = own.teamId == 1;
         string[] kills = match.totalScore.Split('/');
-        ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, winner == 0))], b = [.. teamB.Select(player => LineOf(player, isTeamB, winner == 1))];
+        ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, winner == 0))],
+            b = [.. teamB.Select(player => LineOf(player, isTeamB, winner == 1))];
         string mode = MatchRows.GetGameMode(own.type), time = finished.UpdatedAt.ToLocalTime().ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
         var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1), $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
         if (!isRecord) Settle();
@@ -33,7 +34,8 @@ public sealed partial class FinishView
         Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a } : sheet);
         return true;
 
-        string Kills(int team) => int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count) ? Numbers.Of(count) : "0";
+        string Kills(int team) =>
+            int.TryParse(kills.ElementAtOrDefault(team), NumberStyles.None, CultureInfo.InvariantCulture, out int count) ? Numbers.Of(count) : "0";
         ResultLine LineOf(PlayerInfo player, bool isMate, bool isWinner) => new(player, player.userId != "" && player.userId == userId, isMate, isWinner)
         {
             IsStranger = player.userId is not ("" or Sim.LobbySystem.BotUserId) && player.userId != userId && !IsFriend(player.userId)

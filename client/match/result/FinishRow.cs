@@ -60,9 +60,11 @@ public abstract class FinishRow
     {
         this.action = action;
         if (Line == null) return;
-        (addFriendBtn.Visible, accusationBtn.Visible) = (action == FinishAction.AddFriend && Line.IsStranger, action == FinishAction.Report && Line.IsReportable);
+        (addFriendBtn.Visible, accusationBtn.Visible) =
+            (action == FinishAction.AddFriend && Line.IsStranger, action == FinishAction.Report && Line.IsReportable);
         bool isPlain = !addFriendBtn.Visible && !accusationBtn.Visible;
-        (mvpWin.Visible, mvpFail.Visible, scoreTxt.Visible) = (isPlain && Line.Player.isMvp && Line.IsWinner, isPlain && Line.Player.isMvp && !Line.IsWinner, isPlain);
+        (mvpWin.Visible, mvpFail.Visible, scoreTxt.Visible) =
+            (isPlain && Line.Player.isMvp && Line.IsWinner, isPlain && Line.Player.isMvp && !Line.IsWinner, isPlain);
         cashObj.Visible = Line.Cash != null && action == FinishAction.None;
     }
 }

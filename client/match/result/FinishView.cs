@@ -117,5 +117,6 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     }
 
     /// <summary>Himself, friends and bots can't be asked.</summary>
-    public static bool IsFriend(string userId) => userId == UserManager.Instance.ObjectId || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);
+    public static bool IsFriend(string userId) =>
+        userId == UserManager.Instance.ObjectId || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);
 }

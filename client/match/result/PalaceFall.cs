@@ -2,7 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The end as everybody remembers it: the last blow is a flash, others follow quicker and quicker, and in a cloud of dust the palace goes down.</summary>
+/// <summary>
+/// The end as everybody remembers it: the last blow is a flash, others follow quicker and quicker, and in a cloud of dust the palace goes
+/// down.
+/// </summary>
 /// <param name="palace">that has fallen</param>
 public sealed class PalaceFall(EntityView palace) : Component
 {
@@ -37,7 +40,8 @@ public sealed class PalaceFall(EntityView palace) : Component
 
     protected override void OnCreate()
     {
-        flash = Scene.Root.Add(new Widget { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.Design, Alpha = White });
+        flash = Scene.Root.Add(new Widget
+            { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.Design, Alpha = White });
         shaken = ShakeTime;
     }
 

@@ -8,7 +8,8 @@ namespace Velmora.Client.Match;
 /// books already: nobody can take a result back by closing the game. Times are those of clips with 30 pictures a second.
 /// </summary>
 /// <param name="settled">null: nobody knows his rank</param>
-public sealed class QualifyingFinishView(RankChange? settled, Action next) : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
+public sealed class QualifyingFinishView(RankChange? settled, Action next)
+    : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
     const float Entrance = .6f, Settled = 33 / 30f, StarMoves = 1.36f, Fall = .1f, FallHeight = 1200, BadgeBreaks = 22 / 30f, NewStars = 2.2f;
 

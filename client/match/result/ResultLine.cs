@@ -25,4 +25,5 @@ public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsMate, bool
 /// <summary>The numbers of a match.</summary>
 /// <param name="Left">the team on the left; as on the right, a fourth has no place</param>
 /// <param name="Above">the upper line at the top left</param>
-public sealed record ResultSheet(bool IsWin, string KillsLeft, string KillsRight, string Above, string Below, IReadOnlyList<ResultLine> Left, IReadOnlyList<ResultLine> Right);
+public sealed record ResultSheet(bool IsWin, string KillsLeft, string KillsRight, string Above, string Below,
+    IReadOnlyList<ResultLine> Left, IReadOnlyList<ResultLine> Right);

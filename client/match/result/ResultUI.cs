@@ -39,7 +39,8 @@ public sealed class ResultUI(GameScene match) : Component
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
         App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, () => Show(hasWon));
         // What goes wrong with the books doesn't keep the player here.
-        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching, App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
+        end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching,
+            App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
         Faults.Spare(end, end.Settle);
     }
 
@@ -70,7 +71,8 @@ public sealed class ResultUI(GameScene match) : Component
         }
         App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, then: () =>
         {
-            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT), this);
+            ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT),
+                this);
             button.Visible = true;
             App.Tweens.Run(button, .25f, t => button.Alpha = t);
             prizes.Show(App);
@@ -83,7 +85,8 @@ public sealed class ResultUI(GameScene match) : Component
         get
         {
             for (int i = 0; i < EntityViews.Instance!.Count; i++)
-                if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } palace && palace.Has<CharacterData>() && palace.Get<CharacterData>().IsDead)
+                if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Base } palace
+                    && palace.Has<CharacterData>() && palace.Get<CharacterData>().IsDead)
                     return match.World.ToCanvas(palace.Ground).X < match.World.Inner.X / 2;
             return false;
         }

@@ -35,7 +35,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     int Slot => session.LocalSlots[0];
 
     /// <summary>Who watches, has his first lesson or brings his hero along has nothing to choose.</summary>
-    public static bool IsIn(Frame frame) => !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1 && frame.Config.MatchModeType != MatchModeType.NoviceGuidance;
+    public static bool IsIn(Frame frame) =>
+        !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1 && frame.Config.MatchModeType != MatchModeType.NoviceGuidance;
 
     public static void AddTo(GameScene scene)
     {
@@ -78,7 +79,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
                 if (!hasBegun && CatchesUp(frame)) break;
                 if (!hasBegun) Begin(frame);
                 GetHeroSelectionIndexs(frame);
-                if (global is { Status: GamePlayStatus.Lobby, isBanPick: false } && !frame.Config.IsClone && global.GameTime >= frame.Config.LobbyTime - 1) HelpSelectionHero();
+                if (global is { Status: GamePlayStatus.Lobby, isBanPick: false } && !frame.Config.IsClone && global.GameTime >= frame.Config.LobbyTime - 1)
+                    HelpSelectionHero();
                 UpdateTime(frame, time);
                 ShowLine();
                 break;

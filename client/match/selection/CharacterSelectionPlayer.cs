@@ -10,7 +10,8 @@ sealed class CharacterSelectionPlayer
 {
     const float ChatTime = 3;
 
-    [Id] readonly Node heroSelectFrame = null!, ownerHeroSelectFrame = null!, selected = null!, ownerSelected = null!, unSelectedAvatar = null!, unSelectedAvatarHighlight = null!, Lock = null!;
+    [Id] readonly Node heroSelectFrame = null!, ownerHeroSelectFrame = null!, selected = null!, ownerSelected = null!,
+        unSelectedAvatar = null!, unSelectedAvatarHighlight = null!, Lock = null!;
     [Id] readonly Widget HeroPortrait = null!, nameText = null!, heroNameText = null!, banPlckTimeTxt = null!, chatMessagesPopup = null!;
 
     readonly Node seat;

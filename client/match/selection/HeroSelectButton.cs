@@ -10,7 +10,8 @@ sealed class HeroSelectButton
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
         (Info, this.own) = (info, own);
-        limitedExemption = mode != MatchModeType.LadderMatching && Wardrobe.IsFree(info) || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
+        limitedExemption = mode != MatchModeType.LadderMatching && Wardrobe.IsFree(info)
+            || mode == MatchModeType.CreateRoom && UserManager.Instance.Prices.roomHeroExemption;
         isOwned = mode == MatchModeType.Practice || Wardrobe.Has(info);
     }
 

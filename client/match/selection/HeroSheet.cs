@@ -23,7 +23,8 @@ sealed class HeroSheet
     {
         IdAttribute.Bind(this, panel);
         stage = new(model);
-        stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) = (MenuManager.Localization(what[i]), Numbers.Of((int)Math.Round(ValueOf(i).ToDouble())));
+        stats.Bind = (row, i) => (row.Find<Widget>("what").Text, row.Find<Widget>("value").Text) =
+            (MenuManager.Localization(what[i]), Numbers.Of((int)Math.Round(ValueOf(i).ToDouble())));
         skills.Bind = (row, i) => row.Find<Widget>("icon").Look = HeroLooks.OfSkill(hero!, i);
         skills.OnTap(Tell);
         (nobody.Visible, somebody.Visible) = (true, false);

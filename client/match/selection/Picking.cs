@@ -33,7 +33,8 @@ public sealed partial class CharacterSelectionManager
 
     void FindHeroes(MatchModeType mode)
     {
-        heroes = [.. GameData.Heroes.Select(hero => new HeroSelectButton(hero, mode, () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null))];
+        heroes = [.. GameData.Heroes.Select(
+            hero => new HeroSelectButton(hero, mode, () => session is RelaySession ? session.Verified.GetPlayerData(Slot) : null))];
         isClone = session.Verified.Config.IsClone;
         toggles.Bind = (row, i) =>
         {
@@ -92,7 +93,8 @@ public sealed partial class CharacterSelectionManager
             ChoseHero(hero, isLock);
             return;
         }
-        var wish = new Online.Properties { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } };
+        var wish = new Online.Properties
+            { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } };
         if (!me.Properties.Has(InPlayer.Side)) wish.Add(InPlayer.Side, LocalTeam);
         me.SetProperties(wish);
         App.Calls.After(HeroesContainer, Patience, () =>
@@ -103,7 +105,8 @@ public sealed partial class CharacterSelectionManager
 
     /// <summary>The master would agree, and hasn't said so.</summary>
     bool IsUnanswered(int hero) => session.Verified.Global.Status == GamePlayStatus.Lobby && MayTake(hero)
-        && (Me is not { Properties: var said } me || said.Get(InPlayer.WantedHero) == hero && said.Get(InPlayer.Hero) < 0 && GameLobby.Instance.Talk.MayHave(me, hero));
+        && (Me is not { Properties: var said } me
+            || said.Get(InPlayer.WantedHero) == hero && said.Get(InPlayer.Hero) < 0 && GameLobby.Instance.Talk.MayHave(me, hero));
 
     /// <summary>He is the player's now, unless the match has locked another one.</summary>
     public void ChoseHero(int hero, bool isLock)

@@ -40,7 +40,8 @@ public sealed partial class CharacterSelectionManager
     {
         (isTaken, wasTaken) = (wasTaken, isTaken);
         Array.Clear(isTaken);
-        int team = LocalTeam, ours = 0, theirs = 0, first = 0, second = 3, size = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
+        int team = LocalTeam, ours = 0, theirs = 0, first = 0, second = 3,
+            size = isBanPickMatch ? playersTeamA.Length : Math.Min(frame.Config.TeamSize, playersTeamA.Length);
         bool isLadder = frame.Config.MatchModeType == MatchModeType.LadderMatching, wasTurn = isBanPick;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {

@@ -110,7 +110,9 @@ public sealed partial class NoviceGuidanceGameView
         foreach (var unit in frame.With<Transform2D, CharacterData>())
         {
             ref readonly var foe = ref frame.Get<CharacterData>(unit);
-            if (foe.TeamID == 1 && !foe.IsDead && buildings == (foe.Type is UnitType.Tower or UnitType.Base) && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight) return true;
+            if (foe.TeamID == 1 && !foe.IsDead && buildings == (foe.Type is UnitType.Tower or UnitType.Base)
+                && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight)
+                return true;
         }
         return false;
     }

@@ -10,7 +10,8 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Milestones that are no next lesson: a tower is near, a tower aims at the hero. Their scripts have the same numbers.</summary>
     const int TowerNear = 11, TowerAims = 12, CloseScore = 13, Nothing = -1;
 
-    const string ToBattle = "向战场(箭头)方向移动", Waiting = "小兵马上就到，在这里等一等", Attacking = "攻击敌方单位", Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
+    const string ToBattle = "向战场(箭头)方向移动", Waiting = "小兵马上就到，在这里等一等", Attacking = "攻击敌方单位",
+        Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
     const string Saved = "这场教学里不会被击倒，但也快退开";
 
     int step;

@@ -10,7 +10,8 @@ namespace Velmora.Client.Match;
 public sealed partial class NoviceGuidanceGameView : Component
 {
     Widget tipsTxt = null!;
-    Node arrow = null!, tipsObj = null!, killMessage = null!, skipTutorialObj = null!, softMask = null!, handClick = null!, handMoveRight = null!, handMoveLeft = null!;
+    Node arrow = null!, tipsObj = null!, killMessage = null!, skipTutorialObj = null!, softMask = null!,
+        handClick = null!, handMoveRight = null!, handMoveLeft = null!;
     SwipeMask step3Mask = null!, step7Mask = null!;
     Lifeline lifeline = null!;
     StatisticsView statisticsView = null!;
@@ -63,7 +64,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         MatchSimulation.Session.Events.Subscribe<EventChangesHealth>(this, e => OnChangesHealth(e));
         if (Scene.Root.Seek("surrenderBtn") is { } surrenderBtn) surrenderBtn.Enabled = false;
         TutorialEvents.OnTutorialNext += OnTutorialNext;
-        Teacher.KeepsSeen = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj).Where(static hint => hint.IsShown).Select(static hint => hint.Place).Append(FindHero());
+        Teacher.KeepsSeen = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj).Where(static hint => hint.IsShown)
+            .Select(static hint => hint.Place).Append(FindHero());
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
 

@@ -129,7 +129,8 @@ public sealed unsafe partial class AnimationSystem
     {
         if (IsContains("skill_1_run")) abilityDuration = e.AbilityDuration;
         if (!IsContains("skill_1")) PlayAnim("Skill_1", e.AnimationTime, false);
-        else if (!IsContains("skill_1_walk")) PlayAnim(IsContains("skill_1_variation") ? Toss("skill_1_variation", "skill_1") : "skill_1", e.AnimationTime, false);
+        else if (!IsContains("skill_1_walk"))
+            PlayAnim(IsContains("skill_1_variation") ? Toss("skill_1_variation", "skill_1") : "skill_1", e.AnimationTime, false);
         else if (!ReadSpeed(CharacterProxy.Resolve(frame, View.Entity))) PlayAnim("skill_1", e.AnimationTime, false);
         else
         {
@@ -144,7 +145,8 @@ public sealed unsafe partial class AnimationSystem
     void OnAbilityTriggeredPre(AbilityType type, Fp time)
     {
         if (View.Frame is not { } frame) return;
-        string skill = type switch { AbilityType.Attack => "attack", AbilityType.Skill_1 => "skill_1", AbilityType.Skill_2 => "skill_2", AbilityType.Skill_3 => "skill_3", _ => "" };
+        string skill = type switch { AbilityType.Attack => "attack", AbilityType.Skill_1 => "skill_1",
+            AbilityType.Skill_2 => "skill_2", AbilityType.Skill_3 => "skill_3", _ => "" };
         if (skill == "" || !IsContains(skill + "_idlePre")) return;
         bool walks = IsContains(skill + "_walkPre") && ReadSpeed(CharacterProxy.Resolve(frame, View.Entity));
         PlayAnim(skill + (walks ? "_walkPre" : "_idlePre"), time, true);
@@ -210,7 +212,8 @@ public sealed unsafe partial class AnimationSystem
             else if (type == UnitType.Tower)
             {
                 PlayAnim("explosion", 0, false);
-                if (!EntityViews.Instance!.HasJumped) App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("pulse_dust", View.Ground, 0).SetRadius(TowerFoot));
+                if (!EntityViews.Instance!.HasJumped)
+                    App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("pulse_dust", View.Ground, 0).SetRadius(TowerFoot));
             }
             else
             {

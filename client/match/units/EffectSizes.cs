@@ -18,7 +18,8 @@ static unsafe class EffectSizes
         var kind = PooledEntityView.KindOf(look);
         if (kind == EffectKind.Line) return Line;
         var body = prototype.Find<PhysicsCollider2D>();
-        float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor ?? (kind == EffectKind.Area ? ScaleWithCollider.OfArea : null);
+        float? factor = LookComponent.Of(look).OfType<ScaleWithCollider>().FirstOrDefault()?.Factor
+            ?? (kind == EffectKind.Area ? ScaleWithCollider.OfArea : null);
         if (factor is not { } scale || body == null) return [kind is EffectKind.OnUnit or EffectKind.Mark ? .3f : .5f];
         float radius = body->Radius.ToFloat(), most = radius + Growth(prototype);
         var sizes = new List<float> { most * scale };

@@ -14,10 +14,14 @@ public sealed class Preparation : Component
     static readonly (string Look, float Scale)[] common =
     [
         ("battle/tower", .5f), ("battle/tower!", .5f), ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
-        ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f), ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f), ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
-        ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f), ("fx/hit_physical", .26f), ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
-        ("fx/hit_physical", .5f), ("fx/slow", .5f), ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f), ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
-        ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/respawn", .3f), ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
+        ("puppets/minion_soldier", .26f), ("puppets/minion_soldier!", .26f), ("puppets/minion_mage", .26f), ("puppets/minion_mage!", .26f),
+        ("puppets/minion_tank", .26f), ("puppets/minion_tank!", .26f),
+        ("fx/tower_shot", .5f), ("fx/tower_shot!", .5f), ("fx/match_shot", .5f), ("fx/match_shot!", .5f), ("fx/hit_physical", .26f),
+        ("fx/hit_physical", .3f), ("fx/hit_magic", .3f), ("fx/hit_heavy", .3f),
+        ("fx/hit_physical", .5f), ("fx/slow", .5f), ("fx/lob_shadow", .17f), ("fx/lob_shadow", .3f), ("fx/frozen", .3f),
+        ("battle/fruit", .34f), ("battle/honey", .34f), ("battle/feather", .34f), ("battle/gate", .5f),
+        ("fx/gold_burst", .18f), ("fx/gold_burst", .3f), ("fx/death_puff", .3f), ("fx/respawn", .3f),
+        ("fx/level_up", .3f), ("fx/recall", .3f), ("fx/heal", .3f),
         ("fx/slow", .3f), ("fx/speed", .3f), ("fx/stun", .3f), ("fx/root", .3f), ("fx/knock_up", .3f), ("fx/silence", .3f),
     ];
 
@@ -62,7 +66,8 @@ public sealed class Preparation : Component
     static void CompileMatch()
     {
         foreach (var type in typeof(Preparation).Assembly.GetTypes())
-            if (type.Namespace == typeof(Preparation).Namespace && !type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate))) Rehearsal.Compile(type);
+            if (type.Namespace == typeof(Preparation).Namespace && !type.ContainsGenericParameters && !type.IsSubclassOf(typeof(Delegate)))
+                Rehearsal.Compile(type);
     }
 
     static List<Fighter> Fighters(Frame frame)
@@ -106,7 +111,8 @@ public sealed class Preparation : Component
     void PrepareSounds(List<Fighter> heroes)
     {
         string[] own = ["attack", "skill_1", "skill_2", "skill_3", "press", "death", "kill", "idle"];
-        string[] all = ["hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun", "match/MinionDeath", "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp"];
+        string[] all = ["hits/PhysicalLight", "hits/PhysicalHeavy", "hits/Magic", "hits/Heal", "hits/Stun", "match/MinionDeath",
+            "match/HeroDeath", "match/TowerShot", "match/Coins", "match/CoinsMany", "match/LvlUp"];
         App.Sound.Prepare([.. heroes.SelectMany(h => own.Select(sound => $"heroes/{HeroLooks.WithoutSkin(h.Look)}/{sound}")).Distinct(), .. all]);
     }
 

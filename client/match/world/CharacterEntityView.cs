@@ -25,7 +25,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         Spot = Has<CharacterData>() && Get<CharacterData>().IsTeleport ? to.UninterpolatedPosition : to.Position + to.ErrorCorrection;
         Ground = Spot + Aside;
         Arrived = Arrival();
-        Fallen = Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>() is { IsDead: true } unit ? Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1) : 0;
+        Fallen = Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>() is { IsDead: true } unit
+            ? Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1) : 0;
     }
 
     /// <summary>Seconds between the first two who come when play begins. The own hero is there already.</summary>
@@ -56,7 +57,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     float? front;
 
     /// <summary>All heroes, and whom the own one strikes: the others would only be in the way.</summary>
-    internal bool MayShineThrough => !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen;
+    internal bool MayShineThrough =>
+        !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen;
 
     internal override bool IsHidden => isHidden;
 
@@ -92,7 +94,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (Type != UnitType.Hero || HasFallen || !GameManager.IsLocalPlayer(Entity, true)) return;
         float mine = SortingY;
         foreach (var view in crowd)
-            if (view is CharacterEntityView { IsBuilding: false, BodyAlpha: > 0 } other && other != this && other.SortingY <= mine && IsUnder(other.Figure, .15f))
+            if (view is CharacterEntityView { IsBuilding: false, BodyAlpha: > 0 } other && other != this
+                && other.SortingY <= mine && IsUnder(other.Figure, .15f))
                 front = Math.Min(front ?? mine, other.SortingY - .02f);              // also before what hangs on them
     }
 
@@ -143,7 +146,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         if (unit.IsDead) return;
         if (IsBuilding) Component<RangeWarningUI>()?.Draw(painter);
         var colours = UISettings.Default;
-        if (World.Target == Entity) DrawRing(painter, "foot_ring", colours.TargetColor, unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
+        if (World.Target == Entity)
+            DrawRing(painter, "foot_ring", colours.TargetColor,
+                unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
         if (unit.Type != UnitType.Hero) return;
         if (GameManager.IsLocalPlayer(Entity, true))
         {

@@ -34,7 +34,10 @@ public abstract class EntityViews : Component
     /// <summary>The match has gone on to another time: what has changed meanwhile is so, but nobody sees it change.</summary>
     public bool HasJumped => passed is < 0 or > Missed;
 
-    /// <summary>A view has come, or its entity has gone. Whoever keeps a view for a while sets <see cref="EntityView.IsKept"/> and destroys it itself.</summary>
+    /// <summary>
+    /// A view has come, or its entity has gone. Whoever keeps a view for a while sets <see cref="EntityView.IsKept"/> and destroys it
+    /// itself.
+    /// </summary>
     public event Action<EntityView>? Bound, Destroyed;
 
     public EntityView? Find(EntityRef entity) => views.TryGetValue(entity, out var shown) ? shown.View : null;

@@ -10,7 +10,8 @@ public sealed class FogEffect : Node
     {
         protected override void OnCreate()
         {
-            string[] kinds = [.. Directory.GetFiles(Screen.Storage.DataPath.Of("art", "weather"), "*.svg").Select(f => Path.GetFileNameWithoutExtension(f)!).Order()];
+            string[] kinds = [.. Directory.GetFiles(Screen.Storage.DataPath.Of("art", "weather"), "*.svg").Select(f => Path.GetFileNameWithoutExtension(f)!)
+                .Order()];
             var wind = (FogEffect)Node;
             wind.player = new(App.Looks.Get("weather/" + kinds[Random.Shared.Next(kinds.Length)]), "loop");
             wind.player.Play("loop", Random.Shared.Next(wind.player.FrameCount));

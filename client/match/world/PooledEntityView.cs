@@ -64,7 +64,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     public static EffectKind KindOf(Puppet look) => (look.Ground.X, look.Ground.Y) switch
     {
-        (320, 320) => EffectKind.Area, (320, 560) => EffectKind.OnUnit, (80, 150) => EffectKind.Mark, (20, 40) => EffectKind.Line, (130, 246) => EffectKind.Thing, _ => EffectKind.Shot,
+        (320, 320) => EffectKind.Area, (320, 560) => EffectKind.OnUnit, (80, 150) => EffectKind.Mark,
+        (20, 40) => EffectKind.Line, (130, 246) => EffectKind.Thing, _ => EffectKind.Shot,
     };
 
     /// <summary>Gives the view back: called when its last clip has ended.</summary>
@@ -137,7 +138,8 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 // Drawn flying right. To the left it is mirrored, so that nothing lies on its back.
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
-                Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X, size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
+                Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X,
+                    size * Stretch.Y) * Matrix3x2.CreateRotation(MathF.Atan2(way.Y * side, way.X * side) + Turn), at - chest, layer);
                 if (Height > 0 && !Entity.IsNone) World.DrawShade(painter, Ground, LookScale / 3, LookAlpha);
                 break;
             case EffectKind.Line:
@@ -146,12 +148,14 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
                 {
                     var to = World.ToCanvas(end.Ground, end.Height) + World.Place.At - chest;
                     var along = to - from;
-                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)), from, layer);
+                    Put(painter, Matrix3x2.CreateScale(along.Length() / LineLength, size) * Matrix3x2.CreateRotation(MathF.Atan2(along.Y, along.X)),
+                        from, layer);
                     from = to;
                 }
                 break;
             case EffectKind.Mark:
-                if (Carrier != null) Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
+                if (Carrier != null)
+                    Put(painter, Matrix3x2.CreateScale(size), at + new Vector2(Carrier.BarRoom.X + MarksBefore(Carrier) * MarkStep, -Carrier.Top - 8), layer);
                 break;
             default:
                 if (Kind == EffectKind.Thing && Height > 0) World.DrawShade(painter, Ground, LookScale / 2, LookAlpha);

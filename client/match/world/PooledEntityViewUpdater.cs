@@ -55,14 +55,16 @@ public sealed class PooledEntityViewUpdater : EntityViews
             : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
             : prototype.Id == frame.Config.Recall.Id ? new RecallEntityView(entity, prototype) : new PooledEntityView(entity, prototype);
         SetSide(frame, view, look);
-        view.LookScale = isUnit ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => EntityView.HeroScale, UnitType.Minion => .26f, _ => .5f }
+        view.LookScale = isUnit
+            ? frame.Get<CharacterData>(entity).Type switch { UnitType.Hero or UnitType.NPC => EntityView.HeroScale, UnitType.Minion => .26f, _ => .5f }
             : look.StartsWith("battle/", StringComparison.Ordinal) ? ScaleOf(look) : .5f;
         Node.Add(view);
         MatchParts.AttachTo(view);
         return view;
     }
 
-    protected override bool IsTrue(Frame frame, EntityView view) => view.AssetId == frame.Get<View>(view.Entity).Prototype.Id && view.Team == TeamOf(frame, view.Entity);
+    protected override bool IsTrue(Frame frame, EntityView view) =>
+        view.AssetId == frame.Get<View>(view.Entity).Prototype.Id && view.Team == TeamOf(frame, view.Entity);
 
     static int TeamOf(Frame frame, EntityRef entity) =>
         frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity).TeamID : -1;

@@ -112,7 +112,8 @@ public sealed class TopDownCameraController : Component
             lastCornerCameraPos = cameraMovedPos = World.Center;
             return;
         }
-        var aim = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale : lastCornerCameraPos + new Vector2(x, y) * CornerCameraMoveScale;
+        var aim = fromScreen ? lastScreenCameraPos - new Vector2(x, y) * ScreenCameraMoveScale
+            : lastCornerCameraPos + new Vector2(x, y) * CornerCameraMoveScale;
         cameraMovedPos = World.Inside(aim);
     }
 

@@ -4,7 +4,8 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// Units don't push each other: in the match two mice often stand in the very same spot, and so does a hero with the one at
-/// whom he has leapt. So that both are seen, each is shown a little aside of the other. Mice give way to heroes. The own hero stays: his player aims from there.
+/// whom he has leapt. So that both are seen, each is shown a little aside of the other. Mice give way to heroes. The own hero stays: his
+/// player aims from there.
 /// </summary>
 public sealed class UnitSpacing : Component
 {

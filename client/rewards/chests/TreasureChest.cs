@@ -26,6 +26,7 @@ public static class TreasureChest
         if (IsBusy) return null;
         var doing = TapDataStorage.Instance.Do(new OpenChests(Now.Stage, Now.Opened));
         opening.Value = doing;
-        return (await doing).Got is not { } got ? null : [RewardInfo.Tickets(got.Tickets), .. got.Parts.Select(static part => RewardInheritInfo.Of(GearPage.Piece(part.Id)!, part.Count))];
+        return (await doing).Got is not { } got
+            ? null : [RewardInfo.Tickets(got.Tickets), .. got.Parts.Select(static part => RewardInheritInfo.Of(GearPage.Piece(part.Id)!, part.Count))];
     }
 }

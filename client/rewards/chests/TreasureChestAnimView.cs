@@ -6,7 +6,8 @@ namespace Velmora.Client.Rewards;
 /// <summary>What came out of a chest, card by card.</summary>
 sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
-    [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!, cashCount = null!, remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
+    [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!, cashCount = null!,
+        remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
     [Id] readonly Node inheritObj = null!, cashObj = null!;
 
     IReadOnlyList<RewardInfo> rewards = [];
@@ -47,11 +48,13 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         else
         {
             var (name, quality) = InheritItem.Colours(piece.quality);
-            (qualityTxt.Text, qualityTxt.Tint, nameTxt.Style) = (MenuManager.Localization(TreasureChestInfo.Qualities[(int)piece.quality - 1]), quality, nameTxt.Style with { Colour = name });
+            (qualityTxt.Text, qualityTxt.Tint, nameTxt.Style) =
+                (MenuManager.Localization(TreasureChestInfo.Qualities[(int)piece.quality - 1]), quality, nameTxt.Style with { Colour = name });
             RewardRow.ShowProgress(card, piece.Owned);
         }
         App.Tweens.Kill(card);
-        App.Tweens.Run(card, .3f, t => (card.At, card.Scale, card.Alpha) = (place + new Vector2(0, 260 * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)), Ease.OutBack);
+        App.Tweens.Run(card, .3f, t => (card.At, card.Scale, card.Alpha) = (place + new Vector2(0, 260 * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
+            Ease.OutBack);
     }
 
     void Complete()

@@ -4,11 +4,13 @@ using Velmora.Sim;
 namespace Velmora.Client.Rewards;
 
 /// <summary>One chest to open, and above it the way to the big ones. The gold button opens all that can be opened.</summary>
-public sealed class TreasureChestView() : Panel("chests", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class TreasureChestView()
+    : Panel("chests", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Beat = .3f, Swell = .25f;
 
-    [Id] readonly Widget keyTxt = null!, chestFill = null!, iconImg = null!, slider = null!, keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
+    [Id] readonly Widget keyTxt = null!, chestFill = null!, iconImg = null!, slider = null!,
+        keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
         openSmallTreasureChestBtn = null!, openBigTreasureChestBtn = null!;
     [Id] readonly Widget[] chestNodes = null!, progressBarValueTxts = null!;
     [Id] readonly Node keyProgressBar = null!, smallTreasureTxt = null!;
@@ -62,11 +64,13 @@ public sealed class TreasureChestView() : Panel("chests", opens: static sounds =
 
         var type = isFull ? TreasureChest.BigOf(Stage) : TreasureChestType.Common;
         offered = TreasureChestInfo.Of(type);
-        (iconImg.Look, chestNameTxt.Text, cashCountTxt.Text) = (PictureOf(type, isLarge: true), MenuManager.Localization(offered.name), $"{offered.cashRange[0]}-{offered.cashRange[1]}");
+        (iconImg.Look, chestNameTxt.Text, cashCountTxt.Text) =
+            (PictureOf(type, isLarge: true), MenuManager.Localization(offered.name), $"{offered.cashRange[0]}-{offered.cashRange[1]}");
         cardSlots.Count = offered.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();
 
-        (slider.Fill, keyProgressBarValueTxt.Text) = (Math.Min(1, (float)Player.Gear.keyCount / ChestStage.KeysOfChest), $"{Player.Gear.keyCount}/{ChestStage.KeysOfChest}");
+        (slider.Fill, keyProgressBarValueTxt.Text) =
+            (Math.Min(1, (float)Player.Gear.keyCount / ChestStage.KeysOfChest), $"{Player.Gear.keyCount}/{ChestStage.KeysOfChest}");
         (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!isFull, !isFull, isFull);
         App.Screens.Dress(openSmallTreasureChestBtn, openable > 0 ? "btn_gold" : "btn_disabled");          // grey, it still says what is missing
         (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (openable > 0, Numbers.OnDot(openable));

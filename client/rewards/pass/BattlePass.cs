@@ -24,7 +24,8 @@ sealed class BattlePass
         badge.Visible = pass.IsKnown;
         if (!pass.IsKnown) return;
         iconImg.Tint = pass.Season.isBuyElite ? gold : Color.White;
-        (levelTxt.Text, progressValueTxt.Text, slider.Fill) = (Numbers.Level(pass.Season.level), $"{pass.Season.exp}/{SeasonPass.maxExp}", (float)pass.Season.exp / SeasonPass.maxExp);
+        (levelTxt.Text, progressValueTxt.Text, slider.Fill) =
+            (Numbers.Level(pass.Season.level), $"{pass.Season.exp}/{SeasonPass.maxExp}", (float)pass.Season.exp / SeasonPass.maxExp);
         var left = pass.Season.seasonEndTime - DateTimeUtil.GetWorldTime();
         if (left < TimeSpan.Zero) left = default;
         timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);

@@ -31,9 +31,12 @@ public sealed class BattlePassManager
     public BattlePassRewardInfo[] Open => [.. Config.ordinary.Concat(Config.elite).Where(reward => Season.IsClaimable(reward.level, reward.isElite))];
 
     /// <summary>What further levels would bring him.</summary>
-    public List<RewardInfo> Gained(int levels) => Merge(Config.ordinary.Concat(Season.isBuyElite ? Config.elite : []).Where(reward => reward.level > Season.level && reward.level <= Season.level + levels).Select(BattlePassRewards.Shown));
+    public List<RewardInfo> Gained(int levels) =>
+        Merge(Config.ordinary.Concat(Season.isBuyElite ? Config.elite : [])
+            .Where(reward => reward.level > Season.level && reward.level <= Season.level + levels).Select(BattlePassRewards.Shown));
 
-    static List<RewardInfo> Merge(IEnumerable<RewardInfo> rewards) => [.. rewards.GroupBy(static reward => reward.name).Select(static alike => alike.First() with { count = alike.Sum(static reward => reward.count) })];
+    static List<RewardInfo> Merge(IEnumerable<RewardInfo> rewards) =>
+        [.. rewards.GroupBy(static reward => reward.name).Select(static alike => alike.First() with { count = alike.Sum(static reward => reward.count) })];
 
     // ---- what he does
 
@@ -48,8 +51,12 @@ public sealed class BattlePassManager
     /// <returns>and what came of it, alike things as one. A hero chest is among them, but counts as taken only when the player has chosen.</returns>
     public async Task<(Payment, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
-        var (chests, others) = (wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest).ToArray(), wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest).ToLookup(static reward => reward.isElite, static reward => reward.level));
-        var (payment, got) = others.Count == 0 ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite)) ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels(Season.seasonId, [.. others[false]], [.. others[true]]));
+        var (chests, others) = (wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest)
+            .ToArray(), wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest)
+                .ToLookup(static reward => reward.isElite, static reward => reward.level));
+        var (payment, got) = others.Count == 0
+            ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))
+                ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels(Season.seasonId, [.. others[false]], [.. others[true]]));
         return (payment, payment != Payment.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
     }
 

@@ -15,7 +15,8 @@ static class BattlePassRewards
 
     /// <summary>What this season has for the wardrobe, and from which level on.</summary>
     public static (RewardHeroInfo Reward, int Level)? Look =>
-        Shipped.elite.Concat(Shipped.ordinary).Select(static reward => (Shown(reward) as RewardHeroInfo, reward.level)).FirstOrDefault(static found => found.Item1 != null) is ({ } look, var level) ? (look, level) : null;
+        Shipped.elite.Concat(Shipped.ordinary).Select(static reward => (Shown(reward) as RewardHeroInfo, reward.level))
+            .FirstOrDefault(static found => found.Item1 != null) is ({ } look, var level) ? (look, level) : null;
 
     public static RewardInfo Shown(BattlePassRewardInfo reward) =>
         reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest") : RewardInfo.Of(Shipped.GiftOf(reward));

@@ -11,7 +11,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     [Id] readonly Rows scrollRect = null!;
     [Id] readonly Node grandPrize = null!, eliteLock = null!, star = null!;
-    [Id] readonly Widget starCat = null!, starName = null!, starLevel = null!, levelText = null!, xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
+    [Id] readonly Widget starCat = null!, starName = null!, starLevel = null!, levelText = null!,
+        xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
 
     int currentGrandPrizeLevel, stoodAt;
 
@@ -54,8 +55,10 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     public void Refresh()
     {
-        (levelText.Text, xpText.Text, xpFill.Fill) = (Numbers.Of(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
-        (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) = (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel);
+        (levelText.Text, xpText.Text, xpFill.Fill) =
+            (Numbers.Of(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
+        (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) =
+            (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel);
         if (Pass.Season.level != stoodAt) ScrollToLevel();
         scrollRect.Refresh();
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);

@@ -1,7 +1,8 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>The season: a path of presents to walk along with the thumb, and the tasks that lead further on it.</summary>
-public sealed class BattlePassView() : Panel("pass", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
+public sealed class BattlePassView()
+    : Panel("pass", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly Node signInRedDots = null!;
     [Id] readonly Widget seasonNameText = null!, endTimeText = null!;

@@ -71,7 +71,10 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         changed();
         bool isBought = payment == Payment.Done;
         if (isBought) GUISoundManager.Instance?.PlayPurchaseSound();
-        MessagesUI.AddTo(from.Scene).AddMessage(isBought ? "购买成功" : payment == Payment.TooLittle ? "点券不足" : payment == Payment.Already ? "已购买精英战令" : payment == Payment.Changed ? Unlocking.HasChanged : "购买失败", "", MessageLevel.None);
+        MessagesUI.AddTo(from.Scene)
+            .AddMessage(isBought ? "购买成功"
+                : payment == Payment.TooLittle ? "点券不足" : payment == Payment.Already ? "已购买精英战令" : payment == Payment.Changed ? Unlocking.HasChanged : "购买失败",
+                "", MessageLevel.None);
         return isBought || payment == Payment.Already;
     }
 }

@@ -35,7 +35,9 @@ sealed class FirstWeekRewardsView
         this.days = days;
         gifts = [.. Enumerable.Range(0, SignInDays.Length).Select(day => days.GiftOf(day) is { } gift ? RewardInfo.Of(gift) : null)];
         shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo).Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
-        tipsTxt.Text = days.Period is var (from, to) ? string.Format(CultureInfo.InvariantCulture, "{0}{1:yyyy.MM.dd}~{2:yyyy.MM.dd}", MenuManager.Localization("活动时间") + LocalizationUtil.Colon, from, to) : "";
+        tipsTxt.Text = days.Period is var (from, to)
+            ? string.Format(CultureInfo.InvariantCulture, "{0}{1:yyyy.MM.dd}~{2:yyyy.MM.dd}", MenuManager.Localization("活动时间")
+                + LocalizationUtil.Colon, from, to) : "";
         receiveBtn.Enabled = days.Next != null;
         (rewardsItems.Count, displayRewardsItems.Count) = (SignInDays.Length, shown.Length);
         rewardsItems.Refresh();

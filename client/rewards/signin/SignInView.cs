@@ -1,7 +1,8 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>Seven days, seven pawprints: today's glows, and a tap takes it. In an account's first week there are cats and clothes here.</summary>
-public sealed class SignInView() : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed class SignInView()
+    : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     [Id] readonly Node content = null!;
     [Id] readonly Widget[] signInItems = null!;

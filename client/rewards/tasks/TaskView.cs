@@ -68,7 +68,8 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     async Task ReceivedAllReward()
     {
         receiveAllBtn.Enabled = false;                          // until it is known what still waits
-        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
+        var (payment, gain) = await TapDataStorage.Instance.Do(
+            new TakeTasks(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
         if (gain == null) Tell(payment, gain);
         else

@@ -10,5 +10,6 @@ public sealed class EasyIAP : StoreIAP
     public static EasyIAP Instance => own.Value;
 
     /// <summary>One for each start.</summary>
-    protected override IEnumerable<StorePurchase> Late(IReadOnlyList<StorePurchase> undelivered) => undelivered.OrderBy(static purchase => Array.IndexOf(order, purchase.product)).Take(1).ToArray();
+    protected override IEnumerable<StorePurchase> Late(IReadOnlyList<StorePurchase> undelivered) =>
+        undelivered.OrderBy(static purchase => Array.IndexOf(order, purchase.product)).Take(1).ToArray();
 }

@@ -18,7 +18,8 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     static App? Game => MenuManager.Instance is { IsDestroyed: false } menu ? menu.App : null;
 
     static async Task<GatewaySettings?> Settings() =>
-        Cloud.Edition.Gateway is { Submit.Length: > 0 } sold ? sold : Cloud.Edition.HasStandIns ? GatewaySettings.OnTrial(await Cloud.Connection.Address()) : null;
+        Cloud.Edition.Gateway is { Submit.Length: > 0 } sold
+            ? sold : Cloud.Edition.HasStandIns ? GatewaySettings.OnTrial(await Cloud.Connection.Address()) : null;
 
     protected override async Task<bool> IsOpen() => Game != null && await Settings() != null;
 
@@ -27,7 +28,8 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
         var gateway = (await Settings())!;
         KeyValuePair<string, string>[] parameters =
         [
-            new("pid", gateway.Merchant), new("type", "haipay"), new("out_trade_no", order), new("notify_url", gateway.Notify), new("return_url", gateway.Return),
+            new("pid", gateway.Merchant), new("type", "haipay"), new("out_trade_no", order),
+            new("notify_url", gateway.Notify), new("return_url", gateway.Return),
             new("name", UserManager.Instance.ObjectId), new("money", FormattableString.Invariant($"{product.price}")), new("param", product.id)
         ];
         string query = string.Join('&', parameters.Select(static pair => $"{pair.Key}={pair.Value}"));

@@ -8,7 +8,8 @@ public sealed class NoPayment : PaymentChannel
     static readonly Own<NoPayment> own = new(static () => new());
     public static NoPayment Instance => own.Value;
 
-    public override IReadOnlyList<ProductInfo> Products { get; } = [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan, yuan * VouchersForYuan, 0))];
+    public override IReadOnlyList<ProductInfo> Products { get; } =
+        [.. RechargeView.Prices.Select(static yuan => new ProductInfo("", "", "", $"￥{yuan}", yuan, yuan * VouchersForYuan, 0))];
 
     protected override Task<string?> BuyProduct(ProductInfo product, string title) => Task.FromResult<string?>(NotOpen);
 }

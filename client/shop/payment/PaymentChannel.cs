@@ -84,7 +84,8 @@ public abstract class PaymentChannel
     static void Show()
     {
         MenuManager.Instance?.UpdateVoucher();
-        if (MenuManager.Instance is { IsDestroyed: false } menu) menu.Scene.Root.ComponentBelow<Lobby.Player>()?.UpdateMonthlyCard(UserManager.Instance.monthlyCardEndTime);
+        if (MenuManager.Instance is { IsDestroyed: false } menu)
+            menu.Scene.Root.ComponentBelow<Lobby.Player>()?.UpdateMonthlyCard(UserManager.Instance.monthlyCardEndTime);
     }
 
     /// <summary>Something has come that nobody waits for any more.</summary>

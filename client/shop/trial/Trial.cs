@@ -23,7 +23,8 @@ public static class Trial
 {
     const int Late = 20_000;
 
-    static readonly Own<Manner> ownManner = new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt);
+    static readonly Own<Manner> ownManner =
+        new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt);
     public static Manner Manner { get => ownManner.Value; set => ownManner.Value = value; }
 
     static readonly Own<Func<ProductInfo, Task<bool>>> ask = new(static () => Question);

@@ -35,7 +35,8 @@ public sealed class TrialStore(Preferences device) : IStore
         }
         var purchase = new StorePurchase(product.id, transaction, payload);
         Keep([.. Undelivered, purchase]);
-        await Trial.Say(() => Purchased?.Invoke(purchase), () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
+        await Trial.Say(() => Purchased?.Invoke(purchase),
+            () => Purchased?.Invoke(purchase with { product = Products.Store.First(other => other != product).id }));
     }
 
     public void Complete(StorePurchase purchase) => Keep(Undelivered.Where(kept => kept.transaction != purchase.transaction));

@@ -51,7 +51,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     LiteNetManager Open()
     {
-        var open = new LiteNetManager(listener) { AutoRecycle = true, UpdateTime = 5, PingInterval = PingEvery, DisconnectTimeout = DeadAfter, DisconnectOnUnreachable = true };
+        var open = new LiteNetManager(listener)
+            { AutoRecycle = true, UpdateTime = 5, PingInterval = PingEvery, DisconnectTimeout = DeadAfter, DisconnectOnUnreachable = true };
         open.Start();
         return open;
     }

@@ -32,7 +32,8 @@ public static class Products
     ];
 
     public static IReadOnlyList<ProductInfo> Oru { get; } = [.. vouchers, card, pack];
-    public static IReadOnlyList<ProductInfo> Vesk { get; } = [.. vouchers.Select(static tier => tier with { id = "com.product." + tier.name }), card, storePack];
+    public static IReadOnlyList<ProductInfo> Vesk { get; } =
+        [.. vouchers.Select(static tier => tier with { id = "com.product." + tier.name }), card, storePack];
     public static IReadOnlyList<ProductInfo> Store { get; } = [.. vouchers, card, storePack];
 
     /// <summary>By the id of any service.</summary>

@@ -38,7 +38,8 @@ public sealed partial class RoomClient
         State = RoomClientState.Joining;
         lastRoom = name ?? "";
         early.Clear();
-        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options, match), room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
+        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options, match),
+            room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
         {
             if (IsLost(refusal))
             {

@@ -24,7 +24,8 @@ public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandom
 
 /// <summary>A place in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
-public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How, [Most(Most.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
+public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How, [Most(Most.Id)]
+    string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
 
 /// <param name="GoesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
 public sealed record LeaveRoom(RoomGuest Guest, [Most(Most.Id)] string Room, bool ComesBack, bool GoesHome = false) : IRequest<bool>;
@@ -32,14 +33,16 @@ public sealed record LeaveRoom(RoomGuest Guest, [Most(Most.Id)] string Room, boo
 public sealed record WriteRoom(RoomGuest Guest, [Most(Most.Id)] string Room, [Most(50)] RoomWrite[] Writes) : IRequest<bool>;
 
 /// <param name="Player">0: the room's own properties.</param>
-public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(1_000_000)] int Player, [Most(Properties.MostAtOnce)] Properties? Set, bool? IsVisible = null);
+public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(1_000_000)] int Player,
+    [Most(Properties.MostAtOnce)] Properties? Set, bool? IsVisible = null);
 
 /// <summary>In which rooms players are.</summary>
 public sealed record FindInRooms(RoomGuest Guest, [Most(500, Each = Most.Id)] string[] Players) : IRequest<FoundPlayer[]>;
 
 /// <summary>A room as somebody finds it who comes in.</summary>
 /// <param name="Number">Of the last change that is in it already.</param>
-public sealed record RoomState(string Name, int MaxPlayers, bool IsVisible, Properties Properties, RoomMember[] Players, int Master, int You, long Number, bool IsNew);
+public sealed record RoomState(string Name, int MaxPlayers, bool IsVisible, Properties Properties,
+    RoomMember[] Players, int Master, int You, long Number, bool IsNew);
 
 public sealed record RoomMember(int Number, string UserId, string NickName, bool IsAway, Properties Properties);
 

@@ -12,5 +12,6 @@ public sealed class CloudException(int code, string message) : Exception(message
 /// <summary>Codes of refusals.</summary>
 public static class Refused
 {
-    public const int NoAnswer = 1, NotAvailable = 2, StaleChallenge = 3, BadRequest = 400, NotSignedIn = 401, TooLittle = 402, Forbidden = 403, NotFound = 404, Already = 409, Gone = 410, Changed = 412, TooLarge = 413, Outdated = 426, TooOften = 429, Fault = 500, Later = 503;
+    public const int NoAnswer = 1, NotAvailable = 2, StaleChallenge = 3, BadRequest = 400, NotSignedIn = 401, TooLittle = 402, Forbidden = 403, NotFound = 404,
+        Already = 409, Gone = 410, Changed = 412, TooLarge = 413, Outdated = 426, TooOften = 429, Fault = 500, Later = 503;
 }

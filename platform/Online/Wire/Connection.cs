@@ -161,7 +161,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } silent) return;
         try
         {
-            await silent.Call(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(silence, end.Token).ConfigureAwait(false);
+            await silent.Call(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(silence, end.Token)
+                .ConfigureAwait(false);
             return;
         }
         catch (Exception) when (!end.IsCancellationRequested) { }
@@ -210,7 +211,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         {
             answer = await Call(new AskChallenge()).ConfigureAwait(false);
             if (answer.Code == 0)
-                answer = await Call(new SignInWithKey(key.Public, key.Sign(CloudJson.Read<string>(answer.Result), await Address().ConfigureAwait(false)), IsNew: false)).ConfigureAwait(false);
+                answer = await Call(new SignInWithKey(key.Public, key.Sign(CloudJson.Read<string>(answer.Result), await Address().ConfigureAwait(false)),
+                    IsNew: false)).ConfigureAwait(false);
             if (answer.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(answer.Result);
         }
         bool isDecided = answer.Code is 0 or Refused.NotSignedIn or Refused.NotFound or Refused.Forbidden;

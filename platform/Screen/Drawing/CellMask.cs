@@ -55,7 +55,8 @@ public sealed partial class Painter
                 float left = Math.Clamp(origin.X + from * cell.X, 0, wide), right = Math.Clamp(origin.X + to * cell.X, 0, wide);
                 if (right > left)
                     Quad(picture.Texture, x + left, y + top, x + right, y + bottom,
-                        new(float.Lerp(uv.X, uv.Z, left / wide), float.Lerp(uv.Y, uv.W, top / high), float.Lerp(uv.X, uv.Z, right / wide), float.Lerp(uv.Y, uv.W, bottom / high)), colour, colour);
+                        new(float.Lerp(uv.X, uv.Z, left / wide), float.Lerp(uv.Y, uv.W, top / high), float.Lerp(uv.X, uv.Z, right / wide),
+                            float.Lerp(uv.Y, uv.W, bottom / high)), colour, colour);
                 from = to;
             }
         }

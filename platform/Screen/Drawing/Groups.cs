@@ -24,7 +24,8 @@ public sealed partial class Painter
         if (groups[turn]?.Width != cell * Across)
         {
             groups[turn]?.Dispose();
-            groups[turn] = new RenderTarget2D(device, cell * Across, cell * (MostGroups / Across), false, SurfaceFormat.Color, DepthFormat.None).WithBlueFirst();
+            groups[turn] = new RenderTarget2D(device, cell * Across, cell * (MostGroups / Across),
+                false, SurfaceFormat.Color, DepthFormat.None).WithBlueFirst();
         }
         if (behind.Length != device.RenderTargetCount) behind = new RenderTargetBinding[device.RenderTargetCount];
         device.GetRenderTargets(behind);

@@ -185,7 +185,8 @@ public sealed partial class Painter : IDisposable
         float x = to.M31 * K, y = to.M32 * K, ax = to.M11 * K, ay = to.M12 * K, bx = to.M21 * K, by = to.M22 * K;
         float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
         if (left > clip.Right || top > clip.Bottom || left + Math.Abs(ax) + Math.Abs(bx) < clip.X || top + Math.Abs(ay) + Math.Abs(by) < clip.Y) return;
-        Cut(view.IsStraight && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right && top + Math.Abs(ay) + Math.Abs(by) <= clip.Bottom);
+        Cut(view.IsStraight && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right
+            && top + Math.Abs(ay) + Math.Abs(by) <= clip.Bottom);
         var v = Next(picture.Texture);
         var uv = picture.Uv;
         Put(ref v[0], x, y, uv.X, uv.Y, colour);

@@ -15,7 +15,8 @@ public sealed partial class Painter
         float shrink = Math.Min(1, Math.Min(box.Width / (slice.X + slice.Z), box.Height / (slice.Y + slice.W)));
         Vector4 cut = slice * density, edge = slice * shrink * K;
         float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
-        Span<float> xs = [x, x + MathF.Round(edge.X), right - MathF.Round(edge.Z), right], ys = [y, y + MathF.Round(edge.Y), bottom - MathF.Round(edge.W), bottom];
+        Span<float> xs = [x, x + MathF.Round(edge.X), right - MathF.Round(edge.Z), right],
+            ys = [y, y + MathF.Round(edge.Y), bottom - MathF.Round(edge.W), bottom];
         var uv = picture.Uv;
         float u = (uv.Z - uv.X) / picture.Size.X, v = (uv.W - uv.Y) / picture.Size.Y;
         Span<float> us = [uv.X, uv.X + cut.X * u, uv.Z - cut.Z * u, uv.Z], vs = [uv.Y, uv.Y + cut.Y * v, uv.W - cut.W * v, uv.W];

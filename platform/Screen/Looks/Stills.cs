@@ -46,7 +46,8 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
                 Round(canvas, box, box.Width * (detail.Round ?? .15f));
                 Fit(canvas, "icons/" + look.Rest, box, detail);
                 break;
-            case "cat" or "fx":                                            // a cat stands on the lower edge, 500 units high; an effect's ground point is the middle
+            // a cat stands on the lower edge, 500 units high; an effect's ground point is the middle
+            case "cat" or "fx":
                 var (name, sequence, frame) = Moment(look, detail);
                 canvas.Translate(box.MidX, look.Family == "cat" ? box.Bottom : box.MidY);
                 Pose(canvas, name, sequence, frame, look.Family == "cat" ? box.Height / Figure.Tall : detail.Zoom > 0 ? detail.Zoom : .5f, !detail.NoShadow);

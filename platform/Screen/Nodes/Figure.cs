@@ -26,7 +26,9 @@ public sealed class Figure : Node
     /// <summary>Puts a moving cat in the place of a still one of the tables.</summary>
     public static Figure InPlaceOf(Widget still, Puppet look, string sequence = "idle")
     {
-        var figure = new Figure(look, sequence) { Ids = still.Ids, Anchor = still.Anchor, Pivot = still.Pivot, At = still.At, Size = still.Size, Grow = still.Grow, Alpha = still.Alpha, Zoom = still.Zoom };
+        var figure = new Figure(look, sequence)
+            { Ids = still.Ids, Anchor = still.Anchor, Pivot = still.Pivot, At = still.At, Size = still.Size,
+                Grow = still.Grow, Alpha = still.Alpha, Zoom = still.Zoom };
         figure.Player.Flip = still.Flip;
         still.AddBehind(figure);
         still.Destroy();

@@ -76,7 +76,10 @@ public sealed class Rows : Node
     {
         var row = Make();
         foreach (var (widget, tap) in taps)
-            (widget == null ? (Widget)row : row.Find<Widget>(widget)).Clicked += () => { if (EntryOf(row) is >= 0 and var entry && entry < Count) Tap(tap, entry); };
+            (widget == null ? (Widget)row : row.Find<Widget>(widget)).Clicked += () =>
+            {
+                if (EntryOf(row) is >= 0 and var entry && entry < Count) Tap(tap, entry);
+            };
         return row;
     }
 

@@ -10,7 +10,10 @@ public sealed class Slider
         (this.bar, this.fill, this.knob) = (bar, fill, knob);
         bar.Solid = true;
         knob.Solid = fill.Solid = false;
-        bar.Touched += touch => { if (touch.Phase is Phase.Down or Phase.Move && bar.IsActive) Set(((touch.At.X - bar.Place.X) / bar.TotalScale - knob.Size.X / 2) / Way); };
+        bar.Touched += touch =>
+        {
+            if (touch.Phase is Phase.Down or Phase.Move && bar.IsActive) Set(((touch.At.X - bar.Place.X) / bar.TotalScale - knob.Size.X / 2) / Way);
+        };
         foreach (var w in (ReadOnlySpan<Widget>)[fill, knob]) (w.Anchor, w.Pivot, w.At) = (new(0, w.Anchor.Y), new(0, w.Pivot.Y), new(0, w.At.Y));
         Set(value, silent: true);
     }

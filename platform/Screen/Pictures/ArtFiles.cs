@@ -62,7 +62,8 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
             foreach (var file in Directory.GetFiles(folder, "*.svg", SearchOption.AllDirectories))
             {
                 string hero = Path.GetFileName(folder), name = Path.GetFileNameWithoutExtension(file);
-                found[Path.GetDirectoryName(file) != folder ? "fx/" + name : name.StartsWith("icon") ? "icons/" + hero + name[4..] : "puppets/" + hero + name[4..]] = file[..^4];
+                found[Path.GetDirectoryName(file) != folder
+                    ? "fx/" + name : name.StartsWith("icon") ? "icons/" + hero + name[4..] : "puppets/" + hero + name[4..]] = file[..^4];
             }
         return found;
     }
@@ -92,7 +93,8 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     static Artwork Apart(string text, string name)
     {
         var root = XDocument.Parse(text).Root!;
-        var shared = string.Concat(root.Elements().Where(e => e.Name == svg + "defs" || e.Name == svg + "style").Select(e => e.ToString(SaveOptions.DisableFormatting)));
+        var shared = string.Concat(
+            root.Elements().Where(e => e.Name == svg + "defs" || e.Name == svg + "style").Select(e => e.ToString(SaveOptions.DisableFormatting)));
         string width = (string)root.Attribute("width")!, height = (string)root.Attribute("height")!;
         var groups = root.Elements(svg + "g").Where(g => g.Attribute("id") != null).ToArray();
         var parts = new Part[groups.Length];

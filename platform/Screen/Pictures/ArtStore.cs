@@ -14,7 +14,9 @@ sealed class ArtStore(string? folder)
 
     static readonly string shipped = Path.Combine(AppContext.BaseDirectory, "drawings");
 
-    readonly string folder = folder ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify), "velmora", "drawings");
+    readonly string folder =
+        folder ?? Path.Combine(Environment.GetFolderPath(Environment.SpecialFolder.LocalApplicationData, Environment.SpecialFolderOption.DoNotVerify),
+            "velmora", "drawings");
 
     public static string Key(string text, bool whole) =>
         Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(text)).AsSpan(0, 12)) + (whole ? "w" : "a") + Version;
@@ -43,7 +45,8 @@ sealed class ArtStore(string? folder)
                 Vector2? pivot = (marks & 16) != 0 ? Point() : null;
                 using var data = SKData.CreateCopy(r.ReadBytes(r.ReadInt32()));
                 if (SKPicture.Deserialize(data) is not { } picture) return null;
-                parts[i] = new() { Id = id, Picture = picture, Bounds = bounds, Hidden = (marks & 1) != 0, Flat = (marks & 2) != 0, Rect = rect, Slice = slice, Pivot = pivot };
+                parts[i] = new() { Id = id, Picture = picture, Bounds = bounds, Hidden = (marks & 1) != 0,
+                    Flat = (marks & 2) != 0, Rect = rect, Slice = slice, Pivot = pivot };
             }
             return new() { Size = size, Ground = ground, Notes = notes, Parts = parts };
         }

@@ -81,7 +81,8 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     /// <summary>Places pictures that were drawn ahead and are done, for so many seconds.</summary>
     internal void Land(double seconds)
     {
-        for (long start = Stopwatch.GetTimestamp(); coming.TryPeek(out var next) && next.Sketch is not { IsPainted: false } && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds; coming.Dequeue())
+        for (long start = Stopwatch.GetTimestamp(); coming.TryPeek(out var next)
+            && next.Sketch is not { IsPainted: false } && Stopwatch.GetElapsedTime(start).TotalSeconds < seconds; coming.Dequeue())
         {
             if (next.Sketch == null) continue;
             Place(next);

@@ -86,7 +86,8 @@ public sealed class Clip
 
     static Curve Read(JsonElement keys, Channel channel)
     {
-        var (name, both) = channel switch { Channel.X => ("x", ""), Channel.Y => ("y", ""), Channel.Turn => ("r", ""), Channel.Wide => ("sx", "s"), Channel.High => ("sy", "s"), Channel.Alpha => ("a", ""), _ => ("z", "") };
+        var (name, both) = channel switch { Channel.X => ("x", ""), Channel.Y => ("y", ""), Channel.Turn => ("r", ""), Channel.Wide => ("sx", "s"),
+            Channel.High => ("sy", "s"), Channel.Alpha => ("a", ""), _ => ("z", "") };
         List<float> frames = [], values = [];
         List<Ease> eases = [];
         foreach (var key in keys.EnumerateArray())
@@ -94,7 +95,9 @@ public sealed class Clip
             if (!key.TryGetProperty(name, out var value) && (both == "" || !key.TryGetProperty(both, out value))) continue;
             frames.Add(Frame(key));
             values.Add(value.GetSingle());
-            eases.Add(key.TryGetProperty("e", out var e) ? e.GetString() switch { "lin" => Ease.Linear, "in" => Ease.In, "out" => Ease.Out, "back" => Ease.OutBack, "hold" => Ease.Hold, _ => Ease.InOut } : Ease.InOut);
+            eases.Add(key.TryGetProperty("e", out var e)
+                ? e.GetString() switch { "lin" => Ease.Linear, "in" => Ease.In, "out" => Ease.Out, "back" =>
+                    Ease.OutBack, "hold" => Ease.Hold, _ => Ease.InOut } : Ease.InOut);
         }
         return frames.Count == 0 ? default : new([.. frames], [.. values], [.. eases]);
     }

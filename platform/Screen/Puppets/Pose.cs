@@ -64,7 +64,8 @@ sealed class Pose
         var part = Array.Find(puppet.Parts, p => p.Id == id);
         joints.Add(new()
         {
-            Id = id, Parent = on, Pivot = part?.Pivot ?? puppet.Ground, Rest = part?.Hidden == true ? 0 : 1, Flat = part?.Flat == true, Track = clip?.Tracks.GetValueOrDefault(id)
+            Id = id, Parent = on, Pivot = part?.Pivot ?? puppet.Ground, Rest = part?.Hidden == true ? 0 : 1,
+            Flat = part?.Flat == true, Track = clip?.Tracks.GetValueOrDefault(id)
         });
         return joints.Count - 1;
     }
@@ -100,7 +101,8 @@ sealed class Pose
             }
             (places[i], alphas[i]) = (to, alpha);
             if (!j.Shown || alpha <= .003f || j.Face && j.Id != face || j.Shadow && !shadow) continue;
-            var next = new Placed { Part = puppet.Parts[j.Part], Index = j.Part, To = to * Matrix3x2.CreateTranslation(-puppet.Ground), Alpha = alpha, Order = j.Shadow ? -1e6f : j.Part * 10 + order };
+            var next = new Placed { Part = puppet.Parts[j.Part], Index = j.Part, To = to * Matrix3x2.CreateTranslation(-puppet.Ground),
+                Alpha = alpha, Order = j.Shadow ? -1e6f : j.Part * 10 + order };
             int at = count++;
             for (; at > 0 && placed[at - 1].Order > next.Order; at--) placed[at] = placed[at - 1];
             placed[at] = next;

@@ -12,7 +12,8 @@ public sealed class Puppet
     readonly Dictionary<string, Clip> clips;
     readonly Dictionary<string, Pose> poses = [];
 
-    internal Puppet(string name, Part[] parts, Vector2 ground, Dictionary<string, string> parents, Dictionary<string, Clip> clips, Dictionary<string, JsonElement> components)
+    internal Puppet(string name, Part[] parts, Vector2 ground, Dictionary<string, string> parents,
+        Dictionary<string, Clip> clips, Dictionary<string, JsonElement> components)
     {
         Name = name;
         Parts = parts;

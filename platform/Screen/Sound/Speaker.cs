@@ -31,7 +31,8 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     internal float Hush { get; private set; } = 1;
 
     /// <summary>The herald and the calls of friends are to be understood.</summary>
-    internal static bool IsSpeech(string name) => name.StartsWith("announcer/", StringComparison.Ordinal) || name.StartsWith("signals/", StringComparison.Ordinal);
+    internal static bool IsSpeech(string name) =>
+        name.StartsWith("announcer/", StringComparison.Ordinal) || name.StartsWith("signals/", StringComparison.Ordinal);
 
     /// <summary>0 to 1, for all sounds but the music.</summary>
     public float Volume { get; set; } = 1;
@@ -88,7 +89,11 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
             if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
             // Handing a whole song to the sound device takes longer than a picture may.
             try { return silent ? new(Recording.LengthOf(file), null) : Load(Recording.Read(file)); }
-            catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException) { Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}"); return null; }
+            catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException)
+            {
+                Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}");
+                return null;
+            }
         });
     }
 

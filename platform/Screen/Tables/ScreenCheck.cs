@@ -70,7 +70,10 @@ public sealed partial class ScreenCheck
     {
         try { read(); }
         catch (InvalidDataException fault) { found.Add(fault.Message); }
-        catch (Exception fault) when (fault is FormatException or InvalidOperationException or NullReferenceException or ArgumentException) { found.Add($"{table.Where("widgets")}: {fault.Message}"); }
+        catch (Exception fault) when (fault is FormatException or InvalidOperationException or NullReferenceException or ArgumentException)
+        {
+            found.Add($"{table.Where("widgets")}: {fault.Message}");
+        }
     }
 
     void Check(ScreenTable table, JsonObject widget)

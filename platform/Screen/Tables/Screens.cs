@@ -116,7 +116,9 @@ public sealed class Screens(string folder, TextTable texts)
 
     TextStyle Style(ScreenTable table, JsonObject t, string look)
     {
-        var name = (string?)t["style"] ?? (look.StartsWith("btn_") ? look.Replace("_pressed", "").Replace("_selected", "") : look == "title" ? "title" : look.StartsWith("tab_") ? look : "body");
+        var name = (string?)t["style"]
+            ?? (look.StartsWith("btn_") ? look.Replace("_pressed", "").Replace("_selected", "")
+                : look == "title" ? "title" : look.StartsWith("tab_") ? look : "body");
         var s = table.Styles[name] ?? table.Styles["body"]!;
         var size = texts.IsLatin && t["latin"] != null ? t["latin"] : t["size"];
         return new(Number(size, Number(s[0])), Colours.Parse((string?)t["colour"] ?? (string)s[1]!), (string?)s[2] is { } line ? Colours.Parse(line) : null,

@@ -19,7 +19,8 @@ public sealed class Face
 
     /// <summary>On Linux the system isn't asked for letters: the first has most alphabets, the second those of India and Thailand.</summary>
     static readonly Lazy<SKFont[]> wide = new(static () =>
-        [.. new[] { "dejavu/DejaVuSans.ttf", "freefont/FreeSerif.ttf" }.Select(static name => DataPath.Of("fonts", Path.GetFileName(name)) is var own && File.Exists(own) ? own : "/usr/share/fonts/truetype/" + name)
+        [.. new[] { "dejavu/DejaVuSans.ttf", "freefont/FreeSerif.ttf" }.Select(
+            static name => DataPath.Of("fonts", Path.GetFileName(name)) is var own && File.Exists(own) ? own : "/usr/share/fonts/truetype/" + name)
             .Where(File.Exists).Select(static file => Font(SKTypeface.FromFile(file), 1))]);
 
     public static Face Regular { get; } = new("Regular");
@@ -44,7 +45,9 @@ public sealed class Face
     /// <summary>The one that has this letter.</summary>
     public SKFont Font(float size, int rune) => Font(TypefaceOf(rune), size);
 
-    internal SKTypeface TypefaceOf(int rune) => Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune) ?? wide.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
+    internal SKTypeface TypefaceOf(int rune) =>
+        Has(rune) ? face : others.GetOrAdd(rune, static rune => SKFontManager.Default.MatchCharacter(rune)
+            ?? wide.Value.FirstOrDefault(font => font.GetGlyph(rune) != 0)?.Typeface) ?? face;
 
     internal static SKFont Font(SKTypeface face, float size) =>
         new(face, size) { Edging = SKFontEdging.Antialias, Subpixel = true, LinearMetrics = true, Hinting = SKFontHinting.None };

@@ -43,7 +43,9 @@ sealed class Glyphs(Atlas atlas)
         int x = (int)MathF.Floor(box.Left), y = (int)MathF.Floor(box.Top);
         var picture = atlas.Draw((int)MathF.Ceiling(box.Right + shift) - x, (int)MathF.Ceiling(box.Bottom) - y, canvas =>
         {
-            using var paint = new SKPaint { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = line, Style = outline == Strong ? SKPaintStyle.StrokeAndFill : outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
+            using var paint = new SKPaint
+                { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = line,
+                    Style = outline == Strong ? SKPaintStyle.StrokeAndFill : outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
             // Light letters drawn as text get a little stronger, as the eye wants them; dark ones and outlines must not.
             if (outline != 0 || rune < 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);

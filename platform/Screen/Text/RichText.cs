@@ -28,7 +28,8 @@ public static class RichText
     {
         ["white"] = Color.White, ["black"] = Color.Black, ["red"] = Colours.Parse("#FF5D3C"), ["green"] = Colours.Parse("#50DD4E"),
         ["blue"] = Colours.Parse("#92CDFF"),
-        ["yellow"] = Colours.Parse("#FFD800"), ["orange"] = Colours.Parse("#FF9C1E"), ["purple"] = Colours.Parse("#C9A0FF"), ["grey"] = Colours.Parse("#808080"), ["gray"] = Colours.Parse("#808080")
+        ["yellow"] = Colours.Parse("#FFD800"), ["orange"] = Colours.Parse("#FF9C1E"), ["purple"] = Colours.Parse("#C9A0FF"),
+        ["grey"] = Colours.Parse("#808080"), ["gray"] = Colours.Parse("#808080")
     };
 
     /// <summary>Somebody's words to put into a text: tags in them are shown, and do nothing.</summary>
@@ -41,7 +42,11 @@ public static class RichText
         var sizes = new Stack<float>();
         while (text.Length > 0)
         {
-            if (text[0] == '<' && text.IndexOf('>') is > 0 and < 24 and var end && Tag(text[1..end], size, colours, sizes)) { text = text[(end + 1)..]; continue; }
+            if (text[0] == '<' && text.IndexOf('>') is > 0 and < 24 and var end && Tag(text[1..end], size, colours, sizes))
+            {
+                text = text[(end + 1)..];
+                continue;
+            }
             if (text[0] == NoTag) { text = text[1..]; continue; }
             Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a character becomes U+FFFD
             into.Add(new() { Rune = rune.Value, Colour = colours.Count > 0 ? colours.Peek() : null, Size = sizes.Count > 0 ? sizes.Peek() : 1 });

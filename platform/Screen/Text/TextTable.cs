@@ -13,7 +13,8 @@ public sealed class TextTable
 
     public TextTable(params string[] folders)
     {
-        foreach (var file in folders.Where(Directory.Exists).SelectMany(f => Directory.GetFiles(f, "*.tsv", SearchOption.AllDirectories).Order(StringComparer.Ordinal)))
+        foreach (var file in folders.Where(Directory.Exists)
+            .SelectMany(f => Directory.GetFiles(f, "*.tsv", SearchOption.AllDirectories).Order(StringComparer.Ordinal)))
             foreach (var line in File.ReadLines(file).Skip(1))
             {
                 var cells = line.Split('\t');
@@ -52,7 +53,8 @@ public sealed class TextTable
     /// </summary>
     public string Say(string text, params ReadOnlySpan<string> values)
     {
-        var said = string.Concat(text.Split('|').Select(t => t is ['[', .., ']'] or ['\'', .., '\''] ? t[1..^1] : Find(t) is { Length: > 0 } found ? found : t));
+        var said = string.Concat(
+            text.Split('|').Select(t => t is ['[', .., ']'] or ['\'', .., '\''] ? t[1..^1] : Find(t) is { Length: > 0 } found ? found : t));
         for (int i = 0; i < values.Length; i++) said = said.Replace($"{{{i}}}", Find(values[i]) is { Length: > 0 } found ? found : values[i]);
         return said;
     }

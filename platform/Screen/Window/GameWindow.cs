@@ -44,7 +44,8 @@ public sealed class GameWindow : Game
         (this.app, this.started, this.script) = (app, started, script);
         app.Soon.IsDrawn = true;
         asked = size is { } s ? new(s.Width, s.Height) : null;
-        graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None, PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
+        graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None,
+            PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
         // A part of the picture may be drawn apart and put into it.
         graphics.PreparingDeviceSettings += static (_, e) =>
             e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
@@ -162,7 +163,8 @@ public sealed class GameWindow : Game
             if (sheet == null || sheet.Width != size.X || sheet.Height != size.Y)
             {
                 sheet?.Dispose();
-                sheet = new RenderTarget2D(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color, DepthFormat.None, 0, RenderTargetUsage.PreserveContents).WithBlueFirst();
+                sheet = new RenderTarget2D(GraphicsDevice, size.X, size.Y, false, SurfaceFormat.Color,
+                    DepthFormat.None, 0, RenderTargetUsage.PreserveContents).WithBlueFirst();
             }
             GraphicsDevice.SetRenderTarget(sheet);
         }

@@ -116,7 +116,8 @@ public sealed class ScriptPlayer
             }
             catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException or IndexOutOfRangeException or ArgumentException or TimeoutException)
             {
-                throw new InvalidOperationException($"{file}, line {lines[next].Number}, {string.Join(' ', [lines[next].Word, .. lines[next].Rest])}: {e.Message}", e);
+                throw new InvalidOperationException(
+                    $"{file}, line {lines[next].Number}, {string.Join(' ', [lines[next].Word, .. lines[next].Rest])}: {e.Message}", e);
             }
         time += step;
     }
@@ -153,7 +154,8 @@ public sealed class ScriptPlayer
                 break;
             case "pace": IsPaced = rest[0] == "on"; break;
             case "clock" when rest.Length == 0: since = Stopwatch.GetTimestamp(); break;
-            case "clock": Console.WriteLine(FormattableString.Invariant($"{string.Join(' ', rest)} after {Stopwatch.GetElapsedTime(since).TotalSeconds:0.00} s")); break;
+            case "clock": Console.WriteLine(
+                FormattableString.Invariant($"{string.Join(' ', rest)} after {Stopwatch.GetElapsedTime(since).TotalSeconds:0.00} s")); break;
             case "time":
                 Finish();
                 timed = (string.Join(' ', rest), Stopwatch.GetTimestamp());

@@ -42,7 +42,8 @@ static unsafe class SdlInput
         switch (type)
         {
             case 0x400: Pointers.Enqueue((Pointing.Move, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
-            case 0x401 or 0x402 when e[16] == 1: Pointers.Enqueue((type == 0x401 ? Pointing.Down : Pointing.Up, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
+            case 0x401 or 0x402 when e[16] == 1: Pointers.Enqueue((type == 0x401
+                ? Pointing.Down : Pointing.Up, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(int*)(e + 20))); break;
             case >= 0x700 and <= 0x702: Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28))); break;
             case 0x303: Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;

@@ -17,7 +17,8 @@ public static class AssetFill
         if (!data.IsObject) reader.Complain(data, $"a {target.GetType().Name} is written {{ … }}");
         foreach (var (name, value) in data.Fields)
             if (others.Contains(name)) continue;
-            else if (target.GetType().GetField(name, Public) is { } field && IsSetting(field)) Set(value, field.FieldType, made => field.SetValue(target, made));
+            else if (target.GetType().GetField(name, Public) is { } field && IsSetting(field))
+                Set(value, field.FieldType, made => field.SetValue(target, made));
             else if (target.GetType().GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
                 Set(value, property.PropertyType, made => property.SetValue(target, made));
             else reader.Complain(value,
@@ -31,10 +32,12 @@ public static class AssetFill
     }
 
     /// <summary>Not what the rules find out themselves.</summary>
-    public static bool IsSetting(FieldInfo field) => !field.IsDefined(typeof(StateAttribute)) && !field.IsDefined(typeof(UnreadAttribute)) && !field.DeclaringType!.IsDefined(typeof(StateAttribute));
+    public static bool IsSetting(FieldInfo field) =>
+        !field.IsDefined(typeof(StateAttribute)) && !field.IsDefined(typeof(UnreadAttribute)) && !field.DeclaringType!.IsDefined(typeof(StateAttribute));
 
     static IEnumerable<string> NamesOf(Type type) =>
-        type.GetFields(Public).Where(IsSetting).Select(f => f.Name).Concat(type.GetProperties(Public).Where(p => p.SetMethod is { IsPublic: true }).Select(p => p.Name));
+        type.GetFields(Public).Where(IsSetting).Select(f => f.Name)
+            .Concat(type.GetProperties(Public).Where(p => p.SetMethod is { IsPublic: true }).Select(p => p.Name));
 
     /// <summary>A value of that type, or null with a complaint.</summary>
     static object? Make(IDataReader reader, Type type, DataNode data)

@@ -19,7 +19,8 @@ public sealed unsafe class PushTowerOrBase : BotAction
             var place = frame.Get<Transform2D>(hit.Entity).Position;
             bot.Input.Clear();
             // A flowerbed may lie between.
-            if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range) bot.Input.Direction = Input.ConvertDirectionSet(AIUtils.WayTo(frame, entity, place));
+            if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range)
+                bot.Input.Direction = Input.ConvertDirectionSet(AIUtils.WayTo(frame, entity, place));
             else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);
         }
     }

@@ -130,7 +130,8 @@ public sealed unsafe class HasPrey : BotDecision
         foreach (var tower in frame.With<Transform2D, CharacterData, TowerData>())
         {
             ref var unit = ref frame.Get<CharacterData>(tower);
-            if (unit.TeamID == team && !unit.IsDead && FpVec2.Distance(place, frame.Get<Transform2D>(tower).Position) < AIUtils.TowerRange(frame, tower) + 1) return true;
+            if (unit.TeamID == team && !unit.IsDead && FpVec2.Distance(place, frame.Get<Transform2D>(tower).Position) < AIUtils.TowerRange(frame, tower) + 1)
+                return true;
         }
         return false;
     }

@@ -19,7 +19,8 @@ public unsafe partial struct ApplyWhenCloseBehavior
         if (FpVec2.Distance(place->Position, frame.Get<Transform2D>(entity).Position) > Distance) return;
         bool isOnce = (Conditions & BehaviorConditions.Destroy) != 0;
         var unit = frame.Find<CharacterData>(Target);
-        if (isOnce && frame.Has<View>(entity) && (unit == null || item.CanReach(unit->Type))) frame.Events.ItemHit(entity, Target, frame.Get<View>(entity).Prototype);
+        if (isOnce && frame.Has<View>(entity) && (unit == null || item.CanReach(unit->Type)))
+            frame.Events.ItemHit(entity, Target, frame.Get<View>(entity).Prototype);
         item.Apply(frame, Target, entity);
         if (isOnce) item.Destroy(frame, entity);
     }

@@ -22,7 +22,8 @@ public sealed unsafe partial class HeroMovementSystem
 
     /// <summary>Seconds until a team may be asked again; 0 or less: it may. Alone in practice nobody is bothered.</summary>
     public static Fp VoteWait(Frame frame, int team) =>
-        frame.Global.Vote(team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice ? last + VotePause - frame.Global.GameTime : 0;
+        frame.Global.Vote(team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice
+            ? last + VotePause - frame.Global.GameTime : 0;
 
     static void Surrender(Frame frame, in Hero hero, SurrenderCommand command)
     {

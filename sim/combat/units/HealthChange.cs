@@ -186,7 +186,8 @@ unsafe ref partial struct HealthChange
 
     /// <summary>In his first match the player fells towers and palace himself: his mice leave a good piece of them to him.</summary>
     readonly bool IsLeftToPlayer(Fp damage) =>
-        frame.IsTutorial && unit.TeamID == 1 && unit.Type is UnitType.Tower or UnitType.Base && (attacker == null || attacker->Type != UnitType.Hero) && Health.Value - damage < Health.MaxValue / 5;
+        frame.IsTutorial && unit.TeamID == 1 && unit.Type is UnitType.Tower or UnitType.Base
+            && (attacker == null || attacker->Type != UnitType.Hero) && Health.Value - damage < Health.MaxValue / 5;
 
     readonly void RollCriticalHit()
     {

@@ -44,7 +44,8 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         if (ability.ProjectilePrototype.IsNone && type != AbilityType.Move) At("an ability without a ProjectilePrototype never fires", "ProjectilePrototype");
         if (ability.StrengthenAbilityType != AbilityType.None && !Has(unit, unit.Find<Abilities>(), ability.StrengthenAbilityType))
             At($"there is no ability of type {ability.StrengthenAbilityType} to change into", "StrengthenAbilityType");
-        if (ability.MinAnimationTime > ability.AnimationTime) At("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
+        if (ability.MinAnimationTime > ability.AnimationTime)
+            At("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
         if (ability.Drift.Distance > 0)
         {
             const string Dash = "a dash needs both exemptions from control and a MinAnimationTime as long as its Time, or any stun breaks it off";
@@ -59,8 +60,10 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             case AbilityData.SKILLSHOT:
                 ref var shot = ref ability.Data.SkillShot;
                 if (shot.ViewRange < shot.AttackRange) At("ViewRange is at least AttackRange", "Data");
-                if (isHero && isAttack && shot.AttackRange >= shortestTower) At($"no hero outranges a tower, which reaches {shortestTower} far", "Data", "SKILLSHOT", "AttackRange");
-                if (isHero && isAttack && !shot.IsAttackFollow && !shot.IsAutoFind) At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it touches nothing", "Data");
+                if (isHero && isAttack && shot.AttackRange >= shortestTower)
+                    At($"no hero outranges a tower, which reaches {shortestTower} far", "Data", "SKILLSHOT", "AttackRange");
+                if (isHero && isAttack && !shot.IsAttackFollow && !shot.IsAutoFind)
+                    At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it touches nothing", "Data");
                 break;
             case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):
                 At($"{area} ignores all but the nearest foe; an area's object has neither Destroy nor SingleTarget", "ProjectilePrototype");

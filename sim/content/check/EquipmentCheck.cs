@@ -36,8 +36,11 @@ sealed class EquipmentCheck(DataFolder data)
         {
             var written = at.Find("Datas", data.ValueType.ToString());
             bool isAttack = data.ValueType is StatsType.PhysicalDamage or StatsType.MagicDamage;
-            if (!Useful.Contains(data.ValueType)) Complain(written, info, $"{data.ValueType} has no effect here or is better left alone; use {string.Join(", ", Useful)}");
-            if (data.Value > 0 == isAttack) Complain(written, info, isAttack ? $"{data.ValueType} is stored negative: more attack is a smaller number" : $"{data.ValueType} must be positive");
+            if (!Useful.Contains(data.ValueType))
+                Complain(written, info, $"{data.ValueType} has no effect here or is better left alone; use {string.Join(", ", Useful)}");
+            if (data.Value > 0 == isAttack)
+                Complain(written, info,
+                    isAttack ? $"{data.ValueType} is stored negative: more attack is a smaller number" : $"{data.ValueType} must be positive");
             if (data.ValueType == StatsType.Speed && info.Type != CommodityType.Move) Complain(written, info, "only boots carry Speed");
             if (data.ValueType == StatsType.Speed && data.Value != all.Values.SelectMany(i => i.Datas).First(d => d.ValueType == StatsType.Speed).Value)
                 Complain(written, info, "all boots have the same Speed: two pairs are sold in any order");

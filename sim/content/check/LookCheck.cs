@@ -14,7 +14,8 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
 
     public void Run()
     {
-        foreach (var looks in data.Assets.All<EntityPrototype>().Where(p => p.Note("Look").Length > 0).GroupBy(p => p.Note("Look"))) CheckLook(looks.Key, looks.First());
+        foreach (var looks in data.Assets.All<EntityPrototype>().Where(p => p.Note("Look").Length > 0).GroupBy(p => p.Note("Look")))
+            CheckLook(looks.Key, looks.First());
         var common = ClipsOf("art/puppets/rig.json");
         foreach (var hero in content.Heroes) Check(hero, data.Read($"heroes/{hero.Folder}/hero.json"), common);
         foreach (var (index, at) in data.Read("equipment/commodities.json").Fields) data.Need(at, $"art/items/{index}.svg");
@@ -32,14 +33,19 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         if (!data.Need(at, clips)) return;
         var own = ClipsOf(clips);
         foreach (string clip in Clips)
-            if (!own.Contains(clip) && !common.Contains(clip)) data.Complain(data.Read(clips), $"there is no clip {clip}, neither here nor in art/puppets/rig.json");
+            if (!own.Contains(clip) && !common.Contains(clip))
+                data.Complain(data.Read(clips), $"there is no clip {clip}, neither here nor in art/puppets/rig.json");
     }
 
     void CheckLook(string look, EntityPrototype askedBy)
     {
-        string[] found = [.. new[] { "art/puppets/", "art/battle/" }.Concat(effects).Where(folder => data.Has(folder + look + ".svg") && data.Has(folder + look + ".json"))];
-        if (found.Length == 0) data.Complain(prototypes.Where(askedBy, "Look"), $"there is no look {look}.svg with its clips in {look}.json, neither among the hero's own fx nor in art/fx");
-        else if (found.Length > 1) data.Complain(data.Read(found[1] + look + ".json"), $"data/{found[0]}{look}.json has the same name; looks go by their names alone");
+        string[] found = [.. new[] { "art/puppets/", "art/battle/" }.Concat(effects)
+            .Where(folder => data.Has(folder + look + ".svg") && data.Has(folder + look + ".json"))];
+        if (found.Length == 0)
+            data.Complain(prototypes.Where(askedBy, "Look"),
+                $"there is no look {look}.svg with its clips in {look}.json, neither among the hero's own fx nor in art/fx");
+        else if (found.Length > 1)
+            data.Complain(data.Read(found[1] + look + ".json"), $"data/{found[0]}{look}.json has the same name; looks go by their names alone");
         else if (effects.Contains(found[0])) CheckEffect(found[0] + look);
     }
 
@@ -66,7 +72,8 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         foreach (var (component, fields) in file["components"]?.Fields ?? [])
         {
             foreach (string field in ShownLooks)
-                if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json"))) data.Complain(look, $"there is no effect {look.Text} for {component} to show");
+                if (fields[field] is { } look && !effects.Any(folder => data.Has($"{folder}{look.Text}.json")))
+                    data.Complain(look, $"there is no effect {look.Text} for {component} to show");
             DataNode[] asked = [.. fields["animName"] is { } one ? [one] : Array.Empty<DataNode>(), .. fields["animNames"]?.Items ?? []];
             foreach (var clip in asked)
                 if (file.Find("clips", clip.Text) == null) data.Complain(clip, $"there is no clip {clip.Text} for {component} to play");

@@ -52,7 +52,8 @@ sealed class MapCheck(DataFolder data)
     /// <summary>Only sixteenths are the same on both halves to the last bit.</summary>
     void CheckNumbers(DataNode node)
     {
-        if (node.IsNumber && Fp.Parse(node.Text).Raw % (Fp.RawOne / 16) != 0) data.Complain(node, $"{node.Text} is no multiple of 1/16, and the two halves would differ");
+        if (node.IsNumber && Fp.Parse(node.Text).Raw % (Fp.RawOne / 16) != 0)
+            data.Complain(node, $"{node.Text} is no multiple of 1/16, and the two halves would differ");
         foreach (var item in node.Items) CheckNumbers(item);
         foreach (var (_, value) in node.Fields) CheckNumbers(value);
     }

@@ -50,7 +50,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case BehaviorData.APPLYONTOUCH:
                     touches = true;
                     everyTick |= behavior.ApplyOnTouch.TouchType == CollisionType.Trigger;
-                    bites |= behavior.ApplyOnTouch.TouchType == CollisionType.TriggerEnter && behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Building);
+                    bites |= behavior.ApplyOnTouch.TouchType == CollisionType.TriggerEnter
+                        && behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Building);
                     ends |= behavior.ApplyOnTouch.Conditions.HasFlag(BehaviorConditions.Destroy);
                     break;
                 case BehaviorData.APPLYWHENCLOSE:
@@ -73,7 +74,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
         var body = prototype.Find<PhysicsCollider2D>();
         if (touches && body == null) Complain(prototype, "what touches needs a body; build on shared/area", "ItemData", "BehaviorData");
         if (bites && body != null && body->Radius > ItemData.WallRadius)
-            Complain(prototype, "only its first touch counts, and walls count within a third; it needs a Radius of 0.33 at most", "PhysicsCollider2D", "Radius");
+            Complain(prototype, "only its first touch counts, and walls count within a third; it needs a Radius of 0.33 at most",
+                "PhysicsCollider2D", "Radius");
         if (item->entityCount.Field == EntityCount.MULTIENTITY && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
             Complain(prototype, "an emitter without a slot in Datas stays silent", "ItemData", "entityCount");
         CheckEffects(prototype, item, follows && timed, everyTick, single, ref ends);
@@ -81,7 +83,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
             Complain(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy", "ItemData", "BehaviorData");
     }
 
-    bool IsPlaced(EntityPrototype prototype) => data.Assets.Find<LanePaths>("map/lanes") is { } lanes && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
+    bool IsPlaced(EntityPrototype prototype) =>
+        data.Assets.Find<LanePaths>("map/lanes") is { } lanes && lanes.Entities.Any(e => e.Prototype.Id == prototype.Id);
 
     void CheckEffects(EntityPrototype prototype, ItemData* item, bool followsForAWhile, bool everyTick, bool single, ref bool ends)
     {
@@ -129,7 +132,8 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     break;
             }
         }
-        if (followsForAWhile && firstDamage >= 0 && slow >= 0) At(slow, "a following object that also hurts loses its slow; give the slow an object of its own");
+        if (followsForAWhile && firstDamage >= 0 && slow >= 0)
+            At(slow, "a following object that also hurts loses its slow; give the slow an object of its own");
 
         void At(int effect, string mend, params ReadOnlySpan<string> path) => Complain(prototype, mend, ["ItemData", "Active", effect.ToString(), .. path]);
     }

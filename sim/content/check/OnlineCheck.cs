@@ -39,14 +39,16 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         foreach (var rewards in (rows["SignInData"]?.Items ?? []).Select(row => row["firstWeekRewards"]).OfType<DataNode>())
         {
             string[] days = rewards.Text.Split('&');
-            if (days.Length != SignInDays || !days.All(day => Reward().IsMatch(day))) data.Complain(rewards, "the first week has seven rewards as \"金币:300&英雄:NAME&皮肤:NAME_1\"");
+            if (days.Length != SignInDays || !days.All(day => Reward().IsMatch(day)))
+                data.Complain(rewards, "the first week has seven rewards as \"金币:300&英雄:NAME&皮肤:NAME_1\"");
             foreach (string day in days.Where(day => !day.StartsWith("金币"))) Knows(rewards, day[(day.IndexOf(':') + 1)..].Split('_')[0]);
         }
     }
 
     void Sells(DataNode? price, int[] known)
     {
-        if (price != null && price.Text != "0" && !known.Any(p => price.Text == p.ToString(CultureInfo.InvariantCulture))) data.Complain(price, $"vouchers buy this for {string.Join(", ", known)}");
+        if (price != null && price.Text != "0" && !known.Any(p => price.Text == p.ToString(CultureInfo.InvariantCulture)))
+            data.Complain(price, $"vouchers buy this for {string.Join(", ", known)}");
     }
 
     void Knows(DataNode at, string hero)

@@ -31,7 +31,8 @@ sealed class RewardCheck(DataFolder data, Content content)
             if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"])) data.Complain(task, "maxProgress and rewardAmount are numbers above 0");
             // The server pays vouchers for the card alone.
             bool isCard = task["challengeId"]?.Text == "monthly_card";
-            if (task["rewardId"]?.Text != (isCard ? "voucher" : "coin")) data.Complain(task, $"{task["challengeId"]?.Text} is paid in {(isCard ? "\"voucher\"" : "\"coin\"")}");
+            if (task["rewardId"]?.Text != (isCard ? "voucher" : "coin"))
+                data.Complain(task, $"{task["challengeId"]?.Text} is paid in {(isCard ? "\"voucher\"" : "\"coin\"")}");
         }
     }
 

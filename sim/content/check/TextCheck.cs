@@ -89,6 +89,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     void Need(DataNode at, params ReadOnlySpan<string> names)
     {
         foreach (string name in names)
-            if (!terms.Contains(name)) data.Complain(at, $"no row of {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
+            if (!terms.Contains(name))
+                data.Complain(at, $"no row of {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
     }
 }

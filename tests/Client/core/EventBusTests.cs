@@ -7,7 +7,13 @@ public class EventBusTests
 
     void First(UEvent evt) => heard.Add("first");
     void Second(UEvent evt) => heard.Add("second");
-    void Leaving(UEvent evt) { heard.Add("leaving"); bus.RemoveEventListener("a", Leaving); bus.RemoveEventListener("a", Second); bus.AddEventListener("a", First); }
+    void Leaving(UEvent evt)
+    {
+        heard.Add("leaving");
+        bus.RemoveEventListener("a", Leaving);
+        bus.RemoveEventListener("a", Second);
+        bus.AddEventListener("a", First);
+    }
     void Nested(UEvent evt) { heard.Add("outer"); bus.DispatchEvent(new("b"), this); heard.Add("outer ends"); }
 
     [Fact]

@@ -44,7 +44,8 @@ public sealed class FeedbackTests : IDisposable
     public void The_main_buttons_are_there_only_while_no_panel_is_open()
     {
         Node shop = test.Root.Add(new Node { Visible = false }), mail = test.Root.Add(new Node { Visible = false });
-        var manager = test.Root.Attach(new GUIFeedbacksManager { views = [shop, mail], ShowMainButtonFeedbacks = Motion(.1f), HideMainButtonFeedbacks = Motion(.1f) });
+        var manager = test.Root.Attach(
+            new GUIFeedbacksManager { views = [shop, mail], ShowMainButtonFeedbacks = Motion(.1f), HideMainButtonFeedbacks = Motion(.1f) });
         test.Run(.2f);
         Assert.True(manager.isMainButtonShown);
         manager.PlayHideMainButtonFeedbacks();

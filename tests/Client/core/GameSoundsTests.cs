@@ -7,7 +7,8 @@ public class GameSoundsTests
     {
         using var app = new App(silent: true);
         string[] heralds = [.. typeof(EventAnnounceParam).GetFields().Select(f => "announcer/{0}/" + f.GetRawConstantValue())];
-        string[] calls = [.. new[] { "attack", "defend", "gather" }.Concat(Enumerable.Range(0, 15).Select(i => "quick_" + i)).Select(name => "signals/{0}/" + name)];
+        string[] calls = [.. new[] { "attack", "defend", "gather" }.Concat(Enumerable.Range(0, 15).Select(i => "quick_" + i))
+            .Select(name => "signals/{0}/" + name)];
         string[] spoken = [.. heralds, .. calls];
         var names = typeof(GUISoundManager).GetFields().Select(f => "ui/" + f.Name)
             .Concat(spoken.Select(s => string.Format(s, "zh"))).Concat(spoken.Select(s => string.Format(s, "en")));

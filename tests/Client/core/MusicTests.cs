@@ -5,7 +5,8 @@ public sealed class MusicTests : IDisposable
     readonly TestScene test = new();
     readonly LoopPlaybackClip music;
 
-    public MusicTests() => music = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = ["ui/SaleSound"], BattleBgmClips = ["ui/CardWoosh", "ui/BackReturnSound"] });
+    public MusicTests() =>
+        music = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = ["ui/SaleSound"], BattleBgmClips = ["ui/CardWoosh", "ui/BackReturnSound"] });
 
     public void Dispose() => test.Dispose();
 

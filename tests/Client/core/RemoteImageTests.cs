@@ -15,7 +15,8 @@ public sealed class RemoteImageTests : IDisposable
         protected override async Task<HttpResponseMessage> SendAsync(HttpRequestMessage request, CancellationToken cancellation)
         {
             lock (Asked) Asked.Add(request.RequestUri!.ToString());
-            return Files.TryGetValue(request.RequestUri!.ToString(), out var file) ? new() { Content = new ByteArrayContent(await file.Task) } : new(HttpStatusCode.NotFound);
+            return Files.TryGetValue(request.RequestUri!.ToString(), out var file)
+                ? new() { Content = new ByteArrayContent(await file.Task) } : new(HttpStatusCode.NotFound);
         }
     }
 

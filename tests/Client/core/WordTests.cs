@@ -34,7 +34,8 @@ public sealed class WordTests : IDisposable
     public void The_longest_word_counts()
     {
         test.Run(.1f);
-        Assert.Equal([4, 7, 0, 0], new[] { ("a foul", 2), ("foulest!", 0), ("foul", 1), ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
+        Assert.Equal([4, 7, 0, 0],
+            new[] { ("a foul", 2), ("foulest!", 0), ("foul", 1), ("foul", 9) }.Select(at => SensitiveWordsManager.SensitiveWordsLength(at.Item1, at.Item2)));
         Assert.Equal("a ******* *** x", SensitiveWordsManager.StringDoubleCheckAndReplace("a foulest 坏人王 x", out bool isFound));
         Assert.True(isFound);
     }

@@ -40,7 +40,8 @@ public sealed class NewsTests
     static async Task Change(SampleAccount account, int turn)
     {
         string who = UserManager.Instance.ObjectId;
-        await account.Server.Give<Account>(who, own => (own.coin, own.voucher, own.cash, own.changeNameCount) = (own.coin + 111 * turn, own.voucher + 7, own.cash + 13, 9));
+        await account.Server.Give<Account>(who,
+            own => (own.coin, own.voucher, own.cash, own.changeNameCount) = (own.coin + 111 * turn, own.voucher + 7, own.cash + 13, 9));
         await account.Server.Give<SeasonPass>(who, static season => season.At(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(SeasonPass.maxExp + 30));
         await account.Server.Give<Gear>(who, static gear =>
         {

@@ -57,7 +57,8 @@ public sealed class PanelSceneTests
     public void They_do_so_with_empty_lists_long_names_and_high_numbers(Sample kind, string language) => Visit(kind, language);
 
     /// <summary>Those of a match in a row: they open in one and the same as long as it lasts. To choose a hero takes another.</summary>
-    static readonly string[] tables = [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
+    static readonly string[] tables =
+        [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
 
     static void Visit(Sample kind, string language) => MainLoop.Run(async () =>
     {
@@ -71,7 +72,8 @@ public sealed class PanelSceneTests
         Log.Heard += Hear;
         test.App.Texts.Language = language;
         await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
-        await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language), fault => faults.Add($"match, {language}, {fault}"));
+        await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language),
+            fault => faults.Add($"match, {language}, {fault}"));
         foreach (string table in tables)
             await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{where}, {fault}"));
         Assert.True(faults.Count == 0, string.Join('\n', faults.Distinct()));
@@ -129,7 +131,9 @@ public sealed class PanelSceneTests
     {
         if (!node.Visible) return null;
         stage.Lay();
-        if (node is Widget { IsButton: true, IsActive: true } button && stage.Root.Hit(button.Place.Middle) is { } hit && IsIn(hit, button) && tapped.Add(button)) return button;
+        if (node is Widget { IsButton: true, IsActive: true } button && stage.Root.Hit(button.Place.Middle) is { } hit
+            && IsIn(hit, button) && tapped.Add(button))
+            return button;
         foreach (var kid in node is Rows ? node.Kids.Take(1) : node.Kids)
             if (Next(stage, kid, tapped) is { } found) return found;
         return null;

@@ -63,7 +63,8 @@ public sealed class PressTests
                 test.App.Stage.Tap(button);
                 pressed.Value = null;
                 bool isTold = await finger.Pass();
-                if (!failed.IsEmpty && !isTold && trouble != Trouble.AnswerLost && name != ReadsLetter) faults.Add($"{name}, nothing is said: {string.Join(", ", failed.Distinct())}");
+                if (!failed.IsEmpty && !isTold && trouble != Trouble.AnswerLost && name != ReadsLetter)
+                    faults.Add($"{name}, nothing is said: {string.Join(", ", failed.Distinct())}");
                 this.trouble = Trouble.None;
                 await finger.Open();
                 if (!failed.IsEmpty) foreach (string row in await Differing()) faults.Add($"{name}, the server knows something else: {row}");
@@ -102,7 +103,8 @@ public sealed class PressTests
 
         public async Task Open()
         {
-            if (scene == null || !test.App.Scenes.All.Contains(scene) || Page is not { IsOpen: true }) test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
+            if (scene == null || !test.App.Scenes.All.Contains(scene) || Page is not { IsOpen: true })
+                test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
             do await Pass();
             while (Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard);
         }
@@ -132,16 +134,20 @@ public sealed class PressTests
             : (node is Rows ? node.Kids.Take(1) : node.Kids).SelectMany(Buttons).Concat(node is Widget button && Reaches(button) ? [button] : []);
 
         /// <summary>First what lies on a page, then its tabs, and last of all the ways out.</summary>
-        static int Turn(Widget button) => button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "shade" ? 2 : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
+        static int Turn(Widget button) =>
+            button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "shade" ? 2 : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
 
         public bool Reaches(Widget button) =>
-            button is { IsButton: true, IsActive: true, IsShown: true } && test.App.Stage.Root.Hit(button.Place.Middle) is { } hit && PanelSceneTests.IsIn(hit, button);
+            button is { IsButton: true, IsActive: true, IsShown: true } && test.App.Stage.Root.Hit(button.Place.Middle) is { } hit
+                && PanelSceneTests.IsIn(hit, button);
 
         static string Path(Node node) => node.Parent is { Parent.Parent: not null } outer ? $"{Path(outer)}/{node.Name}" : node.Name;
 
         /// <summary>He reads something new, or sees that it is on its way.</summary>
         bool IsTold() => Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
-            || test.App.Scenes.All.Any(scene => scene.Root.Seek("unanswered") is { IsShown: true } || scene.Root.ComponentBelow<MessagesUI>() is { } messages && messages.Rows.Count(read.Add) > 0);
+            || test.App.Scenes.All.Any(
+                scene => scene.Root.Seek("unanswered") is { IsShown: true } || scene.Root.ComponentBelow<MessagesUI>() is { } messages
+                    && messages.Rows.Count(read.Add) > 0);
 
         /// <summary>A moment passes, and whatever was asked has its answer.</summary>
         /// <returns>whether he was told something</returns>

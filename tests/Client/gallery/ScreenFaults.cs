@@ -49,7 +49,9 @@ sealed class ScreenFaults(App app)
 
     // ---- what lies on what
 
-    static string NameOf(Node node) => node.Name != "" ? node.Name : node is Widget { Text: not "" } widget ? $"\"{widget.Text}\"" : node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
+    static string NameOf(Node node) =>
+        node.Name != "" ? node.Name
+            : node is Widget { Text: not "" } widget ? $"\"{widget.Text}\"" : node.Parent == null ? "" : "a part of " + NameOf(node.Parent);
 
     List<(Node One, Node Other)> Meetings(Node screen)
     {
@@ -58,7 +60,8 @@ sealed class ScreenFaults(App app)
         var meeting = new List<(Node, Node)>();
         for (int i = 0; i < marks.Count; i++)
             for (int j = 0; j < i; j++)
-                if (marks[i].At.Meet(marks[j].At) is { Width: > Edge, Height: > Edge } && !PanelSceneTests.IsIn(marks[i].Node, marks[j].Node)) meeting.Add((marks[j].Node, marks[i].Node));
+                if (marks[i].At.Meet(marks[j].At) is { Width: > Edge, Height: > Edge } && !PanelSceneTests.IsIn(marks[i].Node, marks[j].Node))
+                    meeting.Add((marks[j].Node, marks[i].Node));
         return meeting;
     }
 
@@ -67,8 +70,11 @@ sealed class ScreenFaults(App app)
     {
         if (!node.Visible || node.TotalAlpha < Seen) return;
         if (node.Clip) sight = sight.Meet(node.Place);
-        var at = node switch { Rows => node.Place, Widget { IsButton: true } when node.Place.Width * node.Place.Height < Ground => node.Place, Widget { Text: not "" } text => text.Printed, _ => default };
-        if (at.IsEmpty && node is Widget { Look: not "" } && node.Place.Width * node.Place.Height > Plate) marks.RemoveAll(below => !below.Item2.Meet(node.Place).IsEmpty);       // a shade, or a window over the page
+        var at = node switch { Rows => node.Place, Widget { IsButton: true } when node.Place.Width * node.Place.Height < Ground => node.Place,
+            Widget { Text: not "" } text => text.Printed, _ => default };
+        // a shade, or a window over the page
+        if (at.IsEmpty && node is Widget { Look: not "" } && node.Place.Width * node.Place.Height > Plate)
+            marks.RemoveAll(below => !below.Item2.Meet(node.Place).IsEmpty);
         if (!at.IsEmpty) marks.Add((node, at.Meet(sight)));
         if (node is not Rows) foreach (var kid in node.Kids) Mark(kid, sight, marks);
     }
@@ -99,8 +105,11 @@ sealed class ScreenFaults(App app)
         if (!widget.Measure()) yield return "has no room";
         else if (widget.Print < SmallestPrint) yield return $"is printed too small, {widget.Print:0.#}";
         if (IsCut(widget)) yield return "is cut";
-        if (Look.Of(widget.Look).IsPlate && widget.Printed.Height > 2 * widget.Print && !widget.Text.Contains('\n')) yield return "needs two lines on a plate for one";
-        if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, "")).Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true) yield return "isn't translated";
+        if (Look.Of(widget.Look).IsPlate && widget.Printed.Height > 2 * widget.Print && !widget.Text.Contains('\n'))
+            yield return "needs two lines on a plate for one";
+        if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, ""))
+            .Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
+            yield return "isn't translated";
     }
 
     /// <summary>Words that run into their neighbours, as long names in a list do, or lie under the edge of a frame.</summary>
@@ -117,11 +126,15 @@ sealed class ScreenFaults(App app)
             if (node.Clip) sight = sight.Meet(node.Place);
             if (node is Widget widget && !sight.Meet(widget.Place).IsEmpty)
             {
-                if (widget.Look.StartsWith("frame", StringComparison.Ordinal)) faults.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Place : word.Printed, widget.Place)).Select(word => $"{word.Name} lies under the edge of {widget.Name}: \"{word.Text}\""));
-                else if (widget.Look != "" && (widget.Text != "" || widget.Place.Width * widget.Place.Height > Plate)) words.RemoveAll(word => !word.Printed.Meet(widget.Place).IsEmpty);
+                if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
+                    faults.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Place : word.Printed, widget.Place))
+                        .Select(word => $"{word.Name} lies under the edge of {widget.Name}: \"{word.Text}\""));
+                else if (widget.Look != "" && (widget.Text != "" || widget.Place.Width * widget.Place.Height > Plate))
+                    words.RemoveAll(word => !word.Printed.Meet(widget.Place).IsEmpty);
                 if (widget.Text.Any(char.IsLetter) && !sight.Meet(widget.Printed).IsEmpty)
                 {
-                    faults.AddRange(words.Where(word => RunTogether(word, widget)).Select(word => $"{word.Name} and {widget.Name} run together: \"{word.Text}\", \"{widget.Text}\""));
+                    faults.AddRange(words.Where(word => RunTogether(word, widget))
+                        .Select(word => $"{word.Name} and {widget.Name} run together: \"{word.Text}\", \"{widget.Text}\""));
                     words.Add(widget);
                 }
             }
@@ -140,7 +153,8 @@ sealed class ScreenFaults(App app)
     {
         const float blank = .25f;
         Box a = one.Printed, b = other.Printed;
-        return Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y) > Math.Min(a.Height, b.Height) / 2 && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.Print, other.Print);
+        return Math.Min(a.Bottom, b.Bottom) - Math.Max(a.Y, b.Y) > Math.Min(a.Height, b.Height) / 2
+            && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.Print, other.Print);
     }
 
     /// <summary>By the window, or by the sides of what holds it: below, a list goes on.</summary>
@@ -163,7 +177,8 @@ sealed class ScreenFaults(App app)
     }
 
     /// <summary>The buttons whose middle a finger reaches. Of a list those that are wholly in sight.</summary>
-    bool IsInReach(Widget widget) => widget is { IsButton: true, IsActive: true } && PanelSceneTests.IsIn(stage.Root.Hit(widget.Place.Middle), widget) && IsInSight(widget);
+    bool IsInReach(Widget widget) =>
+        widget is { IsButton: true, IsActive: true } && PanelSceneTests.IsIn(stage.Root.Hit(widget.Place.Middle), widget) && IsInSight(widget);
 
     static bool IsInSight(Node button)
     {

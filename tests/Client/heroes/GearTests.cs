@@ -42,7 +42,8 @@ public sealed class GearTests
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.Settled();
-        var (row, account) = ((await Cloud.Connection.Ask(new FindRows(new Search(Gear.Class).Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!.As<Account>());
+        var (row, account) = ((await Cloud.Connection.Ask(
+            new FindRows(new Search(Gear.Class).Where("userId", Player.ObjectId)))).Single(), (await Store.GetUserData())!.As<Account>());
         var gear = new Row(row).As<Gear>();
         return (account.cash, account.voucher, string.Join(' ', gear.infos.Select(piece => $"{piece.level}+{piece.debris}")), gear.inheritPageInfos.Count);
     }
@@ -65,7 +66,8 @@ public sealed class GearTests
     [InlineData("voucherBtn", "cashBtn", false, 250, 70)]
     [InlineData("cashBtn", "cashBtn", true, 150, 80)]
     [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
-    public void Levels_are_paid_once_however_often_one_presses_and_whatever_gets_lost(string press, string again, bool isBadRoad, int cash, int vouchers) => Device.Play(async device =>
+    public void Levels_are_paid_once_however_often_one_presses_and_whatever_gets_lost(string press, string again, bool isBadRoad, int cash, int vouchers) =>
+        Device.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
@@ -211,8 +213,10 @@ public sealed class GearTests
         {
             test.Run(.3f, 1 / 60f);
             var own = session.Verified.GetPlayerData(0)!;
-            return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage, own.PhysicalResistance, own.MagicResistance, own.Speed, own.AttackSpeedAddition,
-                own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability, own.CriticalHitEffect, own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
+            return [.. ((Fp[])[own.MaxHealth, own.HealthRegen, own.PhysicalDamage, own.MagicDamage, own.PhysicalResistance,
+                own.MagicResistance, own.Speed, own.AttackSpeedAddition,
+                own.CDReduction, own.PhysicalPierceThrough, own.MagicPierceThrough, own.CriticalHitProbability, own.CriticalHitEffect,
+                own.PhysicalBloodSucking, own.MagicBloodSucking]).Select(value => value.Raw)];
         }
     }
 }

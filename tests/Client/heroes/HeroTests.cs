@@ -21,7 +21,9 @@ public sealed class HeroTests
     }
 
     /// <summary>What is on the page now, and what it offers to do.</summary>
-    static string Offered(Scene scene) => string.Join(' ', ((string[])["unlockHeroObj", "wearBtn", "wearedTxt", "skinDescribe"]).Where(id => Panel.Of<HeroDetails>(scene).Widgets.Find(id).Visible));
+    static string Offered(Scene scene) =>
+        string.Join(' ', ((string[])["unlockHeroObj", "wearBtn", "wearedTxt", "skinDescribe"]).Where(
+            id => Panel.Of<HeroDetails>(scene).Widgets.Find(id).Visible));
 
     [Theory]
     [InlineData(false)]

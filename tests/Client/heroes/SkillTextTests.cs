@@ -20,7 +20,8 @@ public sealed unsafe class SkillTextTests
                 if (!thing.Name.StartsWith($"heroes/{hero.Folder}/", StringComparison.Ordinal) || thing.Find<ItemData>() is var item && item == null) continue;
                 foreach (ref var effect in thing.Open(item->Active))
                     if (effect.Field == EffectData.STATS && effect.Stats.AttributeBonus.Field == AttributeBonus.MAXHEALTH
-                        && FormattableString.Invariant($"+{effect.Stats.AttributeBonus.MaxHealth.Value.ToDouble() * 100:0.#}%") is var share && !told.Contains(share))
+                        && FormattableString.Invariant($"+{effect.Stats.AttributeBonus.MaxHealth.Value.ToDouble() * 100:0.#}%") is var share
+                        && !told.Contains(share))
                         untold.Add($"{thing.Name}: {share}");
             }
         }

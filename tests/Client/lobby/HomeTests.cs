@@ -106,14 +106,17 @@ public sealed class HomeTests
         await device.Until(() => device.Screen.App.Stage.Root.Seek("chatBtn") != null && LoginManager.Record.IsCompleted);
         Task Tell(string key, string value) => friend.Ask(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
 
-        foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99", $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"]) await Tell("inviteable", nonsense);
+        foreach (string nonsense in (string[])["", "room", $"room/{Own.ObjectId}", $"room/{Own.ObjectId}/99",
+            $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"])
+            await Tell("inviteable", nonsense);
         await Tell("declined", Own.ObjectId);
         await device.Until(() => MenuManager.Instance!.MessagesUI!.Rows.Any(row => ((Widget)row).Text.EndsWith("现在来不了")));
         Assert.Null(device.Screen.App.Stage.Root.Seek("invitation"));
         await Tell("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
-        for (Dictionary<string, string>? told = null; told?.GetValueOrDefault("declined") != who.Id; await Task.Delay(20)) told = (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence;
+        for (Dictionary<string, string>? told = null; told?.GetValueOrDefault("declined") != who.Id; await Task.Delay(20))
+            told = (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence;
 
         Panel.Of(device.Screen.App.Scenes.All[0], "friends")!.Open();
         await Tell("delete", Own.ObjectId);
@@ -180,7 +183,8 @@ public sealed class HomeTests
         await device.Until(() => device.IsCutOff);
         device.BeginAnew();
         Row? account = null;
-        while (account?.As<Account>().userName != "Pinky") account = await TapDataStorage.Instance.GetUserData();           // the server may still be busy with it
+        // the server may still be busy with it
+        while (account?.As<Account>().userName != "Pinky") account = await TapDataStorage.Instance.GetUserData();
         Assert.Equal(had - 99, account.As<Account>().voucher);
 
         async Task Rename(string name)

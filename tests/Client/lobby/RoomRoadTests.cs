@@ -73,7 +73,8 @@ public sealed class RoomRoadTests
             (await road.Ask(new HearRooms(Guest, room, heard))).Changes.OfType<PropertiesWritten>().Any(change => what(change.Set));
 
         /// <summary>Who has a place in his room: the answer to an old question is what holds now.</summary>
-        public async Task<string[]> See(string room) => [.. (await road.Ask(new SeekRoom(Guest, 0, Seeking.Join, room))).Players.Select(static player => player.UserId)];
+        public async Task<string[]> See(string room) =>
+            [.. (await road.Ask(new SeekRoom(Guest, 0, Seeking.Join, room))).Players.Select(static player => player.UserId)];
     }
 
     /// <summary>Somebody whom the player has called into his team's room, and who has come.</summary>
@@ -106,7 +107,9 @@ public sealed class RoomRoadTests
     {
         await Open(device);
         var host = await Mate.Come(device);
-        var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+        var has = new Properties
+            { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion },
+                { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
         await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
@@ -312,7 +315,8 @@ public sealed class RoomRoadTests
         ["another scene ends no search"] = async device =>
         {
             var (home, _, _) = await Search(device);
-            bool IsSearching() => Room != null && Room != home;                         // on a slow machine the friend, who says nothing, counts as away: then in another room
+            // on a slow machine the friend, who says nothing, counts as away: then in another room
+            bool IsSearching() => Room != null && Room != home;
             foreach (var elsewhere in (Action<App>[])[LayoutVisit.Begin, ChooseLanguage, SeeAgain])
             {
                 elsewhere(device.Screen.App);
@@ -360,7 +364,9 @@ public sealed class RoomRoadTests
             device.Screen.Run(.5f, .05f);
             Assert.Equal(["data/screens/menu.json"], Seen());
 
-            string[] Seen() => [.. scene.Root.Kids.Where(static kid => kid.Visible).Select(static kid => kid.Table ?? kid.Name).Where(static name => name is not ("" or "messages"))];
+            string[] Seen() =>
+                [.. scene.Root.Kids.Where(static kid => kid.Visible).Select(static kid => kid.Table ?? kid.Name)
+                    .Where(static name => name is not ("" or "messages"))];
         },
         ["somebody new in the room of a duel gets the free side, and the third one watches"] = async device =>
         {
@@ -371,7 +377,8 @@ public sealed class RoomRoadTests
             await Task.WhenAll(both.Select(mate => mate.Enter(Seeking.Join, Room)));
             var wish = new Properties { { InPlayer.WantedSide, 2 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } };
             await Task.WhenAll(both.Select(mate => mate.Write(Room!, wish, ofHimself: true)));
-            await device.Until(static () => Game.Guide.Room!.Players.Select(static player => player.Properties.Get(InPlayer.Side, -1)).Order().SequenceEqual([0, 1, 2]));
+            await device.Until(static () => Game.Guide.Room!.Players.Select(static player => player.Properties.Get(InPlayer.Side, -1)).Order()
+                .SequenceEqual([0, 1, 2]));
         },
         ["two who come in the same moment both get a seat"] = async device =>
         {
@@ -407,9 +414,12 @@ public sealed class RoomRoadTests
         {
             await Open(device);
             var host = await Mate.Come(device);
-            var has = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+            var has = new Properties
+                { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion },
+                    { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
             await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
-            await host.Write("open", new() { { InPlayer.WantedSide, 0 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } }, ofHimself: true);
+            await host.Write("open",
+                new() { { InPlayer.WantedSide, 0 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } }, ofHimself: true);
             Menu.PlayGame((int)MatchModeType.CreateRoom);
             await device.Until(static () => Menu.IsInLobby);
             Menu.OnQuicklyJoinRoomClick();
@@ -431,7 +441,8 @@ public sealed class RoomRoadTests
             await host.Write("open", new() { { InRoom.HasBegun, true } });
             await device.Until(static () => RunningMatches.Current?.Verified.GetPlayerData(0) != null);
             var choice = device.Screen.App.Scenes.All[^1].Root.ComponentBelow<CharacterSelectionManager>()!;
-            int wanted = Array.FindIndex(GameData.Heroes, static hero => Wardrobe.Has(hero)), other = Array.FindLastIndex(GameData.Heroes, static hero => Wardrobe.Has(hero));
+            int wanted = Array.FindIndex(GameData.Heroes, static hero => Wardrobe.Has(hero)),
+                other = Array.FindLastIndex(GameData.Heroes, static hero => Wardrobe.Has(hero));
             await host.WriteOf(UIMain.Client!.LocalPlayer.Number, "open", new() { { InPlayer.Hero, other }, { InPlayer.Message, "ConfirmChosenHero" } });
             await device.Until(() => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Hero) == other);
             Assert.Equal(-1, choice.CurrentHeroIndex);
@@ -450,7 +461,8 @@ public sealed class RoomRoadTests
         },
         ["who has to wait can't search before his record says so"] = async device =>
         {
-            await device.Server.Give(Own.ObjectId, Suspension.Class, new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
+            await device.Server.Give(Own.ObjectId, Suspension.Class,
+                new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
             var late = new TaskCompletionSource();
             device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
             await Open(device);

@@ -44,7 +44,8 @@ public sealed class SearchTests
         foreach (string player in (string[])["mia", "ben"])
         {
             own.ObjectId = player;
-            new Guide(() => MatchOf(player), null!, null!, null!) { Here = new(MatchOf(player).Place, "room of " + player) }.Keep(test.App.Preferences, MatchOf(player));
+            new Guide(() => MatchOf(player), null!, null!, null!) { Here = new(MatchOf(player).Place, "room of " + player) }.Keep(test.App.Preferences,
+                MatchOf(player));
         }
         GameLobby.Instance.Open(test.App);
         foreach (string player in (string[])["mia", "ben"])

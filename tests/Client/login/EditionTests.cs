@@ -8,7 +8,8 @@ namespace Velmora.Client.Tests.Login;
 public sealed class EditionTests
 {
     static readonly Edition shipped = Cloud.Edition,
-        domestic = shipped with { UsePlatformSdk = true, HasStandIns = true, PrivacyPage = "https://cats.example/privacy", Oru = new("", 7, "0123456789abcdef0123456789abcdef") },
+        domestic = shipped with { UsePlatformSdk = true, HasStandIns = true, PrivacyPage = "https://cats.example/privacy",
+            Oru = new("", 7, "0123456789abcdef0123456789abcdef") },
         global = domestic with { Region = "global" };
 
     static UserManager Own => UserManager.Instance;
@@ -127,7 +128,8 @@ public sealed class EditionTests
         Assert.Equal("ABCDEFGHIJKL", Own.UserName);                          // a name of ours has room for so many
         device.Tap("regionServer");
         device.Tap("serverButton3");
-        Assert.Equal(("us", "us", "北美区"), (Own.FixedRegion, device.Screen.App.Preferences.GetText("last-fixedRegion"), device.Screen.App.Stage.Root.Find<Widget>("regionText").Text));
+        Assert.Equal(("us", "us", "北美区"),
+            (Own.FixedRegion, device.Screen.App.Preferences.GetText("last-fixedRegion"), device.Screen.App.Stage.Root.Find<Widget>("regionText").Text));
         await GoHome(device);
         Assert.Equal("us", Own.FixedRegion);
     });
@@ -176,7 +178,8 @@ public sealed class EditionTests
     [Theory]
     [InlineData("vesk", "veskLogin", "InitSdkVesk LoginVesk")]
     [InlineData("oru", "talventLogin", "LoginOru")]
-    public void A_publisher_brings_his_players_and_takes_them_away(string channel, string button, string calls) => In(domestic with { Channel = channel }, async device =>
+    public void A_publisher_brings_his_players_and_takes_them_away(string channel, string button, string calls) =>
+        In(domestic with { Channel = channel }, async device =>
     {
         var called = new List<string>();
         Publisher.Bridge = (method, values) => called.Add(string.Join(' ', [method, .. values]));

@@ -104,6 +104,7 @@ public sealed class LoginSceneTests
         int Count(string list) => chat.Widgets.Find<Rows>(list).Count;
         await device.Until(() => Count("friendContent") >= friends && Count("FriendChatScrollView") >= lines);
         device.Screen.Run(1, .1f);
-        return [Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"), $"{Count("friendContent")}", $"{Count("FriendChatScrollView")}"];
+        return [Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"),
+            $"{Count("friendContent")}", $"{Count("FriendChatScrollView")}"];
     }
 }

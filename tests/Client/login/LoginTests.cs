@@ -26,9 +26,11 @@ public sealed class LoginTests
         Assert.True(await device.Enter());
         Assert.Equal((who, 70, true, "1,2"), (Player.ObjectId, Player.Coin, Player.isCompletedNoviceGuidanceGame, Player.customLayout["stick"]));
 
-        var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class", new { who });
+        var rows = await device.Server.Sql<string>("select class from record where owner = @who and class not like '\\_%' escape '\\' order by class",
+            new { who });
         string[] made =
-            [Battles.Class, SeasonPass.Class, Credit.Class, Custom.Class, Gear.Class, PlayerMail.Class, PetInfo.Class, Experience.Class, Permissions.Class, Account.Class];
+            [Battles.Class, SeasonPass.Class, Credit.Class, Custom.Class, Gear.Class, PlayerMail.Class,
+                PetInfo.Class, Experience.Class, Permissions.Class, Account.Class];
         Assert.Equal(made, rows);
     }, isBadRoad);
 
@@ -40,7 +42,9 @@ public sealed class LoginTests
         {
             Assert.True(await device.Enter());
             var mails = await TapDataStorage.Instance.GetMail(isNewMail: true);
-            Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"], mails!.Select(static mail => mail.As<PlayerMail>()).Select(static mail => $"{mail.title} {mail.rewardContent}").OrderDescending(StringComparer.Ordinal));
+            Assert.Equal(["节日 50", .. Enumerable.Repeat("给你 圣女_1", i), "欢迎来到Velmora 300"],
+                mails!.Select(static mail => mail.As<PlayerMail>()).Select(static mail => $"{mail.title} {mail.rewardContent}")
+                    .OrderDescending(StringComparer.Ordinal));
             Assert.Equal(i == 1, Player.isChatAdministrators);
             await device.Server.Operate("give", Player.ShortId, "圣女_1", "给你");
             foreach (string list in (string[])["helper", "helper"]) await device.Server.Operate(list, Player.UserName);
@@ -51,7 +55,8 @@ public sealed class LoginTests
         Assert.False(Player.isChatAdministrators);
 
         await device.Server.Give((await device.Server.Enter()).Item2.Id, (Person person) => person.nickname = Player.UserName);
-        foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"], ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])
+        foreach (string[] wrong in (string[][])[["give", "nobody", "5", "x"], ["give", Player.ShortId, "圣女_99", "x"],
+            ["helper", Player.UserName], ["code", "A", "many"], ["dance"]])
             await Assert.ThrowsAsync<FormatException>(() => device.Server.Operate(wrong));
     });
 
@@ -88,7 +93,8 @@ public sealed class LoginTests
             Assert.Equal((0, 0, 0), (Player.Gear.infos.Count, Player.totalField, Player.matchData.totalField));
             await device.SignIn.Out();
         }
-        Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first", new { first })).Single());
+        Assert.Equal("1", (await device.Server.Sql<string>("select cast(count(*) as text) from record where class = 'InheritForm' and owner = @first",
+            new { first })).Single());
     });
 
     [Theory]
@@ -118,7 +124,8 @@ public sealed class LoginTests
             late.SetResult();
         }
         await first;
-        Assert.Equal(slow != nameof(ComeIn) ? ("", 400, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false), (Player.ObjectId, Player.LadderScore, login.IsCutOff));
+        Assert.Equal(slow != nameof(ComeIn) ? ("", 400, false) : (Cloud.Connection.SignedIn!.User.Id, 437, false),
+            (Player.ObjectId, Player.LadderScore, login.IsCutOff));
         Assert.Equal(Player.ObjectId, Cloud.Connection.SignedIn?.User.Id ?? "");
     });
 

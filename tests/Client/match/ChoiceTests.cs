@@ -54,7 +54,8 @@ public sealed class ChoiceTests : IDisposable
             relay.Close();
             player.Update(1 / 60.0);
             test.App.Update(1 / 60f);
-            if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text } && int.TryParse(text, out int left) && !read.Contains(left)) read.Add(left);
+            if (match.Root.Find("choiceClock") is Widget { IsShown: true, Text: var text } && int.TryParse(text, out int left) && !read.Contains(left))
+                read.Add(left);
         }
         Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);
         Assert.False(match.Root.Find("follow").Visible);                        // there is nobody yet

@@ -13,7 +13,8 @@ public sealed class ClipTests : IDisposable
 
     public void Dispose() => match.Dispose();
 
-    void Trigger(AbilityType type, Fp time) => match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
+    void Trigger(AbilityType type, Fp time) =>
+        match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
 
     [Fact]
     public void A_clip_that_plays_once_holds_until_its_time_is_over()
@@ -79,7 +80,8 @@ public sealed class ClipTests : IDisposable
     {
         match.Dispose();
         match = new("wukong");
-        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start, AnimationTime = (Fp)0.3 });
+        match.Tell(new EventPlayCompositeAnimation
+            { Owner = match.Me, Type = AbilityType.Skill_2, State = CompositeAnimationState.Start, AnimationTime = (Fp)0.3 });
         match.Run(.1f);
         Assert.Equal("skill_2", Clip);
         match.Run(.5f);
@@ -153,7 +155,8 @@ public sealed class ClipTests : IDisposable
     public void Who_was_held_before_he_could_change_his_form_walks_on()
     {
         using var match = new TestMatch("rongrong");
-        match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3, AnimationTime = Fp.Half });
+        match.Tell(new EventPlayCompositeAnimation
+            { Owner = match.Me, State = CompositeAnimationState.Start, Type = AbilityType.Skill_3, AnimationTime = Fp.Half });
         match.Run(.1f);
         Assert.Equal("skill_3_start", match.View(match.Me).Player!.Sequence);
         match.Run(1);

@@ -115,7 +115,8 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void Keys_heal_lead_home_and_call_the_friends()
     {
-        foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"), (Key.B, "OptionSkillCommand BackToCity=True"), (Key.S, "InputMessageCommand") })
+        foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"),
+            (Key.B, "OptionSkillCommand BackToCity=True"), (Key.S, "InputMessageCommand") })
         {
             match.Told("");
             match.App.Keys.Down(key);

@@ -41,7 +41,8 @@ public sealed class DuelTests
             await device.Until(static () => MenuManager.Room != null);
             room.TrySetResult(MenuManager.Room!.Name);
             Assert.Equal(await room.Task, MenuManager.Room.Name);
-            await device.Until(static () => MenuManager.Room.Players.Count(static player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) < 2) == 2);
+            await device.Until(static () =>
+                MenuManager.Room.Players.Count(static player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) < 2) == 2);
             if (device == host) device.Tap("start");
             await device.Until(() => device.IsShown("HeroesContainer"));
             var match = RunningMatches.Current!;

@@ -55,7 +55,8 @@ public sealed class EffectTests : IDisposable
         foreach (var building in match.Frame.With<TowerData>()) tower = building;
         foreach (var (prototype, nobody) in ((string, EntityRef)[])[("xianlong/ember", match.Me), ("shidun/drag", tower)])
         {
-            EntityRef Send(EntityRef at) => new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
+            EntityRef Send(EntityRef at) =>
+                new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
 
             var (vain, other) = (Send(nobody), Send(match.Foe));
             match.Run(.05f);

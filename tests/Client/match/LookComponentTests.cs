@@ -13,7 +13,8 @@ public sealed class LookComponentTests : IDisposable
 
     PooledEntityView Fire(string prototype, FpVec2 way = default, FpVec2 goal = default, EntityRef target = default, EntityRef? owner = null)
     {
-        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = way, SkillPosition = goal, Target = target }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
+        var shot = new SkillObject { Owner = owner ?? match.Me, Direction = way, SkillPosition = goal, Target = target }.Spawn(match.Frame,
+            new(AssetId.Of("heroes/" + prototype)));
         match.Run(.05f);
         return (PooledEntityView)match.View(shot);
     }
@@ -29,12 +30,14 @@ public sealed class LookComponentTests : IDisposable
         return view;
     }
 
-    PooledEntityView[] Trail(string look) => [.. match.Scene.World.Kids.OfType<PooledEntityView>().Where(v => v.Visible && v.Entity.IsNone && v.Player!.Look.Name == "fx/" + look)];
+    PooledEntityView[] Trail(string look) =>
+        [.. match.Scene.World.Kids.OfType<PooledEntityView>().Where(v => v.Visible && v.Entity.IsNone && v.Player!.Look.Name == "fx/" + look)];
 
     [Fact]
     public void All_looks_ask_for_what_there_is()
     {
-        var looks = Directory.EnumerateFiles(DataPath.Of(""), "*.json", SearchOption.AllDirectories).Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
+        var looks = Directory.EnumerateFiles(DataPath.Of(""), "*.json", SearchOption.AllDirectories)
+            .Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
             .Select(file => match.App.Looks.Get("fx/" + Path.GetFileNameWithoutExtension(file))).ToArray();
         Assert.All(looks, look => Assert.Equal(look.Components.Count, LookComponent.Of(look).Count()));
         Assert.Contains(looks.SelectMany(LookComponent.Of), component => component is ItemTrail { trailPrototype: "smoke_puff", interval: .05f });
@@ -146,7 +149,8 @@ public sealed class LookComponentTests : IDisposable
         match.Run(3);
         float Shaken(EntityRef owner, FpVec2 at)
         {
-            match.Tell(new EventPlayMMFeedback { Item = new SkillObject { Owner = owner, Position = at, HasFeedback = true }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom"))) });
+            match.Tell(new EventPlayMMFeedback
+                { Item = new SkillObject { Owner = owner, Position = at, HasFeedback = true }.Spawn(match.Frame, new(AssetId.Of("heroes/baozhu/boom"))) });
             float most = 0, rest = match.Scene.World.Center.Y;
             for (int i = 0; i < 15; i++)
             {

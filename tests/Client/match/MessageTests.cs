@@ -126,12 +126,14 @@ public sealed class MessageTests : IDisposable
         UserManager.Instance.matchData.totalField = 0;
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
-        lobby.Take(new Goes(mode == MatchModeType.CreateRoom ? new LobbyState.Own(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
+        lobby.Take(new Goes(mode == MatchModeType.CreateRoom
+            ? new LobbyState.Own(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
         lobby.Take(new Begins(0));
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })
         {
-            match.Tell(new EventMessageBroadcast { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
+            match.Tell(new EventMessageBroadcast
+                { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
             match.Run(.1f);
         }
         Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
@@ -153,7 +155,8 @@ public sealed class MessageTests : IDisposable
     {
         Start();
         UserManager.Instance.friendBlockList.Add("8");
-        foreach (string id in (string[])["7", "8"]) GameManager.Instance!.OnOthersMessage(false, new(new(id, "cat" + id, "", "", "", false), true, null), "hi", 0);
+        foreach (string id in (string[])["7", "8"])
+            GameManager.Instance!.OnOthersMessage(false, new(new(id, "cat" + id, "", "", "", false), true, null), "hi", 0);
         Tap("messageButton");
         Tap("toggle2");
         Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);

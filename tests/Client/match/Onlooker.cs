@@ -89,7 +89,8 @@ sealed class Onlooker : IDisposable
 
     static IEnumerable<(string, Func<object, object?>)> FieldsOf(Type type)
     {
-        static bool IsPlain(Type type) => type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(Vector2) || type == typeof(Microsoft.Xna.Framework.Color);
+        static bool IsPlain(Type type) =>
+            type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(Vector2) || type == typeof(Microsoft.Xna.Framework.Color);
         foreach (var member in type.GetMembers(BindingFlags.Instance | BindingFlags.Public))
             if (member.DeclaringType == typeof(Node) || moving.Contains(member.Name)) continue;
             else if (member is FieldInfo field && IsPlain(field.FieldType)) yield return (member.Name, field.GetValue);

@@ -116,7 +116,8 @@ public sealed class PanelTests : IDisposable
         match.Run(1);
         foreach (int piece in pieces)
         {
-            match.App.Stage.Tap(match.Scene.Root.FindAll<Widget>("commodityItem").Find(b => b.Component<ShopItem>() is { Slot: < 0 } item && item.Index == piece)!);
+            match.App.Stage.Tap(match.Scene.Root.FindAll<Widget>("commodityItem")
+                .Find(b => b.Component<ShopItem>() is { Slot: < 0 } item && item.Index == piece)!);
             match.Run(gap);
         }
         Assert.Equal(isPlanned ? "取消预购" : "预购", Text("preOrderTxt"));
@@ -155,7 +156,9 @@ public sealed class PanelTests : IDisposable
         Assert.False(match.Scene.Root.Find("purchaseBtn").Enabled);
     }
 
-    List<ShopItem> Goods => [.. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.Component<ShopItem>()!).Where(static item => item is { Slot: < 0 })];
+    List<ShopItem> Goods =>
+        [.. match.Scene.Root.FindAll<Widget>("commodityItem").Select(static button => button.Component<ShopItem>()!)
+            .Where(static item => item is { Slot: < 0 })];
     int[] Chosen => [.. Goods.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
 
     [Fact]
@@ -178,7 +181,8 @@ public sealed class PanelTests : IDisposable
         UEventListener.EventListenerDelegate hear = e => said.Add((string)e.eventParams!);
         ObjectEventDispatcher.dispatcher.AddEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
         ref var kills = ref match.Frame.Global.TeamScores[0].HeroKills;
-        void Kill(EntityRef owner, EntityRef target) => match.Tell(new EventKillMessage { Owner = owner, Target = target, TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
+        void Kill(EntityRef owner, EntityRef target) =>
+            match.Tell(new EventKillMessage { Owner = owner, Target = target, TeamID = match.Frame.Get<CharacterData>(owner).TeamID });
 
         for (int streak = 1; streak <= 5; streak++)
         {
@@ -195,7 +199,8 @@ public sealed class PanelTests : IDisposable
         ObjectEventDispatcher.dispatcher.RemoveEventListener(EventTypeName.ANNOUNCE_VOICE, hear);
         Assert.Equal(
         [
-            "first_blood", "you_slain_enemy", "double_blood", "killing_spree", "dominating", "double_blood", "mega_kill", "shutdown", "you_been_slain", "you_been_slain",
+            "first_blood", "you_slain_enemy", "double_blood", "killing_spree", "dominating", "double_blood",
+            "mega_kill", "shutdown", "you_been_slain", "you_been_slain",
         ], said.Where(s => s != EventAnnounceParam.WELCOME).Select(s => s["announce_".Length..]));
     }
 
@@ -230,7 +235,8 @@ public sealed class PanelTests : IDisposable
         Assert.Null(match.Scene.Root.Seek(screen));
         match.Run(1.8f);
         Assert.True(match.Scene.Root.Find(screen).Visible);
-        var palace = Enumerable.Range(0, EntityViews.Instance!.Count).Select(static i => EntityViews.Instance[i]).OfType<CharacterEntityView>().Single(view => view.Type == UnitType.Base && view.Team != winner);
+        var palace = Enumerable.Range(0, EntityViews.Instance!.Count).Select(static i => EntityViews.Instance[i]).OfType<CharacterEntityView>()
+            .Single(view => view.Type == UnitType.Base && view.Team != winner);
         foreach (string beside in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
             Assert.True(match.Scene.Root.Find(beside).Place.Meet(palace.Figure).IsEmpty, beside + " covers the palace as it falls");
         match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
@@ -301,7 +307,8 @@ public sealed class BuildTests
             {
                 var info = match.Frame.Assets.Find(reference)!;
                 string text = CommodityTexts.Details(info, !match.App.Texts.IsLatin) + CommodityTexts.GetEquipDetails(info, !match.App.Texts.IsLatin);
-                if (text.Contains("描述") || match.App.Texts.IsLatin && text.Any(c => c is > '\u4e00' and < '\u9fff')) missing.Add($"{language} {info.Index}: {text}");
+                if (text.Contains("描述") || match.App.Texts.IsLatin && text.Any(c => c is > '\u4e00' and < '\u9fff'))
+                    missing.Add($"{language} {info.Index}: {text}");
             }
         }
         Assert.Empty(missing);

@@ -75,7 +75,9 @@ public sealed class PracticeTests : IDisposable
 
     [Fact]
     public void Two_heroes_have_two_portraits_beside_the_score() =>
-        Assert.Equal(["miniHero2", "miniHero3"], Enumerable.Range(0, 6).Select(i => "miniHero" + i).Where(id => match.Scene.Root.Find(id).Visible && !match.Scene.Root.Find(id).Find("defaultAvatar").Visible));
+        Assert.Equal(["miniHero2", "miniHero3"],
+            Enumerable.Range(0, 6).Select(i => "miniHero" + i)
+                .Where(id => match.Scene.Root.Find(id).Visible && !match.Scene.Root.Find(id).Find("defaultAvatar").Visible));
 
     [Fact]
     public void What_is_switched_off_is_gone_until_it_is_switched_on()

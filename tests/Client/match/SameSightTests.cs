@@ -180,7 +180,8 @@ public sealed class SameSightTests
         var relay = NewRelay(first);
         var looks = new Dictionary<int, Dictionary<string, object>>();
         var others = Enumerable.Range(1, 5).Select(static slot => new RandomPlayer(slot, new())).ToArray();
-        using (var far = new Onlooker(new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), seed: 1, delay: .1, jitter: .05, loss: .05), _ => GameData.Content.NewMatch(config), 0)))
+        using (var far = new Onlooker(new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), seed: 1, delay: .1, jitter: .05, loss: .05),
+            _ => GameData.Content.NewMatch(config), 0)))
             while (relay.Log.Count < Seconds * 60)
             {
                 for (int slot = 1; slot < 6; slot++) relay.Input(slot, relay.Open, others[slot - 1].NextInput());

@@ -15,7 +15,8 @@ sealed class TestMatch : IDisposable
     readonly string remembered = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
     readonly StringWriter trace = new();
 
-    public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching, Action<Preferences>? preferences = null, string? screens = null)
+    public TestMatch(string hero = "dianmao", int team = 0, MatchModeType mode = MatchModeType.AIMatching,
+        Action<Preferences>? preferences = null, string? screens = null)
     {
         App = new(new Preferences(remembered), silent: true) { Texts = { Language = "zh-CN" } };
         if (screens != null) App.Screens = new(screens, App.Texts);
@@ -73,7 +74,8 @@ sealed class TestMatch : IDisposable
     /// <summary>What the game has told of itself since the last time: clips, sounds, numbers, or with "" everything.</summary>
     public string[] Told(string word)
     {
-        var lines = trace.ToString().Split('\n').Where(l => word == "" ? l != "" : l.StartsWith(word + " ")).Select(l => l[(word == "" ? 0 : word.Length + 1)..].Trim()).ToArray();
+        var lines = trace.ToString().Split('\n').Where(l => word == "" ? l != "" : l.StartsWith(word + " "))
+            .Select(l => l[(word == "" ? 0 : word.Length + 1)..].Trim()).ToArray();
         trace.GetStringBuilder().Clear();
         return lines;
     }

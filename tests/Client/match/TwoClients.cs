@@ -55,7 +55,8 @@ sealed class TwoClients : IDisposable
         var hero = GameData.Heroes[slot];
         (slot == 0 ? own : other).SendRecord(slot, new RuntimePlayer
         {
-            TeamID = teams[slot], HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype, Lock = true, IsConfirmStartGame = true, Nickname = "P" + slot,
+            TeamID = teams[slot], HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype,
+            Lock = true, IsConfirmStartGame = true, Nickname = "P" + slot,
         });
     }
 

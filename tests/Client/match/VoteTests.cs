@@ -9,7 +9,8 @@ namespace Velmora.Client.Tests.Match;
 public sealed class VoteTests
 {
     static Color?[] Marks(Node root, string page) =>
-        [.. root.Find(page).FindAll<Widget>("surrenderItem").Where(mark => mark.Visible).Select(mark => mark.Find<Widget>("image") is { Visible: true } image ? image.Tint : (Color?)null)];
+        [.. root.Find(page).FindAll<Widget>("surrenderItem").Where(mark => mark.Visible)
+            .Select(mark => mark.Find<Widget>("image") is { Visible: true } image ? image.Tint : (Color?)null)];
 
     static readonly Color green = new(62, 212, 62), red = new(255, 93, 60);
 
@@ -56,7 +57,8 @@ public sealed class VoteTests
         vote.Results[other] = 2;
         match.Run(.1f);
         Assert.Equal([red, null, null], Marks(root, "initiateVote"));
-        foreach (string button in (string[])["shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0", "toggle1", "messageButton", "settingBtn", "layoutBtn", "determine"])
+        foreach (string button in (string[])["shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0",
+            "toggle1", "messageButton", "settingBtn", "layoutBtn", "determine"])
         {
             match.App.Stage.Tap(button);                                        // no panel lies under the question
             match.Run(.3f);
@@ -89,8 +91,10 @@ public sealed class VoteTests
         var relay = new Relay(new MatchRules());
         RelaySession Join(int slot)
         {
-            var client = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02, loss: .05), GameData.Content.NewMatch, slot);
-            client.SendRecord(slot, new RuntimePlayer { HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot], HeroName = config.BotName[slot], Lock = true });
+            var client = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03, jitter: .02, loss: .05),
+                GameData.Content.NewMatch, slot);
+            client.SendRecord(slot,
+                new RuntimePlayer { HeroIndex = slot, HeroPrototype = config.BotPrototypes[slot], HeroName = config.BotName[slot], Lock = true });
             return client;
         }
 

@@ -56,7 +56,8 @@ public sealed class WatchTests
             Assert.Equal(team == 0 ? "3:5" : "5:3", root.Find<Widget>("ScoreUITeamA").Text + ":" + root.Find<Widget>("ScoreUITeamB").Text);
             Assert.All(GameManager.EnemyHeroes, hero => Assert.NotEqual(team, MatchSimulation.Verified!.Get<CharacterData>(hero).TeamID));
             Assert.True(root.Find("miniHero0").Find("SameTeamFrame").Visible && root.Find("miniHero3").Find("EmenyTeamFrame").Visible);
-            Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()), Enumerable.Range(0, 3).Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon").Look!.Split('/')[1]));
+            Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()),
+                Enumerable.Range(0, 3).Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon").Look!.Split('/')[1]));
             followed.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
             Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), root.Find<Widget>("followedTxt").Text);
             test.App.Stage.Tap("changePlayer");

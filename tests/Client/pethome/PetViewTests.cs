@@ -47,7 +47,9 @@ public sealed class PetViewTests
         await GoHome(device);
         device.Tap("catBtn");
         device.Tap("foodBtn");
-        await device.Server.Give(Player.ObjectId, PetInfo.Class, new() { ["silverfish"] = 470, ["cats"] = new PetCatInfo[] { new() { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
+        await device.Server.Give(Player.ObjectId, PetInfo.Class,
+            new() { ["silverfish"] = 470,
+                ["cats"] = new PetCatInfo[] { new() { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
         await device.Press("buyBtn");
         await device.Until(() => MenuManager.Instance!.MessagesUI!.Rows.Any(static row => ((Widget)row).Text == "家里刚变过样，再看看"));
         Assert.Equal((470, 3, "90/100"), (Player.petInfo.silverfish, Cat.foodInfo.id, Read(device, "catFoodValueText")));
@@ -80,7 +82,8 @@ public sealed class PetViewTests
         var home = Panel.Of<PetView>(device.Screen.App.Scenes.All[^1]);
         while (Player.petInfo.collections.Count == 0)                   // she doesn't find something each time
         {
-            await device.Have(PetInfo.Class, new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1, count = Household.Back } } } });
+            await device.Have(PetInfo.Class,
+                new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1, count = Household.Back } } } });
             home.Close();
             device.Screen.Run(.1f, .05f);
             home.Open();
@@ -111,7 +114,8 @@ public sealed class PetViewTests
     [Fact]
     public void A_cat_at_play_answers_a_tap_where_she_is_seen() => Device.Play(async device =>
     {
-        await device.Have(PetInfo.Class, new() { ["cats"] = new PetCatInfo[] { new() { toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
+        await device.Have(PetInfo.Class,
+            new() { ["cats"] = new PetCatInfo[] { new() { toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
         await GoHome(device);
         device.Screen.Run(1, .05f);
         var stage = device.Screen.App.Stage;

@@ -19,12 +19,14 @@ public sealed class WordsTests : IDisposable
         foreach (string language in TextTable.Languages)
         {
             test.App.Texts.Language = language;
-            Node room = test.Root.Add(test.App.Screens.Build("pethome")), cabinet = test.Root.Add(test.App.Screens.Build("petbook")), story = cabinet.Find("collectionPopUp");
+            Node room = test.Root.Add(test.App.Screens.Build("pethome")), cabinet = test.Root.Add(test.App.Screens.Build("petbook")),
+                story = cabinet.Find("collectionPopUp");
             Node post = Part("petfeed", "post"), book = Part("petbook", "find"), ware = Part("pethome", "ware"), card = Part("petboard", "CardFront");
             Try(room, "words", tables.chatBubblels.Select(static bubble => bubble.content));
             Try(room, "homeTipsText", tables.homeGrowthValue.unlockContent.Select(static piece => piece.tips));
             foreach (string window in (string[])["foodView", "toyView", "studyView", "pocketMoneyView"])
-                Try(room.Find(window), "titleText", tables.cats.SelectMany(static cat => (string[])["食物 - |" + cat.name, "玩具 - |" + cat.name, "学习 - |" + cat.name, "零花钱 - |" + cat.name]));
+                Try(room.Find(window), "titleText",
+                    tables.cats.SelectMany(static cat => (string[])["食物 - |" + cat.name, "玩具 - |" + cat.name, "学习 - |" + cat.name, "零花钱 - |" + cat.name]));
             Try(room.Find("petInfoView"), "characterText", tables.cats.Select(static cat => cat.character));
             Try(room.Find("petInfoView"), "stateText", ["情绪低落|，肚子空空的|，想要更多的零花钱|[. ]|准备和朋友出去玩", "非常愉悦|，食物快没了|，零花钱不够花|[. ]|想要一个人静静"]);
             Try(ware, "nameText", tables.foods.Select(static food => food.name).Concat(tables.toys.Select(static toy => toy.name)));
@@ -32,7 +34,8 @@ public sealed class WordsTests : IDisposable
             Try(post, "contentText", tables.events.Select(static trip => trip.content));
             Try(post, "addressText", tables.events.Select(static trip => trip.location));
             var finds = CollectionConfig.OfGame.collectionDefines;
-            foreach (var (node, name, describe) in new[] { (post, "collectionNameText", "collectionDescribeText"), (story, "title", "description"), (book, "colName", "") })
+            foreach (var (node, name, describe) in new[] { (post, "collectionNameText", "collectionDescribeText"),
+                (story, "title", "description"), (book, "colName", "") })
             {
                 Try(node, name, finds.Select(static find => find.name));
                 if (describe != "") Try(node, describe, finds.Select(static find => find.describe));

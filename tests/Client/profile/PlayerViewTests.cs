@@ -15,14 +15,16 @@ public sealed class PlayerViewTests
         await using var road = new Connection(device.Server.Address);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
-        await device.Server.Give(user.Id, (Account account) => (account.userName, account.unlockHero, account.unlockSkins) = ("x", unlocked, new() { ["圣女_1"] = true }));
+        await device.Server.Give(user.Id,
+            (Account account) => (account.userName, account.unlockHero, account.unlockSkins) = ("x", unlocked, new() { ["圣女_1"] = true }));
         await device.Server.Give(user.Id, (Credit own) => own.creditScore = credit);
         await device.Server.Give(user.Id, (PlayerRank own) => (own.level, own.maxLevel) = (rank, 1));
         return user.Id;
     }
 
     static string Shown(PlayerView page) =>
-        string.Join(' ', ((Rows)page.Widgets.Find("facts")).Kids.Select(fact => fact.Find<Widget>("value").Text).Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
+        string.Join(' ', ((Rows)page.Widgets.Find("facts")).Kids.Select(fact => fact.Find<Widget>("value").Text)
+            .Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
 
     [Fact]
     public void Every_figure_belongs_to_the_player_who_is_shown_however_late_the_answers_come() => Device.Play(async device =>

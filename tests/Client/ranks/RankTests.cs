@@ -27,7 +27,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(16, 0, 0, "L5", 15, 4, 5, QualifyingAnimType.DemoteAnim)]
     [InlineData(1, 1, 30, "L5", 1, 1, 30, QualifyingAnimType.AddStarAnim)]
     [InlineData(1, 2, 30, "L5", 1, 1, 35, QualifyingAnimType.StarReductionAnim)]
-    public void A_match_moves_stars_levels_and_points(int level, int stars, int points, string match, int newLevel, int newStars, int newPoints, QualifyingAnimType kind)
+    public void A_match_moves_stars_levels_and_points(int level, int stars, int points, string match,
+        int newLevel, int newStars, int newPoints, QualifyingAnimType kind)
     {
         var change = Play(new(level, stars, points, 2, level), match);
         Assert.Equal((newLevel, newStars, newPoints, kind), (change.After.Level, change.After.Stars, change.After.Integral, change.Kind));

@@ -14,15 +14,18 @@ public sealed class HistoryTests
     static TapDataStorage Store => TapDataStorage.Instance;
 
     static PlayerInfo Cat(string name, string id) =>
-        new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/", score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
+        new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/",
+            score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
 
     /// <summary>A match that was, or nonsense from long ago.</summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
-        string match = await server.Give("", FinishedMatch.Class, new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
+        string match = await server.Give("", FinishedMatch.Class,
+            new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
         await server.Give(Own.ObjectId, PlayedMatch.Class, new()
         {
-            ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id, ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
+            ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id,
+            ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
             ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754, ["score"] = 7.86f
         });
     }
@@ -30,7 +33,8 @@ public sealed class HistoryTests
     [Fact]
     public void Each_match_opens_with_both_teams_on_both_pages_and_nonsense_says_that_there_is_nothing() => Device.Play(async device =>
     {
-        string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]), foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
+        string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
+            foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
         await Play(device.Server, "12/7", own, PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
         await Play(device.Server, "12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
         await Play(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");

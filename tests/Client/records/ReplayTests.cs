@@ -89,8 +89,10 @@ public sealed class ReplayTests : IDisposable
     [Fact]
     public void Of_kept_matches_the_newest_comes_first_and_a_damaged_one_says_so()
     {
-        foreach (string name in (string[])["1798064757850", "1798064817850", "notes", "99", "1798064757851.new"]) Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, name));
-        foreach (string file in (string[])["replay.json", "db.json"]) File.WriteAllText(Path.Combine(ReplayDataManager.folderPath, "1798064817850", file), "{ \"x\": \"y\" }");
+        foreach (string name in (string[])["1798064757850", "1798064817850", "notes", "99", "1798064757851.new"])
+            Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, name));
+        foreach (string file in (string[])["replay.json", "db.json"])
+            File.WriteAllText(Path.Combine(ReplayDataManager.folderPath, "1798064817850", file), "{ \"x\": \"y\" }");
         var view = Panel.Of<ReplayView>(test.Scene);
         view.Open();
         test.Run(.5f, .05f);

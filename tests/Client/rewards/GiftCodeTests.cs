@@ -9,7 +9,9 @@ public sealed class GiftCodeTests
     [Fact]
     public void A_code_gives_its_coins_once_and_a_refusal_says_why() => Device.Play(async device =>
     {
-        await device.Server.Grant("GiftCode", "", new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 } } }, id: "PURR");
+        await device.Server.Grant("GiftCode", "",
+            new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 } } },
+            id: "PURR");
         var messages = MessagesUI.AddTo(device.Screen.Scene);
         foreach (string[] answers in (string[][])[["金币x30", "金币x70"], ["LBM100016"]])
         {

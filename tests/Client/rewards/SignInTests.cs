@@ -35,7 +35,8 @@ public sealed class SignInTests
             if (day < 7 && gifts[day] is { } gift) Assert.True((gift.Contains('_') ? Player.unlockSkin : Player.unlockHero)[gift]);
         }
 
-        static async Task<(bool, int, int?)> Shown() => await SignInView.Read(isFresh: true) is { } days ? (days.IsFirstWeek, days.Claimed, days.Next) : default;
+        static async Task<(bool, int, int?)> Shown() =>
+            await SignInView.Read(isFresh: true) is { } days ? (days.IsFirstWeek, days.Claimed, days.Next) : default;
     }, isBadRoad);
 
     [Fact]

@@ -10,7 +10,8 @@ public sealed class SettingTests : IDisposable
     public SettingTests()
     {
         foreach (string name in names)
-            ObjectEventDispatcher.dispatcher.AddEventListener(name, e => told.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}")));
+            ObjectEventDispatcher.dispatcher.AddEventListener(name,
+                e => told.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}")));
     }
 
     static readonly string[] names =

@@ -28,7 +28,8 @@ public sealed class PaymentTests
         Assert.Equal((250, 30), (await TapDataStorage.Instance.GetVoucher(), await DaysOfCard()));
     });
 
-    static async Task<int> DaysOfCard() => await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card ? (card.endTime!.Value - card.startTime!.Value).Days : 0;
+    static async Task<int> DaysOfCard() =>
+        await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card ? (card.endTime!.Value - card.startTime!.Value).Days : 0;
 
     /// <summary>At five requests after the payment, each time before and after it has reached the server.</summary>
     [Theory]
@@ -58,7 +59,8 @@ public sealed class PaymentTests
             await till.Buy(product);
             till.Device.BeginAnew();
             await till.Restart();
-            Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs), (moment, await TapDataStorage.Instance.GetVoucher(), await DaysOfCard(), UserManager.Instance.Coin));
+            Assert.Equal((moment, 250 * payments, 30 * months, 5000 * packs),
+                (moment, await TapDataStorage.Instance.GetVoucher(), await DaysOfCard(), UserManager.Instance.Coin));
         }
     });
 
@@ -80,7 +82,8 @@ public sealed class PaymentTests
 
         var product = PaymentChannel.Current.Products[2];
         foreach (bool isNew in (bool[])[true, false]) Assert.Equal(isNew, await Cloud.Connection.Ask(new PayOrderOnTrial(order, product.id, "late")));
-        await Publisher.Hear(till.Device.Screen.App, "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3], JsonSerializer.Serialize(new { cpOrderId = order }));
+        await Publisher.Hear(till.Device.Screen.App, "OnChargeSuccess" + PaymentChannel.Current.GetType().Name[..^3],
+            JsonSerializer.Serialize(new { cpOrderId = order }));
         Assert.Equal(420, UserManager.Instance.Voucher);
     });
 
@@ -113,7 +116,8 @@ public sealed class PaymentTests
     [InlineData(IapMode.oru)]
     public void What_the_server_refuses_to_sell_ends_with_a_word_at_once(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
     {
-        till.Device.Delay = request => request.Name is nameof(BuyOnTrial) or nameof(PayOrderOnTrial) ? Task.FromException(new CloudException(Refused.NotAvailable, "closed")) : Task.CompletedTask;
+        till.Device.Delay = request => request.Name is nameof(BuyOnTrial) or nameof(PayOrderOnTrial)
+            ? Task.FromException(new CloudException(Refused.NotAvailable, "closed")) : Task.CompletedTask;
         PaymentChannel.Wait = _ => new TaskCompletionSource().Task;
         Assert.Equal(Failed, await till.Buy("Product1"));
     });
@@ -131,10 +135,12 @@ public sealed class PaymentTests
     });
 
     [Fact]
-    public void The_gateway_knows_our_orders_by_their_signature() => Assert.Equal("300e52c78c1d3cf05838728d370df027", GatewaySettings.GetSign(new Dictionary<string, string>
+    public void The_gateway_knows_our_orders_by_their_signature() =>
+        Assert.Equal("300e52c78c1d3cf05838728d370df027", GatewaySettings.GetSign(new Dictionary<string, string>
     {
         ["pid"] = "1001", ["type"] = "haipay", ["out_trade_no"] = "6560a1b2c3d4e5f601020399", ["notify_url"] = "https://pay.example/notify_url.php",
-        ["return_url"] = "https://cloud.example/1.1/functions/KestranePaymentCallback", ["name"] = "6560a1b2c3d4e5f601020301", ["money"] = "0.99", ["param"] = "com.product.voucher60",
+        ["return_url"] = "https://cloud.example/1.1/functions/KestranePaymentCallback", ["name"] = "6560a1b2c3d4e5f601020301",
+        ["money"] = "0.99", ["param"] = "com.product.voucher60",
         ["empty"] = "", ["sign"] = "no", ["sign_type"] = "MD5"
     }, "0123456789abcdefghijklmnopqrstuv"));
 }

@@ -105,7 +105,8 @@ public sealed class ShopTests
     public void At_a_new_price_he_buys_after_the_old_one_was_refused() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         await till.Device.Have((Account account) => account.coin = 10000);
-        await till.Device.Server.Sql<int>("update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
+        await till.Device.Server.Sql<int>(
+            "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         foreach (int left in (int[])[10000, 9990])
         {
             await Unlocking.CoinUnlock(till.Device.Screen.Scene, Assortment.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });

@@ -8,7 +8,8 @@ public sealed class StarterPackTests
 {
     static UserManager Player => UserManager.Instance;
 
-    static (int, bool, bool, bool) Account => (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"), Player.Account.isBuyNoviceGiftPack);
+    static (int, bool, bool, bool) Account =>
+        (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"), Player.Account.isBuyNoviceGiftPack);
 
     /// <summary>Pays, and the game ends in the next moment.</summary>
     static Task PayAndLeave() => Cloud.Connection.Ask(new BuyOnTrial(Products.NoviceGiftPack));

@@ -54,7 +54,8 @@ public sealed class ChatTests
 
         // What he reads as it comes is read for the next start, too.
         await Write(other, "purr");
-        await device.Until(async () => (await Cloud.Connection.Ask(new OpenChat())).Single(state => state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3, 3));
+        await device.Until(async () =>
+            (await Cloud.Connection.Ask(new OpenChat())).Single(state => state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3, 3));
 
         await Friends.BlockFriend(user.Id);
         await device.Until(() => chat.Widgets.Find("emptyFriends").Visible);
@@ -147,8 +148,10 @@ public sealed class ChatTests
             device.IsDeafTo = null;
             await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
             Assert.DoesNotContain(sending, Times(chat));
-            Assert.Equal(["first", "second"], (await ears.Messages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
-            Assert.Empty(await ears.Messages((await ears.FindRooms("comprehensiveChatRoom")).Single(), 9, long.MaxValue));          // nobody wants to know that now
+            Assert.Equal(["first", "second"],
+                (await ears.Messages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
+            // nobody wants to know that now
+            Assert.Empty(await ears.Messages((await ears.FindRooms("comprehensiveChatRoom")).Single(), 9, long.MaxValue));
         }, isDeafTo: nameof(WriteTo));
 
         ChatView Open(Device device)
@@ -159,7 +162,8 @@ public sealed class ChatTests
             return chat;
         }
 
-        static string[] Times(ChatView chat) => [.. chat.Widgets.Find("FriendChatScrollView").FindAll<Widget>("timeTxt").Where(static time => time.IsShown).Select(static time => time.Text)];
+        static string[] Times(ChatView chat) =>
+            [.. chat.Widgets.Find("FriendChatScrollView").FindAll<Widget>("timeTxt").Where(static time => time.IsShown).Select(static time => time.Text)];
     });
 
     sealed class Later : TimeProvider
@@ -206,7 +210,8 @@ public sealed class ChatTests
         Say("muted for friends");
         Assert.Equal((3, 1), (chat.Widgets.Find<Rows>("comprehensiveContent").Count, chat.Widgets.Find<Rows>("FriendChatScrollView").Count));
 
-        await device.Server.Sql<int>($$"""update record set data = '{"endTime":{{CloudJson.Write(DateTime.UtcNow.AddHours(7)).GetRawText()}}}' where class = 'ChatBannedForm' returning 1""");
+        await device.Server.Sql<int>(
+            $$"""update record set data = '{"endTime":{{CloudJson.Write(DateTime.UtcNow.AddHours(7)).GetRawText()}}}' where class = 'ChatBannedForm' returning 1""");
         device.Tap("inputField");
         device.Screen.App.Stage.SetFocus(null);
         await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());

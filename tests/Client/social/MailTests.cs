@@ -107,7 +107,9 @@ public sealed class MailTests
     public void A_long_letter_is_read_to_its_end_and_what_came_out_of_all_has_one_answer() => Device.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
-        await device.Server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
+        await device.Server.Give(Player.ObjectId,
+            (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) =
+                ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
         var mail = Panel.Of<MailView>(device.Screen.Scene);
         mail.Open();
         var letters = mail.Widgets.Find<Rows>("itemParent");
@@ -148,10 +150,12 @@ public sealed class MailTests
     {
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
-        static Mail At(DateTime time, PlayerMail? letter = null) => new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, Fields.Of(letter ?? new()))));
+        static Mail At(DateTime time, PlayerMail? letter = null) =>
+            new(new(new(PlayerMail.Class, "a", new DateTimeOffset(time).ToUnixTimeMilliseconds(), 0, Fields.Of(letter ?? new()))));
         Assert.Equal(["今天 00:01", "昨天 09:05", "03-07 18:30"],
             ((DateTime[])[new(2026, 3, 9, 0, 1, 0), new(2026, 3, 8, 9, 5, 0), new(2026, 3, 7, 18, 30, 0)]).Select(time => At(time).Date(now)));
-        string content = At(now, new() { key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作", targetName = "<size=99>{0}", deductScore = 5 }).Content;
+        string content = At(now, new()
+            { key = "举报反馈3", gameMode = "排位赛", accusationType = "其他行为/挂机，长时间无操作", targetName = "<size=99>{0}", deductScore = 5 }).Content;
         Assert.Contains("2026-03-09 00:05", content);
         Assert.Contains(Typed.Line("<size=99>{0}"), content);
         Assert.Contains(">5</color>", content);

@@ -42,7 +42,8 @@ public sealed class PuppetTests : IDisposable
     {
         var heroes = Path.Combine(folder.FullName, "heroes");
         Directory.CreateDirectory(Path.Combine(heroes, "tom", "fx"));
-        foreach (var file in (string[])["look_1.svg", "icon_2.svg", "fx/nut.svg"]) File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(heroes, "tom", file));
+        foreach (var file in (string[])["look_1.svg", "icon_2.svg", "fx/nut.svg"])
+            File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(heroes, "tom", file));
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.json"), Path.Combine(heroes, "tom", "fx", "nut.json"));
         var art = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"), heroes);
         Assert.All(["puppets/tom_1", "icons/tom_2", "fx/nut", "puppets/cat"], name => Assert.True(art.Exists(name), name));

@@ -54,8 +54,10 @@ public sealed class SceneTests : IDisposable
         var scenes = test.App.Scenes;
         scenes.Load(new ToldScene(steps, "menu"));
         scenes.Add(new ToldScene(steps, "match", () => scenes.Load(new ToldScene(steps, "result"))));
-        test.Run(.01f);                                                   // asked for in the middle of an update, done after it; and what is drawn has had its first step
-        Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update", "match destroy", "menu destroy", "result create", "result start", "result update"], steps);
+        // asked for in the middle of an update, done after it; and what is drawn has had its first step
+        test.Run(.01f);
+        Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update", "match destroy",
+            "menu destroy", "result create", "result start", "result update"], steps);
         Assert.Null(scenes.Find("menu"));
         Assert.Single(test.Stage.Root.Kids);
     }

@@ -104,7 +104,9 @@ public sealed class PresenceTests
         async Task Until(bool isOnline)
         {
             for (int i = 0; i < 2000; i++, await Task.Delay(50))
-                if ((await mimi.Ask(new ListFriends(0, 10))).Single().Online == isOnline && heard.Count > 0 && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline)) return;
+                if ((await mimi.Ask(new ListFriends(0, 10))).Single().Online == isOnline && heard.Count > 0
+                    && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline))
+                    return;
             Assert.Fail($"{friend.Nickname} isn't {(isOnline ? "online" : "offline")}");
         }
     }

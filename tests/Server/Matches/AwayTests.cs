@@ -39,21 +39,26 @@ public sealed class AwayTests
         {
             (accounts[i], var user) = await server.Enter();
             await accounts[i].Ask(new ComeIn());
-            await server.Give(user.Id, "UserForm", new() { ["userName"] = "cat " + i, ["cash"] = 1000, ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
-            await server.Give<Gear>(user.Id, gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }], [new() { ids = [piece.PieceId] }]));
+            await server.Give(user.Id, "UserForm",
+                new() { ["userName"] = "cat " + i, ["cash"] = 1000, ["unlockHero"] = new Fields { [heroes[i].HeroName] = true } });
+            await server.Give<Gear>(user.Id,
+                gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }], [new() { ids = [piece.PieceId] }]));
         }
         using var match = new Played(accounts, await Meeting.Of(accounts, mode), heroes);
         await match.Play(isReadyAsked: MatchMode.Of(mode).Foes == Foes.Strangers);
 
         for (int i = 0; i < people; i++)
-            if ((await match.Reward(i)).Got is var got && !(got.Coin > 0)) Assert.Fail($"player {i} has got {got}: {(await server.Sql<string>("select data from record where class = '_Result'")).Single()}");
+            if ((await match.Reward(i)).Got is var got && !(got.Coin > 0))
+                Assert.Fail($"player {i} has got {got}: {(await server.Sql<string>("select data from record where class = '_Result'")).Single()}");
         Assert.Equal(match.Frame.Checksum(), server.Judged);
-        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(), CloudJson.Options)!;
+        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
+            CloudJson.Options)!;
         for (int i = 0; i < people; i++)
         {
             var hero = result.Heroes.Single(hero => hero.UserId == accounts[i].SignedIn!.User.Id);
             Assert.Equal(("cat " + i, mode == MatchModeType.AIMatching ? 0 : i % 2), (hero.Nickname, hero.Team));
-            Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = i + 1 }], new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+            Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = i + 1 }],
+                new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
             var record = match.Frame.GetPlayerData(i)!;
             Assert.Equal(Heirlooms.Wear(record, worn), record);
             Assert.Contains(record.HeroIndex, record.UnLockHero!);
@@ -108,7 +113,8 @@ public sealed class AwayTests
             if (Frame.Tick < spoken[seat] + Pause) return;
             spoken[seat] = Frame.Tick;
             var (status, time) = (Frame.Global.Status, Frame.Global.GameTime);
-            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } own && (own.IsBanPick || !Frame.Global.isBanPick)) player.Say(isReady: false);
+            if (status == GamePlayStatus.Lobby && Frame.GetPlayerData(seat) is { Lock: false } own && (own.IsBanPick || !Frame.Global.isBanPick))
+                player.Say(isReady: false);
             if (status == GamePlayStatus.Game && time > PlayTime && Frame.GetPlayerData(seat)!.TeamID == 0)
                 player.Link.SendCommand(seat, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         }

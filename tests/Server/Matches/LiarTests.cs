@@ -18,13 +18,16 @@ public sealed class LiarTests
         var (liar, user) = await server.Enter();
         var piece = content.Assets.All<InheritInfoAsset>().First();
         await server.Give(user.Id, Account.Class, new() { ["userName"] = "mimi", ["unlockHero"] = new Fields { [Sold.HeroName] = true } });
-        await server.Give<Gear>(user.Id, gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }], [new(), new() { ids = [piece.PieceId] }]));
+        await server.Give<Gear>(user.Id,
+            gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }], [new(), new() { ids = [piece.PieceId] }]));
         var seat = (await Meeting.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
         var tick = new TickInput();
 
-        var honest = new RuntimePlayer { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName, HeroPrototype = Sold.Prototype, Lock = true };
-        Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = 2 }], new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
+        var honest = new RuntimePlayer
+            { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName, HeroPrototype = Sold.Prototype, Lock = true };
+        Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = 2 }],
+            new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var nobody = honest with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false };
         var choice = new PlayerChoice { HeroIndex = Sold.Index, Lock = true };
         (PlayerChoice Said, RuntimePlayer Right)[] records =

@@ -71,7 +71,8 @@ public sealed class MatchTests
         foreach (var (account, seat) in all) players.Add(await Enter(account, seat with { Watches = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
-        await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.Early.Count > 0);        // none is early after a moment in which the test stood still
+        // none is early after a moment in which the test stood still
+        await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.Early.Count > 0);
         Assert.All(players[0].Link.Early, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
         byte[] before = players[0].Link.Log.Between(0, 60).ToArray();
@@ -138,16 +139,19 @@ public sealed class MatchTests
         var all = await Meet(server, 2, MatchModeType.Qualifying);
         await server.Give(all[0].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);       // gold: so bots play
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
-        async Task Refuses(int code, Connection who, EnterMatch enter) => Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
+        async Task Refuses(int code, Connection who, EnterMatch enter) =>
+            Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
         await Refuses(Refused.Forbidden, stranger, seat);
         await Refuses(Refused.Outdated, all[0].Account, seat with { Guest = seat.Guest with { Rules = "of last year" } });
         var tickets = new List<MatchTicket>();
-        foreach (var (account, own) in all) tickets.Add(await account.Ask(own with { Language = "de", Guest = own.Guest with { Rules = Sim.Content.Load().Fingerprint } }));
+        foreach (var (account, own) in all)
+            tickets.Add(await account.Ask(own with { Language = "de", Guest = own.Guest with { Rules = Sim.Content.Load().Fingerprint } }));
         await Refuses(Refused.Forbidden, stranger, seat);
         await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
-        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
+        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, "de"),
+            (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
         await Refuses(Refused.Forbidden, stranger, (await Meeting.Of([stranger], MatchModeType.Practice))[0]);
         var bots = (await Meeting.Of([stranger], MatchModeType.AIMatching))[0];
         var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, 0, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);
@@ -174,7 +178,8 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
-        using (var first = await Enter(all[0].Account, all[0].Seat)) await Play([first], () => !first.Link.IsAway);           // half a second later it would begin
+        // half a second later it would begin
+        using (var first = await Enter(all[0].Account, all[0].Seat)) await Play([first], () => !first.Link.IsAway);
         using var next = await Enter(all[1].Account, all[1].Seat);
         await Play([next], () => next.Link.Log.Count > 10);
     }));
@@ -288,7 +293,9 @@ public sealed class MatchTests
         Assert.Empty(faults);
         foreach (var guest in guests) guest.Dispose();
 
-        void Host(RelayPort relay, string id) => relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults)) { Moves = 1, Admit = static (_, _) => Task.FromResult(new RuntimePlayer()) });
+        void Host(RelayPort relay, string id) =>
+            relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
+                { Moves = 1, Admit = static (_, _) => Task.FromResult(new RuntimePlayer()) });
     }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>

@@ -31,9 +31,11 @@ public sealed class RefereeTests
         /// <summary>What the match has heard of him last. Who he is it knows from its first tick.</summary>
         public RuntimePlayer? Heard { get; private set; }
 
-        public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero) => new(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
+        public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero) =>
+            new(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
 
-        public void Say(bool isReady) => link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady, Lock = !isReady });
+        public void Say(bool isReady) =>
+            link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady, Lock = !isReady });
 
         public void Update()
         {
@@ -72,7 +74,8 @@ public sealed class RefereeTests
         var seats = await Meeting.Of(accounts, mode);
         // All at once: they have a second and a half to be ready.
         int first = comes ? 0 : late;
-        var players = await Task.WhenAll(accounts.Skip(first).Select((account, i) => Player.Enter(account, seats[first + i], heroes[(first + i) % heroes.Length])));
+        var players = await Task.WhenAll(
+            accounts.Skip(first).Select((account, i) => Player.Enter(account, seats[first + i], heroes[(first + i) % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
             players[i].Say(isReady: first + i >= late);
@@ -162,8 +165,11 @@ public sealed class RefereeTests
         var end = End(late);
         await Play([early, late], () => end.IsCompleted);
         Assert.True((await end).Got.Coin > 0);
-        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(), CloudJson.Options)!;
-        Assert.Equal([(early.Id, 0), (late.Id, 1)], result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => (hero.UserId, hero.Team)).OrderBy(static seat => seat.Team));
+        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
+            CloudJson.Options)!;
+        Assert.Equal([(early.Id, 0), (late.Id, 1)],
+            result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => (hero.UserId, hero.Team))
+                .OrderBy(static seat => seat.Team));
     }));
 
     /// <summary>It begins anew, and doesn't know yet what he has chosen.</summary>
@@ -175,7 +181,8 @@ public sealed class RefereeTests
         var content = Sim.Content.Load();
         var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
         InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
-        await server.Give(user.Id, Gear.Class, new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
+        await server.Give(user.Id, Gear.Class,
+            new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
         Heirlooms.Sum([piece.PieceId], owned, new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var seat = (await Meeting.Of([account], MatchModeType.AIMatching))[0];
         using (var before = await Player.Enter(account, seat, hero))
@@ -240,7 +247,8 @@ public sealed class RefereeTests
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
         foreach (string match in (string[])["m", "n"]) await server.Grant("_Seat", user.Id, new { match }, match + ":" + user.Id);
-        foreach (var (name, match) in ((string, object)[])[("m", new { Machine = "gone", IsDecided = false }), ("n", new { Machine = "gone", IsDecided = true, IsLost = true })])
+        foreach (var (name, match) in ((string, object)[])[("m", new { Machine = "gone", IsDecided = false }),
+            ("n", new { Machine = "gone", IsDecided = true, IsLost = true })])
         {
             await server.Grant("_Match", "", match, name);
             Assert.Equal(Refused.Gone, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch(name)))).Code);
@@ -279,9 +287,12 @@ public sealed class RefereeTests
         await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
         await mimi.Ask(new Raise("m", 500));
         await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
-            [.. Enumerable.Range(0, 6).Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))], [new(user.Id, true, true, false, 0, 0)]));
+            [.. Enumerable.Range(0, 6)
+                .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))],
+                [new(user.Id, true, true, false, 0, 0)]));
         var (got, rows) = await mimi.Ask(new EndMatch("m"));
-        Assert.Equal((180, 1000 + 100 + 180), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));          // nobody pays the first 100
+        // nobody pays the first 100
+        Assert.Equal((180, 1000 + 100 + 180), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
     }
 
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>
@@ -294,7 +305,8 @@ public sealed class RefereeTests
         int slot = liar.Link.Ticket.Slot, said = 0;
         IWire[] lies =
         [
-            new PracticeSettingCommand { IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true, IsAiDisable = true }, new NoviceGuidanceCommand(), new StartImmediately(),
+            new PracticeSettingCommand { IsInvincible = true, IsAddCoins = true, IsLevelUp = true, IsCooling = true, IsAiDisable = true },
+            new NoviceGuidanceCommand(), new StartImmediately(),
             new RaiseCommand { RaiseCount = 500 }, new RaiseCommand { RaiseCount = 1000 }
         ];
         await Play(players, () =>
@@ -307,7 +319,8 @@ public sealed class RefereeTests
         await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(new EndMatch(liar.Link.Ticket.Match)));
         foreach (var player in players) player.Dispose();
         await End(honest);
-        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(), CloudJson.Options)!;
+        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
+            CloudJson.Options)!;
         Assert.True(result.GameTime > 180, $"it ended after {result.GameTime}");
         Assert.All(result.ScoresOf("").Heroes, hero => Assert.Equal(100, hero.Stake));
     }));

@@ -12,7 +12,8 @@ public sealed class DeedTests
         string who = (await devices[0].SignIn(key, isNew: true)).Id;
         foreach (var device in devices[1..]) await device.SignIn(key, isNew: false);
         await devices[0].Ask(new ComeIn());
-        await server.Give(who, PetInfo.Class, new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5, count = Household.Back }, money = 130 } } });
+        await server.Give(who, PetInfo.Class,
+            new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5, count = Household.Back }, money = 130 } } });
 
         await Once(new GivePocketMoney(0, 100, Had: 130));
         await Once(new OpenCatLetter(0, Left: 5));

@@ -3,7 +3,10 @@ using System.Text.Json;
 
 namespace Velmora.Server.Tests.Records;
 
-/// <summary>A program that asks for everything: at eight doors at once, too early, for others, with numbers that make no sense; and that writes down itself what it would like to own.</summary>
+/// <summary>
+/// A program that asks for everything: at eight doors at once, too early, for others, with numbers that make no sense; and that writes down
+/// itself what it would like to own.
+/// </summary>
 public sealed class LiarTests
 {
     const int Doors = 8, Variants = 14;
@@ -33,17 +36,23 @@ public sealed class LiarTests
         /// <summary>All that has any worth, but for the pet home: there time and chance do what they like.</summary>
         public async Task<string> Books()
         {
-            var rows = await server.Sql<(string Class, string Data)>("select class, data from record where owner = @Id and slot = '' and class not in ('_Key', '_Session') order by class", new { Id });
-            return string.Join('\n', rows.Where(static row => !taste.Contains(row.Class) && row.Class != PetInfo.Class).Select(static row => row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
-                .Where(static field => !own.Contains(field.Name)).OrderBy(static field => field.Name, StringComparer.Ordinal).Select(static field => $"{field.Name}: {field.Value.GetRawText()}"))));
+            var rows = await server.Sql<(string Class, string Data)>(
+                "select class, data from record where owner = @Id and slot = '' and class not in ('_Key', '_Session') order by class", new { Id });
+            return string.Join('\n',
+                rows.Where(static row => !taste.Contains(row.Class) && row.Class != PetInfo.Class)
+                    .Select(static row => row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
+                .Where(static field => !own.Contains(field.Name)).OrderBy(static field => field.Name, StringComparer.Ordinal)
+                .Select(static field => $"{field.Name}: {field.Value.GetRawText()}"))));
         }
     }
 
     /// <returns>0: it was done; else why not</returns>
     static async Task<int> Ask(Connection who, object request)
     {
-        var reply = request.GetType().GetInterfaces().First(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IRequest<>)).GenericTypeArguments;
-        var answer = (Task)typeof(Connection).GetMethods().Single(static method => method is { Name: nameof(Connection.Ask), IsGenericMethod: true }).MakeGenericMethod(reply).Invoke(who, [request])!;
+        var reply = request.GetType().GetInterfaces()
+            .First(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IRequest<>)).GenericTypeArguments;
+        var answer = (Task)typeof(Connection).GetMethods().Single(static method => method is { Name: nameof(Connection.Ask), IsGenericMethod: true })
+            .MakeGenericMethod(reply).Invoke(who, [request])!;
         try { await answer; }
         catch (CloudException refusal) { return refusal.Code; }
         return answer is Task<CodeAnswer> { Result.Error: var why } ? why : 0;
@@ -52,8 +61,10 @@ public sealed class LiarTests
     /// <summary>What gives, takes or sells something, each as an honest game asks for it. A new deed has to come in here.</summary>
     static readonly Func<TestServer, Player, Task<object>>[] honest =
     [
-        Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)), Says(new TakeTasks(Beijing.Day(Beijing.Time(DateTime.UtcNow)), "start_match")), Says(new OpenChests(0, 0)),
-        Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(Now, SeasonPass.ElitePrice)), Says(new BuyLevels(Now, 41, 43, 40)), Says(new ClaimLevels(Now, [1, 2], [1])), Says(new ChooseHero(Now, "悟空")),
+        Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)),
+        Says(new TakeTasks(Beijing.Day(Beijing.Time(DateTime.UtcNow)), "start_match")), Says(new OpenChests(0, 0)),
+        Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(Now, SeasonPass.ElitePrice)), Says(new BuyLevels(Now, 41, 43, 40)),
+        Says(new ClaimLevels(Now, [1, 2], [1])), Says(new ChooseHero(Now, "悟空")),
         Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)), Says(new GivePocketMoney(0, 50, 0)), Says(new RollDice(0, 1)),
         async static (server, who) => new TakeLetter(await server.Give(who.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
         async static (server, who) => new Rename("cat" + who.Id[^8..], 0),
@@ -73,7 +84,9 @@ public sealed class LiarTests
         await player.Have(Account.Class, new() { ["coin"] = 10_000, ["cash"] = 10_000, ["voucher"] = 10_000 });
         await player.Have<Gear>(static gear => (gear.keyCount, gear.infos) = (300, [new() { id = 101, level = 1, debris = 100 }]));
         await player.Have<SeasonPass>(static season => season.level = 40);
-        await player.Have(TodaysTasks.Class, new() { ["day"] = Beijing.Day(Beijing.Time(DateTime.UtcNow)), ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
+        await player.Have(TodaysTasks.Class,
+            new() { ["day"] = Beijing.Day(Beijing.Time(DateTime.UtcNow)),
+                ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
     }
 
     [Fact]
@@ -115,12 +128,17 @@ public sealed class LiarTests
     {
         await using var server = await TestServer.Start();
         var (poor, other) = (await Player.Enter(server, Doors), await Player.Enter(server, 1));
-        foreach (object free in (object[])[new ClaimDay(0), new ClaimDay(1), new TakeDailyGift(), new FinishLesson(), new SignInWeek(Now), new Rename("cat" + poor.Id[^8..], 0)]) await Ask(poor.Doors[0], free);
+        foreach (object free in (object[])[new ClaimDay(0), new ClaimDay(1), new TakeDailyGift(), new FinishLesson(),
+            new SignInWeek(Now), new Rename("cat" + poor.Id[^8..], 0)])
+            await Ask(poor.Doors[0], free);
         await poor.Have(Account.Class, new() { ["coin"] = 0 });
-        string letter = await server.Give(other.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" }), before = await poor.Books(), others = await other.Books();
-        object?[] texts = [null, "", "圣女", "圣女_1", letter, other.Id, "a\0", new string('9', 2000)], numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
+        string letter = await server.Give(other.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" }),
+            before = await poor.Books(), others = await other.Books();
+        object?[] texts = [null, "", "圣女", "圣女_1", letter, other.Id, "a\0", new string('9', 2000)],
+            numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
-        var changes = typeof(Deed<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes()).Where(static type => !type.IsAbstract && !type.Name.EndsWith("OnTrial")
+        var changes = typeof(Deed<>).Assembly.GetTypes().Concat(typeof(Connection).Assembly.GetTypes())
+            .Where(static type => !type.IsAbstract && !type.Name.EndsWith("OnTrial")
             && type.GetInterfaces().Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IChange<>))).ToArray();
         Assert.Contains(typeof(ClaimDay), changes);
         var faults = new List<string>();
@@ -128,7 +146,8 @@ public sealed class LiarTests
             await Task.WhenAll(Enumerable.Range(0, Variants).Select(async i =>
             {
                 object wish = Make(type, new(i));
-                if (await Ask(poor.Doors[i % Doors], wish) == Refused.Fault) faults.Add($"{type.Name} {JsonSerializer.Serialize(wish, type, CloudJson.Options)}");
+                if (await Ask(poor.Doors[i % Doors], wish) == Refused.Fault)
+                    faults.Add($"{type.Name} {JsonSerializer.Serialize(wish, type, CloudJson.Options)}");
             }));
         Assert.True(faults.Count == 0, string.Join('\n', faults));
         Assert.Equal((before, others), (await poor.Books(), await other.Books()));
@@ -169,12 +188,15 @@ public sealed class LiarTests
             await player.Have(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
         var before = (await liar.Books(), await other.Books());
-        var rows = await server.Sql<(string Class, string Id, string Data)>("select class, id, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')", new { own = liar.Id, other = other.Id });
+        var rows = await server.Sql<(string Class, string Id, string Data)>(
+            "select class, id, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
+            new { own = liar.Id, other = other.Id });
         foreach (var (name, id, data) in rows.Where(static row => !taste.Contains(row.Class)))
             foreach (var (i, field) in JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name).Except(own).Index())
             {
                 var lie = new Fields { [field] = 999_999 };
-                Change change = (i % 3) switch { 0 => new(name, id) { Set = lie }, 1 => new(name) { First = lie, Set = lie }, _ => new(name, Of: other.Id) { First = [], Set = lie } };
+                Change change = (i % 3) switch { 0 => new(name, id) { Set = lie }, 1 => new(name) { First = lie, Set = lie },
+                    _ => new(name, Of: other.Id) { First = [], Set = lie } };
                 Assert.NotEqual((change, 0), (change, await Ask(liar.Doors[0], new SaveRows(change))));
             }
         Assert.Equal(before, (await liar.Books(), await other.Books()));

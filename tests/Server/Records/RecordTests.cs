@@ -39,11 +39,13 @@ public sealed class RecordTests : IAsyncLifetime
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
         var made = await Save(mimi, new(Custom.Class)
         {
-            First = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time, map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
+            First = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time,
+                map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
         });
         var read = new Row((await mimi.Ask(new FindRows(new Search(Custom.Class).Where("userId", user.Id)))).Single());
         var all = read.As<Everything>();
-        Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0), (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
+        Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0),
+            (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
         Assert.Matches("^[0-9a-f]{24}$", read.Id);
         Assert.Equal((made.Id, read.CreatedAt), (read.Id, read.UpdatedAt));
     }
@@ -95,7 +97,8 @@ public sealed class RecordTests : IAsyncLifetime
     {
         for (int i = 0; i < 12; i++)
             await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
-        await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });           // no number, and no error either
+        // no number, and no error either
+        await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });
         Search All() => new Search(PlayedMatch.Class).Where("userId", user.Id);
         async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
 
@@ -115,7 +118,8 @@ public sealed class RecordTests : IAsyncLifetime
         await server.Restart();
         var prices = new Row((await mimi.Ask(new FindRows(new(Prices.Class)))).Single()).As<Prices>();
         Assert.Equal(2888, prices.heroPrice["电猫"]);
-        Assert.Equal(Enumerable.Range(1, 25), (await mimi.Ask(new FindRows(new Search(Tier.Class).By("level")))).Select(static row => new Row(row).As<Tier>().level));
+        Assert.Equal(Enumerable.Range(1, 25),
+            (await mimi.Ask(new FindRows(new Search(Tier.Class).By("level")))).Select(static row => new Row(row).As<Tier>().level));
         Assert.Equal(["mimi"], new Row((await mimi.Ask(new FindRows(new("ChatManageForm")))).Single()).As<Helpers>().administrators);
     }
 
@@ -154,6 +158,7 @@ public sealed class RecordTests : IAsyncLifetime
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
         Assert.Equal(0, await tom.Ask(new CountRows(new Search(Gear.Class).Where("userId", user.Id))));
 
-        static async Task<(int, int)> Sees(Connection who, Search search) => ((await who.Ask(new FindRows(search))).Length, await who.Ask(new CountRows(search)));
+        static async Task<(int, int)> Sees(Connection who, Search search) =>
+            ((await who.Ask(new FindRows(search))).Length, await who.Ask(new CountRows(search)));
     }
 }

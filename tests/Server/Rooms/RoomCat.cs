@@ -106,13 +106,15 @@ sealed class RoomCat : IRoomListener
     public void OnRoomListUpdate(IReadOnlyList<RoomEntry> rooms)
     {
         Listed = rooms;
-        foreach (var room in rooms) Note($"list: {Call(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
+        foreach (var room in rooms)
+            Note($"list: {Call(room.Name)} {(room.IsRemoved ? "is gone" : $"{room.PlayerCount}/{room.MaxPlayers} {Text(room.Properties)}")}");
     }
     public void OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => PlayersInAll = lobbies.Sum(l => l.PlayerCount);
     public void OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Found = players;
     public void OnCreatedRoom() => Note("makes the room");
     public void OnCreateRoomFailed(int code, string message) => Note("can't make the room, " + (JoinFailure)code);
-    public void OnJoinedRoom() => Note($"is in {Call(Room.Name)} with {string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
+    public void OnJoinedRoom() =>
+        Note($"is in {Call(Room.Name)} with {string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
     public void OnJoinRoomFailed(JoinFailure code, string message) => Note("can't join, " + code);
     public void OnJoinRandomFailed(int code, string message) => Note("finds no room, " + (JoinFailure)code);
     public void OnLeftRoom() => Note("is out");

@@ -30,7 +30,8 @@ public sealed class RoomOutageTests
         {
             string[] first = Heard(room.First());
             Assert.All(room, cat => Assert.Equal(first.Where(l => l.Contains("n=")), Heard(cat).Where(l => l.Contains("n="))));
-            Assert.All(room, cat => Assert.Equal(Enumerable.Range(0, written).Select(n => $"{cat.Name} n={n}"), first.Where(l => l.StartsWith(cat.Name + " n="))));
+            Assert.All(room, cat => Assert.Equal(Enumerable.Range(0, written).Select(n => $"{cat.Name} n={n}"),
+                first.Where(l => l.StartsWith(cat.Name + " n="))));
         }
         Assert.DoesNotContain(cats.Log, l => l.Contains("disconnected"));
 

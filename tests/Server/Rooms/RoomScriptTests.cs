@@ -3,7 +3,8 @@ namespace Velmora.Server.Tests;
 /// <summary>Four players, step by step, and what each of them hears; also when servers are killed between the steps.</summary>
 public sealed class RoomScriptTests
 {
-    static RoomOptions Options(int level, int players = 6) => new(players) { Properties = new() { { "C5", level }, { "seed", 7 } }, LobbyProperties = ["C5"], PlayerTtl = 600_000 };
+    static RoomOptions Options(int level, int players = 6) =>
+        new(players) { Properties = new() { { "C5", level }, { "seed", 7 } }, LobbyProperties = ["C5"], PlayerTtl = 600_000 };
 
     static RoomSearch Of(int level, int players = 6) => new(players, new() { { "C5", level } });
 
@@ -21,7 +22,8 @@ public sealed class RoomScriptTests
 
         await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2), Options(2)), "Mimi: makes the room", "Mimi: is in room 1 with Mimi!");
         await Step(() => luna.Client.JoinRandomOrCreateRoom(Of(4), Options(4)), "Luna: makes the room", "Luna: is in room 2 with Luna!");
-        await Step(() => felix.Client.JoinRandomOrCreateRoom(Of(4, players: 3), Options(4, players: 3)), "Felix: makes the room", "Felix: is in room 3 with Felix!");
+        await Step(() => felix.Client.JoinRandomOrCreateRoom(Of(4, players: 3), Options(4, players: 3)),
+            "Felix: makes the room", "Felix: is in room 3 with Felix!");
         foreach (var (search, owner, number) in new[] { (Of(4), "Luna", 2), (Of(2, players: 0), "Mimi", 1), (Of(4, players: 3), "Felix", 3) })
         {
             await Step(() => tom.Client.JoinRandomRoom(search), $"{owner}: Tom comes", $"Tom: is in room {number} with {owner}! Tom");
@@ -30,7 +32,8 @@ public sealed class RoomScriptTests
         await Step(() => all.ForEach(cat => cat.Client.LeaveRoom()), "Mimi: is out", "Luna: is out", "Felix: is out");
         await Kill();
 
-        await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)), "Mimi: makes the room", "Mimi: is in room 4 with Mimi!");
+        await Step(() => mimi.Client.JoinRandomOrCreateRoom(Of(2, players: 3), Options(2, players: 3)),
+            "Mimi: makes the room", "Mimi: is in room 4 with Mimi!");
         string room = mimi.Room.Name;
         await Step(() => tom.Client.JoinRandomRoom(Of(2, players: 3)), "Mimi: Tom comes", "Tom: is in room 4 with Mimi! Tom");
         await Step(() => luna.Client.JoinRoom(room), "Mimi: Luna comes", "Tom: Luna comes", "Luna: is in room 4 with Mimi! Tom Luna");

@@ -74,7 +74,8 @@ public sealed class RoomTests
         outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
         await cats.Until(() => cats.Log.Contains("cat0: finds no room, InvalidOperation"));
         all = all[1..];
-        foreach (var cat in all) cat.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }), new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
+        foreach (var cat in all)
+            cat.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }), new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
         await cats.Until(() => all.All(c => c.Client.InRoom));
         Assert.Equal([5, 6], all.GroupBy(c => c.Room.Name).Select(r => r.Count()).Order());
     }
@@ -107,8 +108,11 @@ public sealed class RoomTests
         {
             int round = i;
             foreach (var cat in all)
-                cat.Client.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, random.Next(3) }, { InPlayer.Entrance, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam }, { "round", i } });
-            await cats.Until(() => all.All(c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam)));
+                cat.Client.LocalPlayer.SetProperties(
+                    new() { { InPlayer.WantedSide, random.Next(3) }, { InPlayer.Entrance, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam },
+                        { "round", i } });
+            await cats.Until(() => all.All(
+                c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam)));
             int[] sides = [.. all[0].Room.Players.Select(p => p.Properties.Get(InPlayer.Side))];
             Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
             if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
@@ -251,6 +255,7 @@ public sealed class RoomTests
             await cats.Until(() => tom.Room == null);
         }
         await cats.Until(() => cats.Log.Count(l => l == "Mimi: Tom goes") == 10);
-        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: Tom n={i}", "Mimi: Tom goes"]), cats.Log.Where(static l => l.StartsWith("Mimi: Tom")));
+        Assert.Equal(Enumerable.Range(0, 10).SelectMany(i => (string[])["Mimi: Tom comes", $"Mimi: Tom n={i}", "Mimi: Tom goes"]),
+            cats.Log.Where(static l => l.StartsWith("Mimi: Tom")));
     }
 }

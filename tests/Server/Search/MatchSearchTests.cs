@@ -17,12 +17,15 @@ public sealed class MatchSearchTests
         (MatchModeType, int, int, int, int, bool)[] tries =
         [
             (MatchModeType.Qualifying, 0, 79, 0, 0, false), (MatchModeType.Qualifying, 3, 80, 0, 0, true),
-            (MatchModeType.LadderMatching, 0, 100, 99, 6, false), (MatchModeType.LadderMatching, 0, 100, 100, 5, false), (MatchModeType.LadderMatching, 0, 100, 100, 6, true)
+            (MatchModeType.LadderMatching, 0, 100, 99, 6, false), (MatchModeType.LadderMatching, 0, 100, 100, 5, false),
+            (MatchModeType.LadderMatching, 0, 100, 100, 6, true)
         ];
         foreach (var (i, (mode, seconds, credit, cash, heroes, isIn)) in tries.Index())
         {
             var search = new SeekRoom(new("eu", "", mimi.Id, 1), i + 1, Seeking.Match, Match: new((int)mode));
-            await server.Give(user.Id, (Account account) => (account.cash, account.unlockHero) = (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
+            await server.Give(user.Id,
+                (Account account) => (account.cash, account.unlockHero) =
+                    (cash, Enumerable.Range(0, heroes).ToDictionary(static hero => $"{hero}", static _ => true)));
             await server.Give(user.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + seconds}" });
             await server.Give(user.Id, (Credit own) => own.creditScore = credit);
             if (isIn) await mimi.Ask(search);
@@ -34,7 +37,10 @@ public sealed class MatchSearchTests
     static async Task<RoomCat[]> Begin(TestServer server, RoomCats cats, int count)
     {
         var friends = await cats.Gather(count, _ => [server.Address]);
-        var has = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.IsSearching, true }, { InRoom.LineUp, [friends[0].Id, "somebody"] }, { InRoom.Invited, Ids(friends) } };         // so nobody is dragged along
+        // so nobody is dragged along
+        var has = new Properties
+            { { InRoom.Kind, InRoom.OfFriends }, { InRoom.IsSearching, true },
+                { InRoom.LineUp, [friends[0].Id, "somebody"] }, { InRoom.Invited, Ids(friends) } };
         foreach (var cat in friends)
         {
             cat.Client.JoinOrCreateRoom(Home, new(3) { PlayerTtl = 1, EmptyRoomTtl = 60_000, Properties = has });
@@ -43,7 +49,8 @@ public sealed class MatchSearchTests
         friends[1].Room.SetProperties(new() { { InRoom.IsSearching, true } });                         // he doesn't lead them
         friends[0].Room.SetProperties(new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [friends[0].Id, "somebody"] } });
         await cats.Until(() => friends.All(c => c.Room.Properties.Get(InRoom.IsSearching)));
-        Assert.All(friends, c => Assert.Equal((friends[0].Id, string.Join(' ', Ids(friends))), (c.Room.Properties.Get(InRoom.Leader), string.Join(' ', c.Room.Properties.Get(InRoom.LineUp)))));
+        Assert.All(friends, c => Assert.Equal((friends[0].Id, string.Join(' ', Ids(friends))),
+            (c.Room.Properties.Get(InRoom.Leader), string.Join(' ', c.Room.Properties.Get(InRoom.LineUp)))));
         return friends;
     }
 
@@ -76,14 +83,17 @@ public sealed class MatchSearchTests
         stranger.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
         await cats.Until(() => cats.Log.Contains("stranger: finds no room, GameClosed"));
         await Search(cats, friends[1]);
-        friends[1].Room.SetProperties(new() { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] }, { InRoom.HeroOf(friends[1].Id), 2 } });
+        friends[1].Room.SetProperties(new()
+            { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] }, { InRoom.HeroOf(friends[1].Id), 2 } });
         friends[1].Room.Show(false);
         await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 2);
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(InRoom.HasBegun), friends[0].Room.Properties.Get(InRoom.Elsewhere).Length));
         friends[1].Room.Player(friends[0].Id)!.SetProperties(new() { { InPlayer.IsLocked, true }, { InPlayer.Hero, 3 } });
         friends[1].Room.SetProperties(new() { { InRoom.HeroOf(friends[0].Id), 3 }, { InRoom.HeroOf(friends[1].Id), 4 } });
         await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 4);
-        Assert.Equal((-1, -1, false), (friends[0].Room.Properties.Get(InRoom.HeroOf(friends[0].Id)), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.Hero), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.IsLocked)));
+        Assert.Equal((-1, -1, false),
+            (friends[0].Room.Properties.Get(InRoom.HeroOf(friends[0].Id)), friends[0].Client.LocalPlayer.Properties.Get(
+                InPlayer.Hero), friends[0].Client.LocalPlayer.Properties.Get(InPlayer.IsLocked)));
         await Leave(cats, friends[2]);
         friends[2].Client.SearchMatch(new((int)MatchModeType.AIMatching, Home));                        // for which everybody is good enough
         await cats.Until(() => cats.Log.Contains("cat2: finds no room, GameClosed"));
@@ -103,7 +113,9 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
         var all = await cats.Gather(6, _ => [server.Address]);
-        foreach (var cat in all) await server.Give(cat.Id, (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        foreach (var cat in all)
+            await server.Give(cat.Id,
+                (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
         async Task Search(RoomCat cat)
         {
             cat.Client.SearchMatch(new((int)MatchModeType.LadderMatching));

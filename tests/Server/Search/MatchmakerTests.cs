@@ -15,7 +15,8 @@ public sealed class MatchmakerTests
 
         public Hall(Searcher first) => Room = new()
         {
-            Name = "hall", Place = "here", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 }, IsVisible = !first.IsNew, Search = Matchmaker.For(first, new(1))
+            Name = "hall", Place = "here", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 },
+            IsVisible = !first.IsNew, Search = Matchmaker.For(first, new(1))
         };
 
         public HeldRoom Room { get; }
@@ -58,7 +59,8 @@ public sealed class MatchmakerTests
         public int SideOf(string user) => Room.Properties.Get(InRoom.SideOf(user));
     }
 
-    static Searcher Alone(MatchModeType mode = MatchModeType.Matching, int level = 1, int played = Experienced) => new(mode, "", [], level, played, 5, 0, false, false);
+    static Searcher Alone(MatchModeType mode = MatchModeType.Matching, int level = 1, int played = Experienced) =>
+        new(mode, "", [], level, played, 5, 0, false, false);
     static Searcher With(string home, params string[] friends) => Alone() with { TeamRoom = home, Friends = friends };
 
     [Theory]
@@ -128,7 +130,9 @@ public sealed class MatchmakerTests
             for (int turn = 0; turn < 40 && hall is not { HasBegun: true }; turn++)
             {
                 string[] group = [.. Enumerable.Range(0, chance.Next(1, 4)).Select(n => $"{turn}.{n}")];
-                Searcher Of(string one) => Alone(mode, level: chance.Next(1, 5)) with { TeamRoom = group.Length == 1 ? "" : "room" + turn, Friends = [.. group.Where(other => other != one)] };
+                Searcher Of(string one) =>
+                    Alone(mode, level: chance.Next(1, 5)) with { TeamRoom = group.Length == 1 ? "" : "room" + turn,
+                        Friends = [.. group.Where(other => other != one)] };
                 hall ??= new(Of(group[0]));
                 int come = chance.Next(4) == 0 ? group.Length - 1 : group.Length;
                 bool isIn = group[..come].Count(one => hall.Come(one, Of(one))) > 0;
@@ -144,7 +148,10 @@ public sealed class MatchmakerTests
             string[] seated = [.. groups.SelectMany(static g => g).Where(one => hall.SideOf(one) >= 0)];
             Assert.InRange(seated.Count(one => hall.SideOf(one) == 0), 1, 3);
             Assert.InRange(seated.Count(one => hall.SideOf(one) == 1), 0, 3);
-            Assert.All(groups, group => Assert.True(group.Select(one => hall.SideOf(one)).Distinct().Count() == 1 || group.Any(one => hall.Room.Properties.Get(InRoom.Stopped).Contains(one)), string.Join(' ', group.Select(one => $"{one}:{hall.SideOf(one)}"))));
+            Assert.All(groups, group =>
+                Assert.True(group.Select(one => hall.SideOf(one)).Distinct().Count() == 1
+                    || group.Any(one => hall.Room.Properties.Get(InRoom.Stopped).Contains(one)),
+                    string.Join(' ', group.Select(one => $"{one}:{hall.SideOf(one)}"))));
         }
     }
 }

@@ -31,7 +31,8 @@ public class ReachTests
                 for (int tick = 0; tick < 150; tick++)
                 {
                     input.Slots[0].Input = tick < 5 || tick > 10 ? 0
-                        : Unsafe.BitCast<Input, UInt128>(new Input { skillId = skill, AbilityDirection = Right, AbilityDistance = Fp.FromRaw(distance << Fp.Bits) });
+                        : Unsafe.BitCast<Input, UInt128>(
+                            new Input { skillId = skill, AbilityDirection = Right, AbilityDistance = Fp.FromRaw(distance << Fp.Bits) });
                     frame.Step(input, verified: true);
                 }
                 Fp way = frame.Get<Transform2D>(caster).Position.X + 45;

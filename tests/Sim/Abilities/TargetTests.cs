@@ -132,7 +132,8 @@ public sealed class TargetTests : IDisposable
         var hero = arena.Hero(0);
         arena.Minion(1, 4);
         var foe = arena.Hero(1, 6);
-        var area = new RangeSkill { Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true, Position = new(4, 0), Direction = new(1, 0) };
+        var area = new RangeSkill
+            { Enabled = true, AttackRange = 8, SkillRange = 3, IsCancelIfSkillRangeNoHero = true, Position = new(4, 0), Direction = new(1, 0) };
         var abilities = Frame.Get<Abilities>(hero);
         Assert.False(area.Update(Frame, hero, abilities, out _));
         (area.Enabled, area.Position) = (true, new(5, 0));

@@ -77,7 +77,8 @@ public sealed class TakeOverTests
     {
         var content = Content.Load(ContentCheckTests.Data);
         var config = content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) = (3, MatchModeType.CreateRoom, 3, 6, 6 - people.Length);
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) =
+            (3, MatchModeType.CreateRoom, 3, 6, 6 - people.Length);
         (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 1);
         var session = new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), 1), content.NewMatch);
         for (int slot = 0; slot < people.Length; slot++)

@@ -12,7 +12,9 @@ public sealed class WholeMatchTests
         var match = WatchedMatch.Play(Content.Load(ContentCheckTests.Data), seed: 7, heroes: [0, 3, 6, 9, 12, 15], mostMinutes: 30);
         Assert.InRange(match.Winner, 0, 1);
         Assert.Equal(6, match.Heroes.Count);
-        Assert.All(match.Heroes, hero => Assert.True(hero.Level > 0 && hero.Pieces > 0 && hero.Score.TotalDamage > 1000 && hero.Idle < 15, $"hero {hero.Index} idled for {hero.Idle} s"));
+        Assert.All(match.Heroes,
+            hero => Assert.True(hero.Level > 0 && hero.Pieces > 0 && hero.Score.TotalDamage > 1000 && hero.Idle < 15,
+                $"hero {hero.Index} idled for {hero.Idle} s"));
         Assert.Contains(match.Heroes, hero => hero.Recalls > 0);
     }
 
@@ -44,7 +46,8 @@ public sealed class WholeMatchTests
     }
 
     /// <summary>But for these, whose own sentences say that the match changes them.</summary>
-    static readonly string[] both = ["Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "DriftData.Distance", "DriftData.Time", "SkillShot.AttackRange"];
+    static readonly string[] both =
+        ["Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "DriftData.Distance", "DriftData.Time", "SkillShot.AttackRange"];
 
     [Theory]
     [InlineData(0, 1, 2, 3, 4, 5)]
@@ -75,7 +78,8 @@ public sealed class WholeMatchTests
             foreach (var member in shape.Kind == ShapeKind.Union ? shape.Members.Skip(*(int*)first - 1).Take(Math.Min(*(int*)first, 1)) : shape.Members)
                 if (!member.IsSetting) continue;
                 else if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, now + member.At, first + member.At);
-                else if (!new Span<byte>(now + member.At, member.Shape.Size).SequenceEqual(new(first + member.At, member.Shape.Size))) changed.Add($"{shape.Name}.{member.Name}");
+                else if (!new Span<byte>(now + member.At, member.Shape.Size).SequenceEqual(new(first + member.At, member.Shape.Size)))
+                    changed.Add($"{shape.Name}.{member.Name}");
         }
     }
 }

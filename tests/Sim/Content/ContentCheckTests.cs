@@ -14,7 +14,8 @@ public class ContentCheckTests
     /// <summary>Each breaks one thing in a copy of the data; the report must name its file, its line and what to mend.</summary>
     [Theory]
     // names that lead nowhere
-    [InlineData("heroes/huamulan/hero.json", "\"ProjectilePrototype\": \"skill_1\"", "\"ProjectilePrototype\": \"skil_1\"", "no prototype heroes/huamulan/skil_1")]
+    [InlineData("heroes/huamulan/hero.json", "\"ProjectilePrototype\": \"skill_1\"",
+        "\"ProjectilePrototype\": \"skil_1\"", "no prototype heroes/huamulan/skil_1")]
     [InlineData("heroes/shengnv/hero.json", "\"base\": \"shared/hero\"", "\"base\": \"shared/heroe\"", "no prototype shared/heroe")]
     [InlineData("heroes/lizi/hero.json", "1301", "1399", "the shop has no 1399")]
     [InlineData("heroes/order.json", "\"huniu\"", "\"huni\"", "data/heroes/huni/hero.json is missing")]
@@ -60,7 +61,8 @@ public class ContentCheckTests
     [InlineData("online/rows.json", "英雄:虎妞&", "英雄:虎牛&", "there is no hero 虎牛")]
     [InlineData("online/rows.json", "\"level\": 7,", "\"level\": 8,", "the rank of level 7")]
     [InlineData("online/season.json", "\"skin\": \"石墩_1\"", "\"skin\": \"石墩_2\"", "is named as \"HERO_1\"")]
-    [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
+    [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100",
+        "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
     [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"", "{\"level\": 9, \"rewardType\": \"diamonds\"", "a season gives")]
     [InlineData("online/tasks.json", "\"maxProgress\": \"30\"", "\"maxProgress\": 30", "is written as text")]
     [InlineData("online/tasks.json", "\"赢得2场对战\"", "\"赢得3场对战\"", "has the words for \"赢得3场对战\"")]

@@ -13,7 +13,8 @@ public class ContentTests
     {
         using var frame = NewFrame();
         var all = new List<(FpVec2 Position, int Team)>();
-        foreach (var entity in frame.With<Transform2D, CharacterData>()) all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<CharacterData>(entity).TeamID));
+        foreach (var entity in frame.With<Transform2D, CharacterData>())
+            all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<CharacterData>(entity).TeamID));
         foreach (var entity in frame.With<Transform2D, Spawner>()) all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
         Assert.Equal(3 + 3 + 4 + 5, all.Count);     // buildings, and where mice and creatures come from
         Assert.All(all, unit => Assert.Contains((new FpVec2(-22 - unit.Position.X, unit.Position.Y), unit.Team < 0 ? -1 : 1 - unit.Team), all));
@@ -54,7 +55,8 @@ public class ContentTests
     public void Descriptions_show_the_numbers_of_the_rules(int hero, int skill, string thing, int times, params int[] effects)
     {
         var data = Read(hero);
-        Fp Sum(string name) => times * effects.Aggregate(Fp.Zero, (sum, i) => sum + FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name)));
+        Fp Sum(string name) =>
+            times * effects.Aggregate(Fp.Zero, (sum, i) => sum + FpMath.Abs(Number(data, "Objects", thing, "ItemData", "Active", $"{i}", "STATS", name)));
         var shown = Content.Heroes[hero].Skills[skill];
         Assert.Equal((Sum("Value").RoundToInt, Sum("AddPerLevel").RoundToInt), (shown.Value.RoundToInt, shown.AddPerLevel.RoundToInt));
         Assert.Equal(Number(data, "Hero", "Abilities", "Abilitys", $"{skill + 1}", "TimeControl", "Cooldown"), shown.Cd);

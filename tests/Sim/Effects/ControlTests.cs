@@ -71,7 +71,8 @@ public sealed class ControlTests : Shots
     public void Each_state_lasts_as_long_as_it_was_given(string given, string seen)
     {
         foreach (string state in given.Split(", "))
-            new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]), PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(Frame, Foe);
+            new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]), PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(
+                Frame, Foe);
         var ticks = new Dictionary<PlayerState, int>();
         for (int i = 0; i < 200; i++, Arena.Run()) ticks[Victim.PlayerState] = ticks.GetValueOrDefault(Victim.PlayerState) + 1;
         ticks.Remove(PlayerState.Normal);
@@ -120,7 +121,8 @@ public sealed class ControlTests : Shots
     [Fact]
     public void Marks_last_until_they_are_used_or_have_run_out()
     {
-        Write("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""", """{ "MARK": { "Time": 0.5, "TriggerOnce": true } }""");
+        Write("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""",
+            """{ "MARK": { "Time": 0.5, "TriggerOnce": true } }""");
         Write("strike", """{ "APPLYWHENCLOSE": { "Distance": 9, "Conditions": "Destroy" } }""", """
             { "TRIGGERMARK": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }, { "ProjectilePrototype": "ball", "IsOwnerAsTarget": true }] } }
             """);

@@ -57,7 +57,8 @@ public sealed class EffectTests : Shots
     {
         ref var armour = ref Arena.Unit(Foe).BaseStats.PhysicalResistance;
         armour.MaxValue = 1000;
-        var ward = Send("""{ "STATS": { "Type": "PhysicalResistance", "Value": 50, "Flags": "Restore" } }""", Foe, """{ "APPLYWHENCLOSE": { "Distance": 5 } }""");
+        var ward = Send("""{ "STATS": { "Type": "PhysicalResistance", "Value": 50, "Flags": "Restore" } }""",
+            Foe, """{ "APPLYWHENCLOSE": { "Distance": 5 } }""");
         Assert.Equal(50, armour.Value);
         Item(ward).Destroy(Frame, ward);
         Assert.Equal(0, armour.Value);

@@ -9,14 +9,16 @@ public unsafe class RecordTests
     static readonly Content content = Content.Load(ContentCheckTests.Data);
 
     [Theory]
-    [InlineData(typeof(Input), "AbilityDirection Direction IsAttackMinion IsAttackTowerBase LockHeroId cancelSkillId curPressedSkillId skillId AbilityDistance")]
+    [InlineData(typeof(Input),
+        "AbilityDirection Direction IsAttackMinion IsAttackTowerBase LockHeroId cancelSkillId curPressedSkillId skillId AbilityDistance")]
     [InlineData(typeof(RuntimePlayerData), "HeroIndex TeamID AI ClickToMove IsBanPick Lock UnLockHeroPtr HeroPrototype BanPickTime HeroName Nickname UserId")]
     [InlineData(typeof(Spawner), "TeamID WaveIndex LaneType IsCompleteSpawn Loop RequireAllKilled WavesPtr LastSpawned Time RandomSpread Target")]
     [InlineData(typeof(AiConfig), "CurrentMode PreviousMode GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime GankTimed Probability " +
         "RandomNumber RandomTimed ReactionTime RNGDirection Input")]
     [InlineData(typeof(Abilities), "ScheduleInterval AutoAttackMode MoveDirection IsAttackLockFixed IsAutoAttack AbilitysPtr ReleaseAbilityListPtr " +
         "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile CurReleaseAbilityFrame EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
-    [InlineData(typeof(StatsEffect), "DamageType Applied HasRefreshAttackSpeed IsRefractiveDamage Type ValueType RecoveryEffect Flags Accumulated AddPerLevel " +
+    [InlineData(typeof(StatsEffect),
+        "DamageType Applied HasRefreshAttackSpeed IsRefractiveDamage Type ValueType RecoveryEffect Flags Accumulated AddPerLevel " +
         "Attenuation EquipmentEffectBonus MagicPierceThroughPercentage PhysicalPierceThroughPercentage Time Timed Value TriggerEffect AttributeBonus")]
     [InlineData(typeof(ItemData), "AscriptionAbilityLevel ItemLevel TeamID Enabled Initialized IsEquipSkill IsOrdinaryAttack IsPassiveSkill IsValidForTower " +
         "ActivePtr BehaviorDataPtr EjectionApplyEntityPtr ItemsPtr LoopApplyTargetsPtr SfxOnCreate Owner Target EntityIndex EquipmentEffectBonus " +
@@ -41,7 +43,8 @@ public unsafe class RecordTests
     /// <summary>Whoever writes data reads them in the reference.</summary>
     [Fact]
     public void All_that_data_set_is_explained() =>
-        Assert.Empty(FieldsCommand.Settable.SelectMany(static type => FieldsCommand.Settings(type).Where(static field => field.Does.Length == 0).Select(field => $"{type.Name}.{field.Name}")));
+        Assert.Empty(FieldsCommand.Settable.SelectMany(
+            static type => FieldsCommand.Settings(type).Where(static field => field.Does.Length == 0).Select(field => $"{type.Name}.{field.Name}")));
 
     [Fact]
     public void Reading_another_member_of_a_union_empties_it()
@@ -67,7 +70,8 @@ public unsafe class RecordTests
         using Frame frame = setup.FirstFrame(), loaded = setup.NewFrame();
         var filler = new Filler(frame);
         fixed (Globals* globals = &frame.Global) filler.Fill(Shape.Of<Globals>(), (byte*)globals);
-        Type[] kinds = [typeof(Transform2D), typeof(PhysicsCollider2D), typeof(NavMeshPathfinder), typeof(NavMeshSteeringAgent), .. setup.Rules.Components.Select(c => c.Type)];
+        Type[] kinds = [typeof(Transform2D), typeof(PhysicsCollider2D), typeof(NavMeshPathfinder),
+            typeof(NavMeshSteeringAgent), .. setup.Rules.Components.Select(c => c.Type)];
         for (int i = 0; i < 40; i++)
         {
             var entity = frame.Create();

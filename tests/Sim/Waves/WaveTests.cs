@@ -34,7 +34,8 @@ public sealed class WaveTests
             {
                 if (!known.Add(entity)) continue;
                 ref var mouse = ref frame.Get<CharacterData>(entity);
-                births.Add(new((int)frame.Global.GameTime, mouse.TeamID, frame.Get<MinionAI>(entity).LaneType, mouse.MinionType, mouse.BaseStats.Health.MaxValue));
+                births.Add(new((int)frame.Global.GameTime, mouse.TeamID, frame.Get<MinionAI>(entity).LaneType,
+                    mouse.MinionType, mouse.BaseStats.Health.MaxValue));
             }
             bool LostOne(int team) => (team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1) < 2;
             foreach (var fruit in frame.With<Fruit>()) Assert.False(LostOne(frame.Get<Fruit>(fruit).TeamID));
@@ -76,7 +77,8 @@ public sealed class WaveTests
         {
             session.RunTick();
             foreach (var entity in frame.With<CharacterData, Transform2D>())
-                if (frame.Get<CharacterData>(entity).Type == UnitType.NPC && frame.Get<Transform2D>(entity).Position == new FpVec2(-32, 5) && births.All(b => b.Hedgehog != entity))
+                if (frame.Get<CharacterData>(entity).Type == UnitType.NPC && frame.Get<Transform2D>(entity).Position == new FpVec2(-32, 5)
+                    && births.All(b => b.Hedgehog != entity))
                     births.Add((entity, frame.Global.GameTime));
             if (fell > 0 || frame.Global.GameTime < 60) continue;
             Assert.Single(births);      // the one who lives keeps the place

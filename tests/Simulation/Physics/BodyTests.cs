@@ -27,7 +27,8 @@ public class BodyTests
         }
         // Both hear of it, also when only one has asked.
         string pair = $"{area.Index}-{walker.Index}", back = $"{walker.Index}-{area.Index}";
-        Assert.Equal([$"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}", $"5 begins {pair}", $"5 begins {back}"], listener.Heard);
+        Assert.Equal([$"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}", $"5 begins {pair}", $"5 begins {back}"],
+            listener.Heard);
 
         // Whoever comes after a dead one, at the same index, touches for the first time.
         frame.Destroy(walker);
@@ -84,7 +85,8 @@ public class BodyTests
             if (extents == default) return way.Length.ToDouble() - radius.ToDouble();
             var (sin, cos) = Math.SinCos(-turn.ToDouble());
             double x = way.X.ToDouble(), y = way.Y.ToDouble();
-            return double.Hypot(Math.Max(0, Math.Abs(x * cos - y * sin) - extents.X.ToDouble()), Math.Max(0, Math.Abs(x * sin + y * cos) - extents.Y.ToDouble()));
+            return double.Hypot(Math.Max(0, Math.Abs(x * cos - y * sin) - extents.X.ToDouble()),
+                Math.Max(0, Math.Abs(x * sin + y * cos) - extents.Y.ToDouble()));
         }
     }
 

@@ -73,7 +73,10 @@ public class SameMatchTests
         foreach (var client in clients) client.Dispose();
     }
 
-    /// <summary>What he does stands in the first of the ticks that a picture brings, which is the first to come too late. Now and then his machine stands still.</summary>
+    /// <summary>
+    /// What he does stands in the first of the ticks that a picture brings, which is the first to come too late. Now and then his machine
+    /// stands still.
+    /// </summary>
     [Theory]
     [InlineData(1, 1, 0.0)]
     [InlineData(4, 8, 0.0)]
@@ -130,11 +133,15 @@ public class SameMatchTests
         }
         Assert.InRange(foreseen.Count, Presses * .9, Presses);
 
-        RelaySession Enter(int slot, Func<int> press) => new(new UnsteadyLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
+        RelaySession Enter(int slot, Func<int> press) =>
+            new(new UnsteadyLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
         static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
     }
 
-    /// <summary>Inputs travel ahead of their ticks, commands don't: whoever lets go and presses at once has let go first, and sees at once what he has pressed.</summary>
+    /// <summary>
+    /// Inputs travel ahead of their ticks, commands don't: whoever lets go and presses at once has let go first, and sees at once what he
+    /// has pressed.
+    /// </summary>
     [Theory]
     [InlineData(0.0)]
     [InlineData(0.02)]
@@ -144,7 +151,8 @@ public class SameMatchTests
         const int Presses = 50, Pause = 30;
         var relay = new Relay(new ToyWorld());
         int step = 0, foreseen = 0;
-        using var player = new RelaySession(new UnsteadyLink(relay, [1], 3, delay), settings => ToyWorld.Setup(settings[0]), 0) { PollInput = _ => (UInt128)step };
+        using var player = new RelaySession(new UnsteadyLink(relay, [1], 3, delay), settings => ToyWorld.Setup(settings[0]), 0)
+            { PollInput = _ => (UInt128)step };
         for (int tick = -200; tick < Presses * Pause; tick++)         // at first he finds out how far ahead he has to be
         {
             relay.Close();

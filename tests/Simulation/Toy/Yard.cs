@@ -30,7 +30,8 @@ public sealed class Yard(params GameSystem[] systems) : GameRules
     {
         var entity = frame.Create();
         frame.Add(entity, new Transform2D { Position = new(x, y) });
-        frame.Add(entity, new PhysicsCollider2D { Kind = BodyKind.Dynamic, Radius = radius, Layer = 1, Enabled = true, IsTrigger = isTrigger, Reports = reports });
+        frame.Add(entity, new PhysicsCollider2D
+            { Kind = BodyKind.Dynamic, Radius = radius, Layer = 1, Enabled = true, IsTrigger = isTrigger, Reports = reports });
         return entity;
     }
 }

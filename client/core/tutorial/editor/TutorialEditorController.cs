@@ -24,7 +24,9 @@ public sealed class TutorialEditorController : TutorialLoader
         Node.Find<Widget>("faultBtn").Clicked += fault.Hide;
         Node.Find("LeftMenu").Attach(new LeftMenu()).Chosen += name => Load(name, sendLoadedEvent: false);
         rows = Node.Find<Rows>("TutorialSteps");
-        rows.Bind = (row, index) => (row.Component<TutorialStepEditorView>() ?? row.Attach(new TutorialStepEditorView { Changed = (at, step) => steps[at] = step })).Show(index, steps[index]);
+        rows.Bind = (row, index) =>
+            (row.Component<TutorialStepEditorView>() ?? row.Attach(new TutorialStepEditorView { Changed = (at, step) => steps[at] = step })).Show(index,
+                steps[index]);
         rows.OnTap(index => Move(index, index - 1), "upBtn");
         rows.OnTap(index => Move(index, index + 1), "downBtn");
         rows.OnTap(Delete, "TutorialStepDelBtn");

@@ -36,7 +36,8 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         store = new(App.Preferences);
         controls = new(Node);
         skillCancel = Node.Find("SkillCancel");
-        shownOnlyHere = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"), .. Node.FindAll<Node>("portraitObj"), skillCancel];
+        shownOnlyHere = [.. Node.FindAll<Node>("skillLevelUpButtons"), .. Node.FindAll<Node>("UiLevelUpSkillEffects"),
+            .. Node.FindAll<Node>("portraitObj"), skillCancel];
         stick = Node.Find("DPadOuter").Component<AnalogStick>()!;
         foreach (var element in controls.All) element.Control.Touched += touch => Touch(element, touch);
         BuildEditor();

@@ -19,7 +19,8 @@ public sealed class LayoutRecord(int controls, int groups)
         var record = new LayoutRecord(controls, groups);
         for (int i = 0; i < controls; i++)
         {
-            if (pieces.Length < i * 2 + 2 || !TryVector(pieces[i * 2], out var place) || !TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0) return null;
+            if (pieces.Length < i * 2 + 2 || !TryVector(pieces[i * 2], out var place) || !TryVector(pieces[i * 2 + 1], out var size) || size.X <= 0)
+                return null;
             record.Controls[i] = (place, size.X);
         }
         for (int i = 0; i < groups; i++)
@@ -33,12 +34,14 @@ public sealed class LayoutRecord(int controls, int groups)
         return text.Replace("(", "").Replace(")", "").Split(',') is [var x, var y, _] && TryNumber(x, out vector.X) && TryNumber(y, out vector.Y);
     }
 
-    static bool TryNumber(string text, out float number) => float.TryParse(text, NumberStyles.Float, CultureInfo.InvariantCulture, out number) && float.IsFinite(number);
+    static bool TryNumber(string text, out float number) =>
+        float.TryParse(text, NumberStyles.Float, CultureInfo.InvariantCulture, out number) && float.IsFinite(number);
 
     public override string ToString()
     {
         var text = new StringBuilder();
-        foreach (var (place, size) in Controls) text.Append(CultureInfo.InvariantCulture, $"({place.X:f2}, {place.Y:f2}, 0.00)/({size:f2}, {size:f2}, {size:f2})/");
+        foreach (var (place, size) in Controls)
+            text.Append(CultureInfo.InvariantCulture, $"({place.X:f2}, {place.Y:f2}, 0.00)/({size:f2}, {size:f2}, {size:f2})/");
         foreach (float opacity in Opacities) text.Append(CultureInfo.InvariantCulture, $"{opacity}/");
         return text.ToString();
     }

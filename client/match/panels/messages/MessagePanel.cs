@@ -46,7 +46,8 @@ public sealed partial class SignalView
         BuildFriends();
         lists =
         [
-            Offer(quickMessageContent, Scheme.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(Scheme.quickMessageString[id]), SendQuickMessage),
+            Offer(quickMessageContent, Scheme.Messages, (row, id) => ((Widget)row).Text = MenuManager.Localization(Scheme.quickMessageString[id]),
+                SendQuickMessage),
             Offer(emoticonContent, Scheme.Emoticons, ShowEmoticonItem, SendEmoticon),
             friendContent, allSaid,
         ];

@@ -5,7 +5,8 @@ namespace Velmora.Client.Match;
 /// <summary>
 /// What players say to each other. Here: three signals at the edge, and how everything is sent that the local player says.
 /// </summary>
-public sealed partial class SignalView() : Panel("messages", "quickMessage", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed partial class SignalView()
+    : Panel("messages", "quickMessage", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const float btnTime = 5, msgBtnTime = 3;
     const int Nothing = -1;

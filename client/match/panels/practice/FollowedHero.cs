@@ -19,7 +19,9 @@ public sealed partial class Setting
 
     protected override void OnUpdate(float time)
     {
-        if (!MatchSimulation.IsWatching || ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero || MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero)) return;
+        if (!MatchSimulation.IsWatching || ForOfWar.Instance?.replayLocalHero is not { } hero || hero == shownHero
+            || MatchSimulation.Verified is not { } frame || !frame.Has<PlayerData>(hero))
+            return;
         shownHero = hero;
         follow.Visible = true;
         follow.Find<Widget>("followed").Look = "avatar/" + HeroLooks.FolderOf(hero);

@@ -48,7 +48,8 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         if (ServerMatch.IdOf(match) is { Length: > 0 } id && !await TapDataStorage.Instance.Raise(id, amount)) return false;
         // The match counts the whole stake: what was paid before it was left and joined again stays in the pot.
         var own = GameManager.GetLocalPlayer();
-        if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own)) LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
+        if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own))
+            LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
         return true;
     }
 

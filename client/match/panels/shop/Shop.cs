@@ -8,7 +8,8 @@ namespace Velmora.Client.Match;
 /// The equipment shop: cabinets of commodities, the hero's six slots, what he plans to buy, and two buttons for quick buying
 /// on the battle screen. It only asks: the simulation sells, and answers with an event.
 /// </summary>
-public sealed unsafe partial class Shop() : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(), closes: static sounds => sounds.PlayBackReturnSound())
+public sealed unsafe partial class Shop()
+    : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Slots = Inventory.MAX_ITEMS;
     const float LongestAnswer = 1, Reading = .8f, Resting = .5f;

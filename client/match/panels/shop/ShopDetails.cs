@@ -9,7 +9,8 @@ public sealed partial class Shop
 {
     const double DoubleTap = .5;
 
-    [Id] readonly Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!, preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
+    [Id] readonly Widget detailsTxt = null!, preOrderTxt = null!, purchasePriceTxt = null!, sellPriceTxt = null!,
+        preOrderBtn = null!, purchaseBtn = null!, sellBtn = null!;
     CommodityInfo? detailsCommodityInfo;
     double firstItemClicked;
     int detailsSlot = -1, tappedCommodity;
@@ -73,7 +74,8 @@ public sealed partial class Shop
     void ShowNextIn(int cabinet)
     {
         preOrderIndexs.Clear();
-        preOrderIndexs.AddRange(preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct().Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
+        preOrderIndexs.AddRange(
+            preOrderCommodityIndexs.Concat(presets.ElementAtOrDefault(cabinet) ?? []).Distinct().Where(commodity => (int?)InfoOf(commodity)?.Type == cabinet));
         Suggest(GetPreOrderIndex(preOrderIndexs));
     }
 

@@ -96,7 +96,8 @@ public sealed class SurrenderView : Component
     }
 
     void UpdateCountDown(Frame frame, int team) =>
-        initiateCountDown.Fill = resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime).ToFloat() / countDown, 0, 1);
+        initiateCountDown.Fill =
+            resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime).ToFloat() / countDown, 0, 1);
 
     public void Hide() => panel.Visible = false;
 }

@@ -13,7 +13,8 @@ public sealed unsafe class Gate : Lasting<bool>
     }
 
     /// <summary>Whether it has begun to open.</summary>
-    protected override bool? Read() => View.Has<MovablePassage>() ? View.Get<MovablePassage>().MovementRemaining < View.Prototype!.Find<MovablePassage>()->MovementRemaining : null;
+    protected override bool? Read() =>
+        View.Has<MovablePassage>() ? View.Get<MovablePassage>().MovementRemaining < View.Prototype!.Find<MovablePassage>()->MovementRemaining : null;
 
     protected override void Show(bool isOpen, bool changes)
     {

@@ -58,7 +58,8 @@ public unsafe class ItemGravity : LookComponent
     protected override void Begin() => arc = Item == null ? default : Aim(View.Frame!, *Item);
 
     private protected virtual Arc Aim(Frame frame, in ItemData item) =>
-        Arc.Over(frame.Has<Transform2D>(item.Target) ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition).ToFloat() : item.SkillPosition.Length.ToFloat(), time, chance.Next(9, 13) / 10f);
+        Arc.Over(frame.Has<Transform2D>(item.Target) ? FpVec2.Distance(frame.Get<Transform2D>(item.Target).Position, item.InitPosition).ToFloat()
+            : item.SkillPosition.Length.ToFloat(), time, chance.Next(9, 13) / 10f);
 
     protected override void OnUpdate(float passed)
     {

@@ -13,7 +13,8 @@ namespace Velmora.Client.Match;
 /// </summary>
 public abstract class LookComponent : Component
 {
-    static readonly IReadOnlyDictionary<string, Type> all = typeof(LookComponent).Assembly.GetTypes().Where(t => t.IsSubclassOf(typeof(LookComponent)) && !t.IsAbstract).ToDictionary(t => t.Name);
+    static readonly IReadOnlyDictionary<string, Type> all =
+        typeof(LookComponent).Assembly.GetTypes().Where(t => t.IsSubclassOf(typeof(LookComponent)) && !t.IsAbstract).ToDictionary(t => t.Name);
 
     static readonly JsonSerializerOptions json = new()
     {

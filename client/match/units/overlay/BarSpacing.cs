@@ -66,7 +66,8 @@ public sealed class BarSpacing : Component
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Hero } view && view.Component<CharacterUIMain>() is { Bar: { Visible: true } bar } over)
-                heroes.Add((view, new(bar.At.X - view.BarRoom.X, bar.At.Y + view.BarRoom.Y - bar.Size.Y, over.BarWidth, bar.Size.Y + (IsOwn(view) ? Face : 0))));
+                heroes.Add((view, new(bar.At.X - view.BarRoom.X, bar.At.Y + view.BarRoom.Y - bar.Size.Y,
+                    over.BarWidth, bar.Size.Y + (IsOwn(view) ? Face : 0))));
         heroes.Sort(static (a, b) => IsOwn(a.View) != IsOwn(b.View) ? IsOwn(b.View).CompareTo(IsOwn(a.View)) : b.Bar.Y.CompareTo(a.Bar.Y));
     }
 

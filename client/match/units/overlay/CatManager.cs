@@ -11,7 +11,8 @@ public sealed class CatManager : Component
     const float Size = .26f, PopIn = .2f, PopOut = .3f, Away = .8f, Above = .35f;
     const int IdleFrames = 8;
 
-    static readonly string[] catAnimNames = ["angry", "Arrogant", "cheers", "cry", "cute", "despise", "dissapointed", "encourage", "love", "questioning", "scared"];
+    static readonly string[] catAnimNames =
+        ["angry", "Arrogant", "cheers", "cry", "cute", "despise", "dissapointed", "encourage", "love", "questioning", "scared"];
 
     readonly FogOfWarClient? fowClient;
     readonly EntityView hero;
@@ -31,7 +32,8 @@ public sealed class CatManager : Component
         int index = emoticon % 100;
         string look = emoticon < 100 ? "puppets/cat" : "puppets/cat_" + emoticon / 100;             // each pack has its own
         if ((uint)index >= catAnimNames.Length || GameManager.GetEntityTransform(hero) is not { } view || !view.Scene!.App.Looks.Exists(look)) return;
-        var cat = view.World.Add(new EntityView(EntityRef.None, null) { Player = new SpriteClipPlayer(view.Scene.App.Looks.Get(look)), LookScale = 0, SortingOffset = 1, HasShadow = false });
+        var cat = view.World.Add(new EntityView(EntityRef.None, null)
+            { Player = new SpriteClipPlayer(view.Scene.App.Looks.Get(look)), LookScale = 0, SortingOffset = 1, HasShadow = false });
         cat.Attach(new CatManager(view, catAnimNames[index])).Init();
     }
 

@@ -133,7 +133,9 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>A mouse hides its bar until it has been hurt.</summary>
-    bool IsBarSeen(in CharacterData unit) => Setting.Instance is not { settingInfo.isShowHealth: false } && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f } && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
+    bool IsBarSeen(in CharacterData unit) =>
+        Setting.Instance is not { settingInfo.isShowHealth: false } && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f } && (unit.Type != UnitType.Minion
+            || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers
 
@@ -169,7 +171,9 @@ public sealed class CharacterUIMain : Component
     }
 
     /// <summary>The side of the screen on which a number covers neither fighter.</summary>
-    float FreeSide => GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } own && (own == View ? View.FaceRight : own.Ground.X > View.Ground.X) != View.World.IsMirrored ? -1 : 1;
+    float FreeSide =>
+        GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } own
+            && (own == View ? View.FaceRight : own.Ground.X > View.Ground.X) != View.World.IsMirrored ? -1 : 1;
 
     static FloatingNumberType TypeOf(DamageType type) => type switch
     {

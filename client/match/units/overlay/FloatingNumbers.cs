@@ -104,7 +104,8 @@ public sealed class FloatingNumbers : Component
     static bool Covers(in Flying number, in Flying other)
     {
         var ahead = new Vector2(0, Risen(other));
-        return Vector2.Abs(Beginning(other) + other.Aside - ahead / 2 - Beginning(number) - number.Aside) - (other.Room + number.Room + ahead) / 2 is { X: < 0, Y: < 0 };
+        return Vector2.Abs(Beginning(other) + other.Aside - ahead / 2 - Beginning(number) - number.Aside) - (other.Room
+            + number.Room + ahead) / 2 is { X: < 0, Y: < 0 };
     }
 
     static float Risen(in Flying number) => Rise * (1 - MathF.Pow(1 - number.Age / Life, 3));

@@ -49,7 +49,9 @@ public sealed unsafe class CharacterSound : Component
         SoundBehaviors = View.Get<CharacterData>().Type switch
         {
             UnitType.Tower => UnitSounds.OfBuilding(App, "TowerFalls"), UnitType.Base => UnitSounds.OfBuilding(App, "BaseFalls"),
-            _ => UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity)), View.Get<Abilities>().GetAbility(View.Frame!, AbilityType.Attack)->DelayInstantiateProjectile.ToFloat()),
+            _ =>
+                UnitSounds.OfHero(App, HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity)),
+                    View.Get<Abilities>().GetAbility(View.Frame!, AbilityType.Attack)->DelayInstantiateProjectile.ToFloat()),
         };
         string end = $"heroes/{HeroLooks.WithoutSkin(HeroLooks.FolderOf(View.Entity))}/form_end";
         if (View.Has<PlayerData>() && App.Sound.Has(end)) allSfx.Add(sfxCompositeAnimationEnd = FeedbackPlayer.OfSound(App, end));
@@ -76,7 +78,9 @@ public sealed unsafe class CharacterSound : Component
         else if (!isPress) StopFeedbacks(Find(BehaviorType.Skill_1, TriggerType.SfxHold).Feedbacks);
         if (voiceoverMovePlayTimed > 0) voiceoverMovePlayTimed -= time;
         var controller = frame.Find<KCC>(View.Entity);
-        if (controller == null || voiceoverMovePlayTimed > 0 || frame.Global.GameTime.ToFloat() <= startVoiceTimeout || controller->Velocity.Length < AnimationSystem.MovingFrom) return;
+        if (controller == null || voiceoverMovePlayTimed > 0 || frame.Global.GameTime.ToFloat() <= startVoiceTimeout
+            || controller->Velocity.Length < AnimationSystem.MovingFrom)
+            return;
         Speak(BehaviorType.Move, TriggerType.VoiceoverIdle);
         voiceoverMovePlayTimed = chance.Next(15, 20);
     }
@@ -131,7 +135,8 @@ public sealed unsafe class CharacterSound : Component
 
     static BehaviorType? BehaviorOf(AbilityType type) => type switch
     {
-        AbilityType.Attack => BehaviorType.Attack, AbilityType.Skill_1 => BehaviorType.Skill_1, AbilityType.Skill_2 => BehaviorType.Skill_2, AbilityType.Skill_3 => BehaviorType.Skill_3, _ => null,
+        AbilityType.Attack => BehaviorType.Attack, AbilityType.Skill_1 => BehaviorType.Skill_1, AbilityType.Skill_2 => BehaviorType.Skill_2,
+        AbilityType.Skill_3 => BehaviorType.Skill_3, _ => null,
     };
 
     void OnAbilityTriggeredPre(AbilityType type)
@@ -227,6 +232,7 @@ public sealed unsafe class CharacterSound : Component
 
     void OnPlayVoiceover(UEvent e)
     {
-        if (e.eventParams is PlayVoiceoverEventData line && line.entity == View.Entity) PlayVoiceover(line.voiceFeedbacks, line.entity, GetChance(line.voiceFeedbacks));
+        if (e.eventParams is PlayVoiceoverEventData line && line.entity == View.Entity)
+            PlayVoiceover(line.voiceFeedbacks, line.entity, GetChance(line.voiceFeedbacks));
     }
 }

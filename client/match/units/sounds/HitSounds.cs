@@ -40,7 +40,8 @@ public sealed unsafe class HitSounds : Component
         bool isTaken = IsLocal(e.Target);
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)Heavy;
-        Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight", isTaken ? 1 : Given, isTaken ? Taken : 0);
+        Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight",
+            isTaken ? 1 : Given, isTaken ? Taken : 0);
     }
 
     void OnCharacterState(bool dead, UnitType type)
@@ -71,6 +72,7 @@ public sealed unsafe class HitSounds : Component
 
     void Play(string clip, float volume = 1, float pitch = 0)
     {
-        if (View.LookAlpha > 0 && View.World.IsHeard(View.Ground)) App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + PitchSpread * (chance.NextSingle() * 2 - 1));
+        if (View.LookAlpha > 0 && View.World.IsHeard(View.Ground))
+            App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + PitchSpread * (chance.NextSingle() * 2 - 1));
     }
 }

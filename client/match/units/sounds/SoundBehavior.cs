@@ -37,14 +37,16 @@ static class UnitSounds
         SoundTrigger Sound(TriggerType type, string name, float chance = 100, float spread = 0, float delay = 0)
         {
             string clip = $"heroes/{hero}/{name}";
-            return new(type, app.Sound.Has(clip) ? new(app, new SoundFeedback { Clips = [clip], PitchSpread = spread, Chance = chance, InitialDelay = delay }) : null, chance, delay);
+            return new(type, app.Sound.Has(clip)
+                ? new(app, new SoundFeedback { Clips = [clip], PitchSpread = spread, Chance = chance, InitialDelay = delay }) : null, chance, delay);
         }
 
         // The strengthened form sounds like the plain one when it has no sound of its own.
         SoundTrigger Strengthened(string name, float spread = 0, float delay = 0) =>
             Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, spread: spread, delay: delay);
 
-        SoundBehavior Skill(BehaviorType type, string name) => new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverPress, "press", 60));
+        SoundBehavior Skill(BehaviorType type, string name) =>
+            new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverPress, "press", 60));
 
         return
         [

@@ -27,8 +27,10 @@ public sealed class AccountTests
         Assert.Empty(Player.unlockHero);
         Assert.Null(await Store.GetUserData());
         Assert.True(await Store.ComeIn());
-        string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class", new { first });
-        T Of<T>(int i) where T : class, IRow, new() => new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!)).As<T>();
+        string[] rows = await device.Server.Sql<string>("select data from record where class in ('CustomForm', 'UserForm') and owner = @first order by class",
+            new { first });
+        T Of<T>(int i) where T : class, IRow, new() =>
+            new Row(new(T.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(rows[i])!)).As<T>();
         Assert.Equal((112, "小胖"), (Of<Account>(1).coin, Of<Account>(1).unlockHero.Keys.Single()));
         Assert.Equal(("/4204", "1,2"), (Of<Custom>(0).preparation["圣女"], Of<Custom>(0).customLayout["stick"]));
 
@@ -131,9 +133,12 @@ public sealed class AccountTests
         if (hasEnded) Store.ClearMemoryData();
         device.IsCutOff = false;
         if (hasEnded) Assert.True(await device.Enter());
-        await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204" && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
+        await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
+            && (await Store.GetUserData())!.As<Account>().skinsIndex.ContainsKey("圣女")
             && (await Store.ReadInheritData())!.As<Gear>().inheritPageInfos.Select(static page => page.name).SequenceEqual(["mine", "theirs", ""]));
-        Assert.Equal("圣女 2, 小胖 3, 悟空 3", string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal).Select(look => $"{look.Key} {look.Value}")));
+        Assert.Equal("圣女 2, 小胖 3, 悟空 3",
+            string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal)
+                .Select(look => $"{look.Key} {look.Value}")));
         if (hasEnded) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
     });
 

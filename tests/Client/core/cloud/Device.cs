@@ -54,7 +54,10 @@ sealed class Device : IAsyncDisposable
     /// <summary>What each request waits for before it sets out.</summary>
     public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
 
-    /// <summary>What each answer waits for on its way back. Unlike a request it may take as long as it likes: a change that has set out isn't given up.</summary>
+    /// <summary>
+    /// What each answer waits for on its way back. Unlike a request it may take as long as it likes: a change that has set out isn't given
+    /// up.
+    /// </summary>
     public Func<Envelope, Task> Late = static _ => Task.CompletedTask;
 
     /// <summary>Is told of each request that has its answer.</summary>
@@ -239,7 +242,8 @@ sealed class Device : IAsyncDisposable
     }
 
     /// <summary>What lies uppermost comes last.</summary>
-    static IEnumerable<string> Texts(Node node) => !node.IsShown ? [] : node.Kids.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
+    static IEnumerable<string> Texts(Node node) =>
+        !node.IsShown ? [] : node.Kids.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
 
     /// <summary>Lets notices arrive, and the screen show them; what never comes fails the test.</summary>
     public Task Until(Func<bool> happened) => Until(() => Task.FromResult(happened()));
@@ -251,7 +255,8 @@ sealed class Device : IAsyncDisposable
         {
             screen?.Run(.05f, .05f);
             if (await happened()) return;
-            if (Stopwatch.GetElapsedTime(start) > patience) Assert.Fail("nothing has come, and he reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)));
+            if (Stopwatch.GetElapsedTime(start) > patience)
+                Assert.Fail("nothing has come, and he reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)));
             await Task.Delay(10);
         }
     }

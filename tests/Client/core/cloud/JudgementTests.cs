@@ -19,8 +19,10 @@ public sealed class JudgementTests
         var (friend, fair) = await device.Server.Enter();
         var (_, stranger) = await device.Server.Enter();
         string[] players = [Player.ObjectId, user.Id, fair.Id, "4", "5", "6"];
-        var heroes = players.Select((id, i) => ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero = new(i, 1) }).ToArray();
-        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. players[..3].Select(id => new Seat(id, true, true, false, 0, 0))]);
+        var heroes = players.Select((id, i) =>
+            ScoreTests.Hero(i / 3, id, new() { HeroKills = 3, HangUpTime = id == user.Id ? 100 : 0 }) with { Hero = new(i, 1) }).ToArray();
+        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
+            [.. players[..3].Select(id => new Seat(id, true, true, false, 0, 0))]);
         await device.Server.End(match with { Match = "the first match" });
         Assert.Empty(await Letters(mate));                      // beginners learn
         foreach (string id in (string[])[user.Id, fair.Id]) await device.Server.Give(id, "BattleData", new() { ["totalField"] = 6 });
@@ -53,7 +55,8 @@ public sealed class JudgementTests
         var (_, mate) = await device.Server.Enter();
         string[] players = [Player.ObjectId, mate.Id, "3", "4", "5", "6"];
         var heroes = players.Select(static (id, i) => ScoreTests.Hero(i / 3, id, new()) with { Hero = new(i, 1) }).ToArray();
-        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes, [.. players[..2].Select(static id => new Seat(id, true, true, false, 0, 0))]);
+        var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
+            [.. players[..2].Select(static id => new Seat(id, true, true, false, 0, 0))]);
         device.IsCutOff = true;
         new MatchEnd(match.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, match.Match).Accuse(mate.Id, [3], "he sang");
         await device.Server.End(match);

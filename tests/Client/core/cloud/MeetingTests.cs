@@ -50,7 +50,8 @@ public sealed class MeetingTests
         {
             if (!keys.TryGetValue("opType", out string? latest)) return;               // nothing new: his connection was broken
             string value = keys[latest];
-            if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId) chat.SendChat(friend!.User.Id, "I come to " + room);
+            if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId)
+                chat.SendChat(friend!.User.Id, "I come to " + room);
             if (latest != "delete" || value != player.ObjectId) return;
             MenuManager.Instance!.needUpdateFriendList = true;
             await friends.DeleteFriend(friend!.User.Id);

@@ -36,9 +36,13 @@ public sealed class MoneyTests
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
-        foreach (var (name, field) in ((string, string)[])[(Account.Class, "coin"), (Account.Class, "voucher"), (Account.Class, "cash"), (Account.Class, "unlockHero"), (Account.Class, "userName"), (Gear.Class, "keyCount"), (SeasonPass.Class, "level"), (Experience.Class, "xpLevel"), ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), (Credit.Class, "creditScore"), (PlayerRank.Class, "level"), (Battles.Class, "totalField"), ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
+        foreach (var (name, field) in ((string, string)[])[(Account.Class, "coin"), (Account.Class, "voucher"), (Account.Class, "cash"),
+            (Account.Class, "unlockHero"), (Account.Class, "userName"), (Gear.Class, "keyCount"), (SeasonPass.Class, "level"), (Experience.Class, "xpLevel"),
+            ("MonthlyCardForm", "endTime"), ("TaskForm", "day"), (Credit.Class, "creditScore"), (PlayerRank.Class, "level"), (Battles.Class, "totalField"),
+            ("SuspensionForm", "suspensionCount"), ("RechargeOrderForm", "state")])
         {
-            await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new SaveRows(new Change(name) { First = new Fields { [field] = 9 }, Set = new Fields { [field] = 9 } })));
+            await Assert.ThrowsAsync<CloudException>(
+                () => Cloud.Connection.Ask(new SaveRows(new Change(name) { First = new Fields { [field] = 9 }, Set = new Fields { [field] = 9 } })));
         }
     });
 
@@ -49,8 +53,10 @@ public sealed class MoneyTests
         Assert.True(await Store.ComeIn());
         using var scene = new TestScene();
         var exchange = scene.Root.Add(new Node()).Attach(new TapGiftPack());
-        foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"], ["none", "500", "0"]]) await device.Server.Operate(["code", .. code]);
-        foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"), ("x", "100006"), ("old", "100008"), ("none", "100025")])
+        foreach (string[] code in (string[][])[["a\"b\\c", "500"], ["old", "500", "9", "2020-01-01"], ["none", "500", "0"]])
+            await device.Server.Operate(["code", .. code]);
+        foreach (var (code, answer) in ((string, string)[])[("a\"b\\c", "金币500"), ("a\"b\\c", "100016"),
+            ("x", "100006"), ("old", "100008"), ("none", "100025")])
             Assert.Equal(answer, await Try(exchange, code));
         await device.Server.Operate("code", "none", "70");
         // The code is used up when he leaves before the answer is there, so the coins have to come.
@@ -62,7 +68,8 @@ public sealed class MoneyTests
     static Task<string> Try(TapGiftPack exchange, string code)
     {
         var done = new TaskCompletionSource<string>();
-        exchange.ExchangeGiftPack(code, good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number), bad => done.SetResult($"{bad.error}"));
+        exchange.ExchangeGiftPack(code, good => done.SetResult(good.content_obj.Single().name + good.content_obj[0].number),
+            bad => done.SetResult($"{bad.error}"));
         return done.Task;
     }
 
@@ -86,7 +93,8 @@ public sealed class MoneyTests
             var call = await service.GetContextAsync();
             string body = await new StreamReader(call.Request.InputStream).ReadToEndAsync();
             int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
-            Assert.Equal($$"""{"client_id":"cats","gift_code":"a\u0022b","character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{CodeService.GetSign(time, "MIAOW", "cats")}}"}""", body);
+            Assert.Equal($$"""{"client_id":"cats","gift_code":"a\u0022b","character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{CodeService.GetSign(time, "MIAOW", "cats")}}"}""",
+                body);
             call.Response.StatusCode = status;
             call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""), willBlock: true);
             Assert.Equal(answer, await result);

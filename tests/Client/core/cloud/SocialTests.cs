@@ -22,7 +22,8 @@ public sealed class SocialTests
         await Friends.Online();
         var (other, user) = await device.Server.Enter();
         var heard = new List<string>();
-        Friends.AddFriendStatusChangedDelegate(() => heard.Add("request"), (friend, keys) => heard.Add($"{friend?.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
+        Friends.AddFriendStatusChangedDelegate(() => heard.Add("request"),
+            (friend, keys) => heard.Add($"{friend?.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
 
         await other.Ask(new AskFriendship(ShortId: Player.ShortId));
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
@@ -60,7 +61,8 @@ public sealed class SocialTests
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
         await Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         _ = Friends.SetRichPresence("a", "1");
-        foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")]) _ = Friends.SetRichPresence(key, value);
+        foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")])
+            _ = Friends.SetRichPresence(key, value);
         await Task.WhenAll(Friends.ClearRichPresence("taken back"), Friends.SetRichPresenceAwait("d", "5"));
         await device.Until(() => heard.Contains("c3"));
         Assert.Equal(["a1", "d5", "b4", "c3"], heard.Distinct());
@@ -115,7 +117,8 @@ public sealed class SocialTests
         await device.SignIn.Anew();
         for (int i = 0; i < 100; i++)
         {
-            await device.Server.Grant(Person.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i);
+            await device.Server.Grant(Person.Class, "",
+                new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i);
             await device.Server.Grant("_Friend", Player.ObjectId, new { other = "cat" + i });
         }
         var (_, last) = await device.Befriend();
@@ -157,7 +160,9 @@ public sealed class SocialTests
     {
         static FriendRecord Of(string name, bool isOnline, string? status) =>
             new(new(name, name, "", "", "", false), isOnline, status == "-" ? null : status == null ? [] : new() { ["status"] = status });
-        FriendRecord[] friends = [Of("off1", false, null), Of("room", true, "房间中"), Of("off2", false, "x"), Of("free", true, null), Of("match", true, "匹配中"), Of("off3", false, null)];
+        FriendRecord[] friends =
+            [Of("off1", false, null), Of("room", true, "房间中"), Of("off2", false, "x"), Of("free", true, null),
+                Of("match", true, "匹配中"), Of("off3", false, null)];
         Assert.Equal(["free", "match", "room", "off1", "off2", "off3"], FriendOrder.Sort(friends, Friends.SortLogic).Select(f => f.User.Id));
         Assert.Equal(0, Friends.SortLogic(Of("x", false, "-"), friends[1]));
     }
@@ -222,7 +227,8 @@ public sealed class SocialTests
         var chat = new ChatClient(other);
         var room = await chat.MakeRoom("comprehensiveChatRoom");
         var lines = new List<string>();
-        device.Late = answered => answered.Name is nameof(OpenChat) or nameof(JoinRoom) or nameof(ListMessages) ? chat.Send(room, "after " + answered.Name) : Task.CompletedTask;
+        device.Late = answered => answered.Name is nameof(OpenChat) or nameof(JoinRoom) or nameof(ListMessages)
+            ? chat.Send(room, "after " + answered.Name) : Task.CompletedTask;
         await Chat.AddListener((_, _, text, _) => lines.Add(text));
         for (int i = 0; i < 2; i++)
         {

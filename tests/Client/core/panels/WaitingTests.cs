@@ -9,7 +9,8 @@ public sealed class WaitingTests
     public void A_page_says_that_there_is_nothing_only_when_the_server_has_said_so() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
-        foreach (var (table, empty, then) in ((string, string, string)[])[("mail", "emptyContent", "deleteBtn"), ("history", "emptyContent", "emptyContent"), ("petfeed", "emptyFeed", "emptyFeed")])
+        foreach (var (table, empty, then) in ((string, string, string)[])[("mail", "emptyContent", "deleteBtn"),
+            ("history", "emptyContent", "emptyContent"), ("petfeed", "emptyFeed", "emptyFeed")])
         {
             var panel = Panel.Of(device.Screen.App.Scenes.All[^1], table)!;
             device.IsCutOff = true;

@@ -50,7 +50,8 @@ public sealed class WayOutTests
         match.Run(.1f);
         Press(match);
         Assert.False(root.Find("SoloRuleView").Visible || root.Find("settingContent").IsShown);
-        foreach (var (button, sheet) in new[] { ("shopBtn", "magicToggle"), ("messageButton", "quickMessage"), ("statisticsBtn", "statisticsView"), ("minimap", "bigMap"), ("practiceBtn", "practiceContent") })
+        foreach (var (button, sheet) in new[] { ("shopBtn", "magicToggle"), ("messageButton", "quickMessage"),
+            ("statisticsBtn", "statisticsView"), ("minimap", "bigMap"), ("practiceBtn", "practiceContent") })
         {
             match.App.Stage.Tap(button);
             match.Run(.5f);

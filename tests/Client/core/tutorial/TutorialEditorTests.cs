@@ -63,7 +63,8 @@ public sealed class TutorialEditorTests : IDisposable
     }
 
     [Theory]
-    [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\", \"isClickable\": false, \"isReplacingNextButton\": false } ] }", "line 2: JSON deserialization for type 'Velmora.Client.Core.TutorialStep' was missing required properties including: 'text'")]
+    [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\", \"isClickable\": false, \"isReplacingNextButton\": false } ] }",
+        "line 2: JSON deserialization for type 'Velmora.Client.Core.TutorialStep' was missing required properties including: 'text'")]
     [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\" \"text\": \"\" } ] }", "line 2: '\"' is invalid")]
     [InlineData("{}", "'tutorial_steps'")]
     [InlineData("null", "no script")]

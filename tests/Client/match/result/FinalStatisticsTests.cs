@@ -9,7 +9,8 @@ public sealed class FinalStatisticsTests
     public void The_panel_shows_one_banner_and_the_star_of_who_has_felled_somebody()
     {
         using var match = new TestMatch();
-        string[] cells = [.. from side in (string[])["A", "B"] from place in (int[])[0, 1, 2] from what in (string[])["name", "kills", "assists", "hero"] select what + side + place];
+        string[] cells = [.. from side in (string[])["A",
+            "B"] from place in (int[])[0, 1, 2] from what in (string[])["name", "kills", "assists", "hero"] select what + side + place];
         string[] parts = ["BG", "TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat", "StarsA", "StarsA", "StarsA", "StarsB", "StarsB", "StarsB"];
         var panel = match.Scene.Root.Add(new Node());
         foreach (string part in parts) panel.Add(new Widget { Ids = [part] });

@@ -14,7 +14,8 @@ public sealed class MatchEndTests
     /// <summary>Ten minutes, won by the player's team. He was the best of it.</summary>
     static MatchResult Won(MatchModeType mode, bool sawEnd = true)
     {
-        var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3, i == 0 ? Player.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i })).ToArray();
+        var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3, i == 0 ? Player.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i }))
+            .ToArray();
         return new("the match", mode, 600, 0, [15, 6], heroes, [new(Player.ObjectId, true, sawEnd, false, 0, 0)]);
     }
 
@@ -36,10 +37,12 @@ public sealed class MatchEndTests
         Assert.Equal((ends[0].Gains with { Rank = null }, ends[0].Gains.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
         ends[1].Settle();
         Assert.Equal(gains, await ends[1].Booked);
-        Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1), (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount, Player.totalField));
+        Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1),
+            (Player.Coin, Player.PlayerXP + (Player.PlayerLevel > 1 ? 100 : 0), Player.Gear.keyCount, Player.totalField));
         Assert.Equal(400 + (gains.LadderScore ?? 0), Player.LadderScore);
         var line = Assert.Single((await Store.GetCompetitionRecord(Player.ObjectId, 10, 0))!).As<PlayedMatch>();
-        Assert.Equal((true, "6/0/0", 600, "15/6"), (line.isWin, line.kda, line.gameDuration, (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<FinishedMatch>().totalScore));
+        Assert.Equal((true, "6/0/0", 600, "15/6"),
+            (line.isWin, line.kda, line.gameDuration, (await Store.GetCompetitionInfo(line.competitionInfoId))!.As<FinishedMatch>().totalScore));
     });
 
     [Fact]

@@ -17,7 +17,9 @@ public sealed class ResultPagesTests
         Assert.Equal(["cashview", "continueBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
         match.App.Stage.Tap("continueBtn");
         match.Run(.5f);
-        Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn", "addFriendSwitch"));       // bots make no friends
+        // bots make no friends
+        Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"],
+            Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn", "addFriendSwitch"));
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));                 // nobody reports himself

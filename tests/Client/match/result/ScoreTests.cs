@@ -108,7 +108,8 @@ public sealed class ScoreTests
         Assert.Equal([false, false, true, false, false, false], seen.Select(static s => s.PlayedBadly));
         Assert.Equal((true, false), (seen[0].Swore, seen[1].Swore));
         Assert.Equal([(FairPlay.Reasons[1], 12)], FairPlay.Proven(match, seen[2], isSingle: true));
-        Assert.Equal([(FairPlay.Reasons[0], 4), (FairPlay.Reasons[1], 6), (FairPlay.Reasons[2], 2)], FairPlay.Proven(match, seen[2] with { WasIdle = true, Swore = true }, isSingle: false));
+        Assert.Equal([(FairPlay.Reasons[0], 4), (FairPlay.Reasons[1], 6), (FairPlay.Reasons[2], 2)],
+            FairPlay.Proven(match, seen[2] with { WasIdle = true, Swore = true }, isSingle: false));
     }
 
     [Fact]
@@ -120,12 +121,14 @@ public sealed class ScoreTests
         var read = CloudJson.Read<MatchResult>(CloudJson.Write(result));
         Assert.Equal((result.GameTime, result.IsFull, result.Seats[0]), (read.GameTime, read.IsFull, read.SeatOf("b")));
         var (before, after) = (result.ScoresOf("a"), read.ScoresOf("a"));
-        Assert.Equal((before.GetLocalScore(), before.Own!.Did, before.GetCashIncome(heroes[1]), "a"), (after.GetLocalScore(), after.Own!.Did, after.GetCashIncome(after.Heroes[1]), after.Own.UserId));
+        Assert.Equal((before.GetLocalScore(), before.Own!.Did, before.GetCashIncome(heroes[1]), "a"),
+            (after.GetLocalScore(), after.Own!.Did, after.GetCashIncome(after.Heroes[1]), after.Own.UserId));
     }
 
     [Theory]
     [InlineData(8.9f, "8.9")]
     [InlineData(8.99f, "8.9")]
     [InlineData(12f, "12.0")]
-    public void A_score_is_cut_to_one_decimal(float score, string shown) => Assert.Equal(shown, new ResultLine(new() { score = score }, true, true, true).Score);
+    public void A_score_is_cut_to_one_decimal(float score, string shown) =>
+        Assert.Equal(shown, new ResultLine(new() { score = score }, true, true, true).Score);
 }

@@ -34,7 +34,8 @@ public sealed class TutorialMatchTests : IDisposable
         }
         match.Run(6);
         Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
-        string[] told = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];          // the last one comes with the button that skips it
+        // the last one comes with the button that skips it
+        string[] told = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
         Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
     }
 
