@@ -5,14 +5,15 @@ namespace Velmora.Tools;
 /// <summary>Players who meet in a room and begin at once, without a lobby.</summary>
 static class Meeting
 {
+    /// <param name="rules">their fingerprint; without it nobody finds his match again once the server has others</param>
     /// <returns>what each of them enters the match with</returns>
-    public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode, Properties? has = null)
+    public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode, Properties? has = null, string rules = "")
     {
         string room = Guid.NewGuid().ToString();
         var properties = new Properties { { InRoom.Mode, mode }, { InRoom.HasBots, true }, { InRoom.HasBegun, true } };
         for (int i = 0; i < players.Count; i++) properties.Add(InRoom.SideOf(players[i].SignedIn!.User.Id), i % 2);
         properties.Take(has ?? []);
-        var guests = players.Select(player => new RoomGuest("eu", "", player.Id, 1)).ToArray();
+        var guests = players.Select(player => new RoomGuest("eu", rules, player.Id, 1)).ToArray();
         for (int i = 0; i < players.Count; i++)
             await players[i].Ask(new SeekRoom(guests[i], Environment.TickCount64, i == 0 ? Seeking.Create : Seeking.Join, room,
                 Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));

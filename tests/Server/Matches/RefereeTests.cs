@@ -70,8 +70,9 @@ public sealed class RefereeTests
             accounts.Add((await server.Enter()).Item1);
             await server.Give(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
         }
-        var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
-        var seats = await Meeting.Of(accounts, mode);
+        var content = Sim.Content.Load();
+        var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
+        var seats = await Meeting.Of(accounts, mode, rules: content.Fingerprint);
         // All at once: they have a second and a half to be ready.
         int first = comes ? 0 : late;
         var players = await Task.WhenAll(
@@ -291,8 +292,8 @@ public sealed class RefereeTests
                 .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))],
                 [new(user.Id, true, true, false, 0, 0)]));
         var (got, rows) = await mimi.Ask(new EndMatch("m"));
-        // nobody pays the first 100
-        Assert.Equal((180, 1000 + 100 + 180), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
+        // Of the 480 that he gets out of the pot he has paid 200.
+        Assert.Equal((280, 1000 + 280), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
     }
 
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>
