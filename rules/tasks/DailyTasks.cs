@@ -15,7 +15,7 @@ public static class DailyTasks
     {
         string now = Beijing.Day(today);
         bool isLast = day != null && day != now;
-        if (isLast && own.At(now).lastDay != day) throw new CloudException(Refused.NotAvailable, "this day is over");
+        if (isLast && (day == "" || own.At(now).lastDay != day)) throw new CloudException(Refused.NotAvailable, "this day is over");
         var kept = isLast ? own.lastChallenges : own.At(now).challenges;
         var tasks = new DC { day = day ?? now };
         tasks.Copy(kept.Count > 0 ? kept : catalogue.challenges);

@@ -30,7 +30,7 @@ public sealed class LoginTests
             new { who });
         string[] made =
             [Battles.Class, SeasonPass.Class, Credit.Class, Custom.Class, Gear.Class, PlayerMail.Class,
-                PetInfo.Class, Experience.Class, Permissions.Class, Account.Class];
+                PetInfo.Class, Experience.Class, TodaysTasks.Class, Permissions.Class, Account.Class];
         Assert.Equal(made, rows);
     }, isBadRoad);
 

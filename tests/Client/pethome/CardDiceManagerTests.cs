@@ -137,8 +137,10 @@ public sealed class CardDiceManagerTests
     {
         var board = await Board.Open(device, []);
         await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);        // he has rolled with another device
+        var start = board["marker"].At;
         device.Tap("diceButton");
-        await device.Until(static () => Info.dicePosition == 7);
+        await device.Until(() => board["marker"].At != start);
+        Assert.Equal(7, Info.dicePosition);
         device.Screen.Run(.5f, .05f);
         Assert.Equal(40, Info.diamond);
         device.Tap("diceButton");

@@ -84,8 +84,9 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(false, 0, 600, 0, "16 1 10", 100)]
     [InlineData(false, 0, 600, 0, "20 1 1", 110)]
     [InlineData(true, 1, 600, 121, "9 9 9", 0)]
-    [InlineData(true, 0, 119, 40, "9 9 9", 10)]
-    [InlineData(true, 0, 121, 41, "9 9 9", 0)]
+    [InlineData(true, 0, 181, 59, "9 9 9", 10)]
+    [InlineData(true, 0, 181, 61, "9 9 9", 0)]
+    [InlineData(true, 0, 180, 0, "9 9 9", 0)]
     public void Brave_points_go_by_what_he_did(bool isWin, int row, int seconds, int idle, string scores, int points)
     {
         var heroes = scores.Split(' ').Select((_, i) => ScoreTests.Hero(0, "abc"[i].ToString(), new() { HangUpTime = idle })).ToArray();

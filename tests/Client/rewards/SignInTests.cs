@@ -59,6 +59,7 @@ public sealed class SignInTests
     public void Who_comes_back_from_the_ranks_is_asked_once_more_and_may_say_no() => Device.Play(async device =>
     {
         Date(1);
+        await TapDataStorage.Instance.ComeIn();                     // a day that begins later would ask once more
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];

@@ -131,11 +131,11 @@ public sealed class ContactTests : Shots
     public void In_beats_it_reaches_one_unit_at_a_time_and_each_only_so_often()
     {
         Write("beats", """
-            { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100, "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1, "LoopApplyTimed": 0.1 } }
+            { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100, "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
             """, Sting);
         var other = Arena.Minion(1, 4);
         Frame.Get<Transform2D>(Shoot("beats")).Position = At(Foe);
-        Arena.Run(10);
+        Arena.Run(4);
         Assert.Equal(10, Lost(Foe) + Lost(other));
         Arena.Run(120);
         Assert.Equal((20, 20), (Lost(Foe), Lost(other)));
