@@ -26,7 +26,7 @@ public sealed class LimitTests
             await Refuses(mimi, Refused.BadRequest, Write($$"""{"value":{{wrong}}}"""));
         await mimi.Ask(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
-        foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "ashitb"])
+        foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "Shit"])
             await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
         await mimi.Ask(new ComeIn());
         await server.Give(user.Id, (Account account) => account.freeChangeNameCount = 9);
