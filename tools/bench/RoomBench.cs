@@ -30,6 +30,9 @@ static class RoomBench
         }
     }
 
+    /// <summary>What they do one after the other: each time as a newer client, so none is taken for a repeated question.</summary>
+    const int Searching = 999_998, Writing = 999_999, Hanging = 1_000_000;
+
     public static IEnumerable<Bar> Run(bool isOnce)
     {
         int crowd = isOnce ? 60 : 600;
@@ -90,7 +93,7 @@ static class RoomBench
         var options = new RoomOptions(PlayersOfMatch) { PlayerTtl = 60_000 };
         return await Task.WhenAll(players.Select(async (player, i) =>
         {
-            var guest = new RoomGuest("eu", "", player.Connection.Id, int.MaxValue);
+            var guest = new RoomGuest("eu", "", player.Connection.Id, Writing);
             string room = "room" + i / PlayersOfMatch;
             await player.Connection.Ask(new SeekRoom(guest, 1, Seeking.JoinOrCreate, room, null, options));
             return (player, guest, room);
@@ -138,7 +141,7 @@ static class RoomBench
         static async Task<double> Took(Player player)
         {
             long start = Stopwatch.GetTimestamp();
-            await player.Connection.Ask(new SeekRoom(new("eu", "", player.Connection.Id, int.MaxValue), ++player.Number,
+            await player.Connection.Ask(new SeekRoom(new("eu", "", player.Connection.Id, Hanging), ++player.Number,
                 Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, []), new(PlayersOfMatch)));
             return Stopwatch.GetElapsedTime(start).TotalSeconds;
         }
@@ -181,7 +184,7 @@ static class RoomBench
         var options = new RoomOptions(PlayersOfMatch) { Properties = new() { { "C0", 4 } }, LobbyProperties = ["C0"] };
         var searching = players.Select(async player =>
         {
-            var guest = new RoomGuest("eu", "", player.Connection.Id, int.MaxValue);
+            var guest = new RoomGuest("eu", "", player.Connection.Id, Searching);
             for (long number = 1; goesOn; number++)
             {
                 await player.Connection.Ask(new SeekRoom(guest, number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, new() { { "C0", 4 } }), options));
