@@ -35,7 +35,7 @@ static class AccessGate
     /// <summary>The server was updated while he played.</summary>
     public static async Task TellToUpdate(Scene scene)
     {
-        if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { } answer) return;
+        if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { code: not 0 } answer) return;
         Refuse(scene, answer, "取消", static () => { });
     }
 
