@@ -66,7 +66,7 @@ static class Limits
     public static readonly Share Undelivered = new("what is on its way to him", 4 << 20, 32 << 20);
     public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
 
-    public static readonly Share Places = new("rooms in which he keeps a place", 5);
+    public static readonly Share Seats = new("rooms in which he keeps a seat", 5);
 
     /// <summary>A game sends up to two, and a hundred may play in one house.</summary>
     public static readonly Share Packets = new("packets to a match in a tick", 4, 400);
@@ -82,7 +82,7 @@ static class Limits
     /// <summary>What goes wrong goes wrong for everybody, again and again: the first lines say it.</summary>
     public static readonly Rate LogEntries = new(1, 100);
 
-    /// <summary>Where in the code it was, for each such place.</summary>
+    /// <summary>Where in the code it was, for each such line.</summary>
     public static readonly Rate LogStacks = new(1 / 60.0, 1);
 
     /// <summary>How long a change's answer is kept for who asks again. A player who has paid may ask much later.</summary>

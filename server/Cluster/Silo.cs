@@ -56,7 +56,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
     }
 
-    /// <summary>Takes its place among the other machines.</summary>
+    /// <summary>Joins the other machines.</summary>
     public Task Join() => Running;
 
     /// <summary>While what is asked for is on its way to another machine, the caller is told to come back.</summary>

@@ -8,7 +8,7 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
 {
     public void Open(Desk desk)
     {
-        desk.Changes<PlaceOrder, string>(Place);
+        desk.Changes<PlaceOrder, string>(Order);
         desk.Changes<PayOrderOnTrial, bool>((who, pay, work) => isTrial ? Take(work, pay.Order, pay.Product, pay.Transaction, who) : throw Closed);
         desk.Changes<BuyOnTrial, string>(async (who, buy, work) =>
         {
@@ -25,15 +25,15 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
     static CloudException Unsold => new(Refused.BadRequest, "nobody sells this");
 
     /// <returns>the order's id</returns>
-    async Task<string> Place(string who, PlaceOrder place, Work work)
+    async Task<string> Order(string who, PlaceOrder asked, Work work)
     {
-        var sold = Products.Find(place.Product) ?? throw Unsold;
+        var sold = Products.Find(asked.Product) ?? throw Unsold;
         var account = await records.Lock(work, Account.Class, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
         string order = ids.Next();
         await records.Add(work, who, new Purchase
         {
-            userName = account.As<Account>().userName, channel = Limits.Check(place.Channel, Limits.Nickname, "a channel"), product = sold.id,
-            productPrice = sold.priceString.Replace("US$", ""), productName = Limits.Check(place.Title, Limits.RoomName, "a title")
+            userName = account.As<Account>().userName, channel = Limits.Check(asked.Channel, Limits.Nickname, "a channel"), product = sold.id,
+            productPrice = sold.priceString.Replace("US$", ""), productName = Limits.Check(asked.Title, Limits.RoomName, "a title")
         }, order);
         return order;
     }

@@ -22,10 +22,10 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
     sealed record Found(string Class, string Data);
 
     /// <summary>Whoever has a seat, before he has said anything: in his first set, and still without a hero.</summary>
-    public Task<RuntimePlayer> Expect(Place seat, MatchModeType mode) => Admit(seat, mode, new(), null);
+    public Task<RuntimePlayer> Expect(MatchSeat seat, MatchModeType mode) => Admit(seat, mode, new(), null);
 
     /// <param name="held">what the match knows of him: a hero that it gave him itself stays his</param>
-    public async Task<RuntimePlayer> Admit(Place seat, MatchModeType mode, PlayerChoice choice, RuntimePlayer? held)
+    public async Task<RuntimePlayer> Admit(MatchSeat seat, MatchModeType mode, PlayerChoice choice, RuntimePlayer? held)
     {
         var heroes = (await content.Value).Heroes;
         if (await Read(seat.Player) is not { } rows)

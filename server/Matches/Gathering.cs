@@ -8,11 +8,11 @@ namespace Velmora.Server;
 readonly record struct Gathered(string Player, Properties Has, bool HasFriends);
 
 /// <summary>A seat of a match.</summary>
-readonly record struct Place(string Player, int Side, bool HasFriends);
+readonly record struct MatchSeat(string Player, int Side, bool HasFriends);
 
 /// <summary>A room, as the match that begins in it knows it.</summary>
 /// <param name="Key">no other room is called so, wherever its players come from</param>
-/// <param name="People">who has a place there; who leads the room is the first</param>
+/// <param name="People">its members; who leads the room is the first</param>
 /// <param name="IsSearched">the server has brought them together, not they themselves</param>
 /// <param name="Born">the room, in Unix milliseconds</param>
 [GenerateSerializer, Immutable]
@@ -23,9 +23,9 @@ sealed record Gathering(string Key, Properties Has, Gathered[] People, bool IsSe
     public bool Knows(string player) => People.Any(p => p.Player == player);
 
     /// <summary>Everybody with a side has a seat, as long as it has room for him. The others watch.</summary>
-    public Place[] Seats()
+    public MatchSeat[] Seats()
     {
-        var (mode, seats) = (Mode, new List<Place>());
+        var (mode, seats) = (Mode, new List<MatchSeat>());
         foreach (var (player, has, hasFriends) in People)
         {
             int side = mode.Foes == Foes.Bots ? 0 : Has.Get(InRoom.SideOf(player), has.Get(InPlayer.Side, -1));

@@ -33,7 +33,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
     /// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
     /// <param name="IsOver">nobody is there any more</param>
-    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, Place[] Seats, string Rules = "", int Moves = 0,
+    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats, string Rules = "", int Moves = 0,
         byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false)
     {
         public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
@@ -168,7 +168,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         await Seats.Take(work, records, match, who);
     }
 
-    async Task<Stored> Begin(Work work, Gathering room, Place[] seats, RuntimePlayer[] people, string language)
+    async Task<Stored> Begin(Work work, Gathering room, MatchSeat[] seats, RuntimePlayer[] people, string language)
     {
         var config = await Settings(work, room, seats.Length, language);
         await rules.Keep(work);

@@ -19,8 +19,8 @@ sealed class HeldRoom
 
     public required string Name { get; init; }
 
-    /// <summary>Only those who come from there see it: a region and a version of the game.</summary>
-    public required string Place { get; init; }
+    /// <summary>The fingerprint of those by which its members play. Nobody else sees it.</summary>
+    [JsonPropertyName("Place")] public required string Rules { get; init; }
 
     /// <summary>Null unless a match is searched here: then it is in no list, and its players don't decide about it.</summary>
     public Matchmaker? Search { get; init; }
@@ -54,7 +54,7 @@ sealed class HeldRoom
     /// <summary>Of the changes that are kept.</summary>
     public int Weight { get; set; }
 
-    /// <summary>Since when nobody has a place in it.</summary>
+    /// <summary>Since when nobody is in it.</summary>
     public long EmptySince { get; set; }
 
     /// <summary>It isn't stored yet as it is now.</summary>
@@ -66,7 +66,7 @@ sealed class HeldRoom
     /// <summary>Members have heard of everything up to here.</summary>
     [JsonIgnore] public long Told { get; set; }
 
-    public static string KeyOf(string place, string name) => place + "\n" + name;
+    public static string KeyOf(string rules, string name) => rules + "\n" + name;
 
     [JsonIgnore] public Properties Listed => listed ??= Options.Listed(Properties);
     Properties? listed;
@@ -167,7 +167,7 @@ sealed class HeldRoom
 
     void GiveSeats()
     {
-        if (Places.Seat(this) is { } seats) Say(seats);
+        if (RoomRights.Seat(this) is { } seats) Say(seats);
     }
 
     /// <summary>What the room itself decides.</summary>
@@ -217,7 +217,7 @@ sealed class HeldRoom
         if (write.Set is not { } set) return;
         var about = Members.Find(m => m.Number == write.Player);
         if (write.Player != 0 && about == null) return;             // he has left meanwhile
-        set = about == null ? Places.AnswerOfRoom(this, by, set, now) : Places.Answer(this, by, about, set);
+        set = about == null ? RoomRights.AnswerOfRoom(this, by, set, now) : RoomRights.Answer(this, by, about, set);
         if (about == null && set.Count == 0) return;
         var properties = about?.Properties ?? Properties;
         if (about == null && set.Any(p => lasting.Contains(p.Key) && !Equals(p.Value, properties[p.Key])))
@@ -270,7 +270,7 @@ sealed class HeldRoom
     RoomMember Show(Member member) => new(member.Number, Options.PublishUserId ? member.User : "", member.NickName, member.Away != 0, member.Properties.Copy());
 }
 
-/// <summary>Somebody with a place in a room.</summary>
+/// <summary>Somebody with a seat in a room.</summary>
 sealed class Member
 {
     /// <summary>Milliseconds. A client asks every five seconds. One whose connection has broken comes back at once, or not.</summary>
@@ -284,7 +284,7 @@ sealed class Member
     /// <summary>The address from which he came.</summary>
     public string House { get; set; } = "";
 
-    /// <summary>Since when he has had this place; and as whom he searches, if a match is searched here.</summary>
+    /// <summary>Since when he has had this seat; and as whom he searches, if a match is searched here.</summary>
     public long Since { get; set; }
     public Searcher? Searcher { get; init; }
 

@@ -13,7 +13,7 @@ namespace Velmora.Server;
 [GenerateSerializer, Immutable]
 readonly record struct Visit(string Who, string Name, string House, RoomGuest Guest, string Machine);
 
-/// <summary>A room. Its key is its place and its name.</summary>
+/// <summary>A room. Its key are the rules by which its members play, and its name.</summary>
 interface IRoomHost : IGrainWithStringKey
 {
     /// <param name="made">how the room is to be if there is none; null: then he doesn't get in</param>
@@ -21,7 +21,7 @@ interface IRoomHost : IGrainWithStringKey
     Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, Searcher? searcher);
 
     /// <summary>He goes to another room: out of this one, or away for a while if he may come back.</summary>
-    /// <param name="isForGood">He has too many places.</param>
+    /// <param name="isForGood">He has seats in too many rooms.</param>
     Task Yield(Visit visit, bool isForGood);
 
     Task<bool> Leave(Visit visit, bool comesBack);
@@ -72,7 +72,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     int seconds;
 
     string Key => this.GetPrimaryKeyString();
-    string Place => Key[..Key.IndexOf('\n')];
+    string Rules => Key[..Key.IndexOf('\n')];
 
     public override Task OnActivateAsync(CancellationToken end)
     {
@@ -123,7 +123,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         held.IsChanged = false;
         if (isClosed) room = null;
         Tell(held);
-        foreach (var (other, who) in held.Stops) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Place, other)).Stop(who);
+        foreach (var (other, who) in held.Stops) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, other)).Stop(who);
         held.Stops.Clear();
         if (held.IsSeenAnew) await Show(held, isClosed);
     }
@@ -131,7 +131,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>Whoever has heard his answer finds the room so. But nobody waits for long, should the list be away.</summary>
     async Task Show(HeldRoom held, bool isClosed)
     {
-        var searches = GrainFactory.Get<ISearches>(Place);
+        var searches = GrainFactory.Get<ISearches>(Rules);
         var seen = searches.See(held.See(isClosed));
         await Task.WhenAny(seen, Task.Delay(longestNews));
         if (!seen.IsCompletedSuccessfully) return;
@@ -162,9 +162,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     HeldRoom Make(NewRoom made) => new()
     {
         Invited = [.. made.Options.Properties.Get(InRoom.Invited)],
-        Name = Key[(Place.Length + 1)..], Place = Place, Number = store.Now, Born = store.Now,
+        Name = Key[(Rules.Length + 1)..], Rules = Rules, Number = store.Now, Born = store.Now,
         Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible,
-        Properties = Places.Open(made.Options.Properties),
+        Properties = RoomRights.Open(made.Options.Properties),
         Options = made.Options with
         {
             Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait),
@@ -182,9 +182,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
             member = held.Find(who);
         }
         if (member is { Away: 0 }) throw Refuse(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
-        if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no place in the room");
+        if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
         if (member != null && seek.How != Seeking.Rejoin)
-            throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a place in the room, to which he can come back");
+            throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.
         bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd)
@@ -197,7 +197,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         held.Come(member);
         held.Reserve(member, friends);
         held.Search?.Step(held, store.Now, crowd, quick);
-        if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Place, searcher.TeamRoom)).SearchIn(held.Name);
+        if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, searcher.TeamRoom)).SearchIn(held.Name);
         room = held;
         return held.For(member, isNew);
     }
@@ -281,7 +281,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>A machine that is gone can't say who has hung up there.</summary>
     bool IsLost(Member member) => member.IsLost || !machines.CurrentSnapshot.Has(member.Machine);
 
-    /// <summary>His place stays his for a while, if the room wants it so.</summary>
+    /// <summary>His seat stays his for a while, if the room wants it so.</summary>
     void Drop(Member member)
     {
         if (room!.Options.PlayerTtl == 0) Remove(member);

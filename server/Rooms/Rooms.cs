@@ -33,24 +33,24 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         desk.Answers<HearRooms, RoomNews>(async (who, hear) =>
         {
             var visit = await Visit(who, hear.Guest);
-            var changes = hear.Room == null ? [] : (await Room(Stay(await Place(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
+            var changes = hear.Room == null ? [] : (await Room(Stay(await RulesOf(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
             var view = await Look(await Rules());
             return new(view.Lobbies, changes, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
         });
         desk.Answers<SeekRoom, RoomState>(async (who, seek) =>
         {
             seek = Check(seek);
-            string place = await Place(seek.Guest);
+            string rules = await RulesOf(seek.Guest);
             // Whose match has begun before an update comes back to it. Nobody begins another one by old rules, or by his own.
             if (seek.How != Seeking.Rejoin && !await Admits(seek.Guest)) throw new CloudException(Refused.Outdated, "here other rules hold");
-            var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, place, seek.Match));
-            return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, place, seek) : await Seek(visit, place, seek, searcher);
+            var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, rules, seek.Match));
+            return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, rules, seek) : await Seek(visit, rules, seek, searcher);
         });
         desk.Answers<LeaveRoom, bool>(async (who, leave) =>
         {
             var visit = await Visit(who, leave.Guest);
             inside.TryRemove(who, out _);
-            string room = HeldRoom.KeyOf(await Place(leave.Guest), leave.Room);
+            string room = HeldRoom.KeyOf(await RulesOf(leave.Guest), leave.Room);
             if (!await Room(room, room => room.Leave(visit, leave.ComesBack))) return false;
             if (leave.GoesHome) await Room(room, room => room.Stop(who));
             return true;
@@ -58,7 +58,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         desk.Answers<WriteRoom, bool>(async (who, write) =>
         {
             var visit = await Visit(who, write.Guest);
-            return await Room(Stay(await Place(write.Guest), write.Room, visit), async room =>
+            return await Room(Stay(await RulesOf(write.Guest), write.Room, visit), async room =>
             {
                 await room.Write(visit, [.. write.Writes.Take(Limits.Writes)]);
                 return true;
@@ -77,27 +77,27 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     /// <summary>A room whose match begins, or null. Matches ask nothing else of rooms.</summary>
     public async Task<Gathering?> Find(RoomGuest guest, string name) => await Room(await KeyOf(guest, name), static room => room.Gather());
 
-    public async Task<string> KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(await Place(guest), Limits.Check(name, Limits.RoomKey, "a room's name"));
+    public async Task<string> KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(await RulesOf(guest), Limits.Check(name, Limits.RoomKey, "a room's name"));
 
     /// <summary>All who play by the same rules meet here, whichever region they have chosen: that says which server they go to.</summary>
-    async Task<string> Place(RoomGuest guest)
+    async Task<string> RulesOf(RoomGuest guest)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);
         return guest.Rules == "" ? await Rules() : Limits.Check(guest.Rules, Limits.RoomKey, "a fingerprint");
     }
 
     /// <summary>He plays by the rules of this server.</summary>
-    public async Task<bool> Admits(RoomGuest guest) => await Place(guest) == await Rules();
+    public async Task<bool> Admits(RoomGuest guest) => await RulesOf(guest) == await Rules();
 
     /// <summary>The fingerprint of those that this server plays by.</summary>
     async Task<string> Rules() => (await content.Value).Fingerprint;
 
-    async Task<Searcher> Searcher(string who, string place, MatchSearch match)
+    async Task<Searcher> Searcher(string who, string rules, MatchSearch match)
     {
         var mode = (MatchModeType)match.Mode;
         if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Foes == Foes.Guests) throw Wrong("nobody searches for such a match");
         string[]? all = match.TeamRoom == ""
-            ? [who] : await Room(HeldRoom.KeyOf(place, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who, mode));
+            ? [who] : await Room(HeldRoom.KeyOf(rules, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who, mode));
         if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "his friends don't search any more");
         return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)]);
     }
@@ -125,21 +125,21 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     async ValueTask<Visit> Visit(string who, RoomGuest guest) => new(who, players.NameOf(who), players.AddressOf(who), guest, await silo.Address());
 
-    string Stay(string place, string room, Visit visit)
+    string Stay(string rules, string room, Visit visit)
     {
-        string key = HeldRoom.KeyOf(place, room);
+        string key = HeldRoom.KeyOf(rules, room);
         inside[visit.Who] = (key, visit);
         return key;
     }
 
     /// <summary>By its key. There are few tries for that, but whoever knows the room takes none from the others at his address.</summary>
-    async Task<RoomState> Try(Visit visit, string place, SeekRoom seek)
+    async Task<RoomState> Try(Visit visit, string rules, SeekRoom seek)
     {
         ledger.Wait(Limits.Keys, visit.Who, visit.House);
         bool isGuess = true;
         try
         {
-            var room = await Seek(visit, place, seek, null);
+            var room = await Seek(visit, rules, seek, null);
             isGuess = room.IsNew;                                   // so there was none with this key
             return room;
         }
@@ -154,18 +154,18 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         }
     }
 
-    async Task<RoomState> Seek(Visit visit, string place, SeekRoom seek, Searcher? searcher)
+    async Task<RoomState> Seek(Visit visit, string rules, SeekRoom seek, Searcher? searcher)
     {
         ledger.Wait(Limits.NewRooms, visit.Who, visit.House, weight: 0);
         for (string[] refused = []; ; )
         {
-            var way = await Searches(place, searches => searches.Seek(visit.Who, seek, searcher, refused));
+            var way = await Searches(rules, searches => searches.Seek(visit.Who, seek, searcher, refused));
             var left = Task.WhenAll(
-                way.Left.Select((other, i) => Room(HeldRoom.KeyOf(place, other),
-                    room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Places.Account))));
+                way.Left.Select((other, i) => Room(HeldRoom.KeyOf(rules, other),
+                    room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Seats.Account))));
             try
             {
-                var state = await Room(Stay(place, way.Room, visit), room => room.Enter(visit, seek, way.New, searcher));
+                var state = await Room(Stay(rules, way.Room, visit), room => room.Enter(visit, seek, way.New, searcher));
                 await left;
                 if (state.Value.IsNew) ledger.Add(Limits.NewRooms, visit.Who, visit.House, 1);
                 return state.Value;
@@ -175,21 +175,21 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             {
                 refused = [.. refused, way.Room];           // it has changed while he was on his way, or is the one that he comes from
                 if ((JoinFailure)changed.Code == JoinFailure.AlreadyJoined)
-                    await Room(HeldRoom.KeyOf(place, way.Room), room => room.Yield(visit, isForGood: false));
+                    await Room(HeldRoom.KeyOf(rules, way.Room), room => room.Yield(visit, isForGood: false));
             }
         }
     }
 
     /// <summary>All who look see the same for a moment. While nobody can say what is new, it stays as it was.</summary>
-    async Task<View> Look(string place)
+    async Task<View> Look(string rules)
     {
         long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
-        var seen = views.GetValueOrDefault(place);
+        var seen = views.GetValueOrDefault(rules);
         if (seen == null || (seen.View.IsCompleted && now - seen.At > Fresh))
         {
             var next = new Seen(now, Next(seen?.View));
             if (views.Count > 100) views.Clear();
-            views[place] = next;
+            views[rules] = next;
             if (seen == null) seen = next;
             else await Task.WhenAny(next.View, Task.Delay((int)Fresh));
             if (next.View.IsCompleted) seen = next;
@@ -198,12 +198,12 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
         async Task<View> Next(Task<View>? before)
         {
-            try { return await Searches(place, searches => searches.Look()); }
+            try { return await Searches(rules, searches => searches.Look()); }
             catch (CloudException) when (before is { IsCompletedSuccessfully: true }) { return await before; }
         }
     }
 
-    Task<T> Searches<T>(string place, Func<ISearches, Task<T>> ask) => silo.Ask(place, ask);
+    Task<T> Searches<T>(string rules, Func<ISearches, Task<T>> ask) => silo.Ask(rules, ask);
 
     Task<T> Room<T>(string key, Func<IRoomHost, Task<T>> ask) => silo.Ask(key, ask);
 

@@ -25,7 +25,7 @@ sealed record Seat(string User, Guid Program, int Run, long Asked, bool IsAway);
 sealed record KeptSeat(string For, string By);
 
 /// <summary>Where a player goes.</summary>
-/// <param name="Left">Rooms in which he has a place, the oldest first.</param>
+/// <param name="Left">Rooms in which he has a seat, the oldest first.</param>
 /// <param name="New">It isn't there yet: whoever comes first makes it like that.</param>
 [GenerateSerializer, Immutable]
 sealed record Way(string Room, string[] Left, NewRoom? New);
@@ -51,7 +51,7 @@ readonly record struct Surroundings(int Crowd, bool IsHalf);
 [GenerateSerializer, Immutable]
 sealed record View(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 
-/// <summary>Everybody who looks for a room from the same place, a region and a version of the game, which is its key.</summary>
+/// <summary>Everybody who looks for a room to play by the same rules. Their fingerprint is its key.</summary>
 interface ISearches : IGrainWithStringKey
 {
     /// <param name="searcher">null unless he looks for a match</param>
@@ -67,7 +67,7 @@ interface ISearches : IGrainWithStringKey
 }
 
 /// <summary>
-/// Knows all rooms of its place as others see them. Two who search at once come one after the other here, and the second finds
+/// Knows all rooms of its rules as others see them. Two who search at once come one after the other here, and the second finds
 /// the room to which the first is still on his way.
 /// </summary>
 sealed class Searches(RoomStore store) : Grain, ISearches
@@ -124,11 +124,11 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     bool isSeenAnew = true;
     long opened;
 
-    string Place => this.GetPrimaryKeyString();
+    string Rules => this.GetPrimaryKeyString();
 
     public override async Task OnActivateAsync(CancellationToken end)
     {
-        foreach (var stored in await store.LoadAll(HeldRoom.KeyOf(Place, "")))
+        foreach (var stored in await store.LoadAll(HeldRoom.KeyOf(Rules, "")))
             if (store.Now - stored.Changed < Silence) Take(JsonSerializer.Deserialize<HeldRoom>(stored.Data!, CloudJson.Options)!.See());
         this.RegisterGrainTimer(Forget, new() { DueTime = pause, Period = pause });
     }

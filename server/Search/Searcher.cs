@@ -14,7 +14,7 @@ sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, in
 {
     const int NewcomersMatches = 3;
 
-    /// <summary>Strangers don't meet him, nor his friends, where bots can take their places.</summary>
+    /// <summary>Strangers don't meet him, nor his friends, where bots can take their seats.</summary>
     public bool IsNew => (HasNewFriend || IsNewcomer(Played)) && Mode != MatchModeType.LadderMatching;
 
     /// <summary>Hardly any matches.</summary>

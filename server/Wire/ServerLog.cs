@@ -37,7 +37,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock) 
         entry.Append(level == LogLevel.Warning ? " warning " : " fault ").Append(part).Append(": ").Append(Line(what));
         if (fault != null)
         {
-            // The same fault at the same place says nothing new.
+            // The same fault at the same line says nothing new.
             var root = fault.GetBaseException();
             var lines = stacks.IsOn(root.GetType() + root.StackTrace) ? fault.ToString().Split('\n').Take(MostLines) : [$"{fault.GetType()}: {fault.Message}"];
             foreach (string line in lines) entry.Append("\n    ").Append(Line(line));

@@ -37,8 +37,8 @@ static class Sizes
         };
     });
 
-    static MostAttribute? Named(ICustomAttributeProvider[] places) =>
-        places.SelectMany(static place => place.GetCustomAttributes(typeof(MostAttribute), false)).Cast<MostAttribute>().FirstOrDefault();
+    static MostAttribute? Named(ICustomAttributeProvider[] declared) =>
+        declared.SelectMany(static one => one.GetCustomAttributes(typeof(MostAttribute), false)).Cast<MostAttribute>().FirstOrDefault();
 
     static Rule Of(Type type, MostAttribute? most, string where)
     {
@@ -54,7 +54,7 @@ static class Sizes
             if (value is not ICollection list) return;
             Refuse(list.Count > most.Value, where, most.Value);
             foreach (string key in (value as IDictionary)?.Keys.OfType<string>() ?? []) Refuse(key.Length > Most.Id, where, Most.Id);
-            if (value is not IDictionary && list.Cast<object?>().Contains(null)) throw new CloudException(Refused.BadRequest, $"{where} has an empty place");
+            if (value is not IDictionary && list.Cast<object?>().Contains(null)) throw new CloudException(Refused.BadRequest, $"{where} has an empty entry");
             foreach (object? one in (value as IDictionary)?.Values ?? list) each(one);
         };
     }

@@ -37,7 +37,7 @@ public sealed class RoomTests
     public void A_room_remembers_what_somebody_may_still_ask_for_and_nothing_else()
     {
         const int Minute = 60_000;
-        var room = new HeldRoom { Name = "box", Place = "", Options = new(6) { PlayerTtl = Minute } };
+        var room = new HeldRoom { Name = "box", Rules = "", Options = new(6) { PlayerTtl = Minute } };
         Member slow = new() { User = "Mimi" }, quick = new() { User = "Tom" };
         foreach (var member in (Member[])[slow, quick])
         {

@@ -15,7 +15,7 @@ public sealed class MatchmakerTests
 
         public Hall(Searcher first) => Room = new()
         {
-            Name = "hall", Place = "here", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 },
+            Name = "hall", Rules = "here", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 },
             IsVisible = !first.IsNew, Search = Matchmaker.For(first, new(1))
         };
 

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// What a room gives its players itself, as it hears of them: sides where guests play, seats among friends. So there are never
 /// more than it has, however many ask at once.
 /// </summary>
-static class Places
+static class RoomRights
 {
     const int Watches = 2;
 
@@ -28,12 +28,12 @@ static class Places
         int side = said.Get(InPlayer.Entrance) switch
         {
             TeamSelectEntrance.SetTeam => now,
-            TeamSelectEntrance.SwitchTeam => wish == Watches || wish is 0 or 1 && HasPlace(wish) ? wish : now,
-            _ => HasPlace(0) ? 0 : HasPlace(1) ? 1 : Watches
+            TeamSelectEntrance.SwitchTeam => wish == Watches || wish is 0 or 1 && HasSeat(wish) ? wish : now,
+            _ => HasSeat(0) ? 0 : HasSeat(1) ? 1 : Watches
         };
         return [.. said, new(InPlayer.Side.Name, side), new(InPlayer.Entrance.Name, (int)TeamSelectEntrance.SetTeam)];
 
-        bool HasPlace(int side) => room.Members.Count(m => m != about && m.Properties.Get(InPlayer.Side, Watches) == side) < mode.TeamSize;
+        bool HasSeat(int side) => room.Members.Count(m => m != about && m.Properties.Get(InPlayer.Side, Watches) == side) < mode.TeamSize;
     }
 
     /// <summary>
@@ -60,7 +60,7 @@ static class Places
         return after.SequenceEqual(before) ? [] : new() { { InRoom.SentOut, after } };
     }
 
-    /// <summary>Friends begin a search: all who have a place go along, also who is away for a moment. Whoever is among them ends it.</summary>
+    /// <summary>Friends begin a search: all members go along, also who is away for a moment. Whoever is among them ends it.</summary>
     static Properties Search(HeldRoom room, Member by, Properties said)
     {
         var has = room.Properties;
