@@ -26,8 +26,8 @@ public sealed partial class GameManager : Component
     static readonly Own<Seen> seen = new(static () => new());
 
     /// <summary>
-    /// All heroes in the frame's order, and those of the other side; filled once a match, and again when somebody comes late or one looks
-    /// from the other side.
+    /// All heroes in the frame's order, and those of the other side; filled once a match, and again when one is exchanged in practice or
+    /// one looks from the other side.
     /// </summary>
     public static List<EntityRef> Heroes => seen.Value.Heroes;
     public static List<EntityRef> EnemyHeroes => seen.Value.EnemyHeroes;

@@ -54,8 +54,7 @@ public sealed partial class GameManager
             surrenderView?.Show(frame, team, (int)frame.Get<PlayerData>(own).Index);
         else surrenderView?.Hide();
         if (global.Status != GamePlayStatus.Game) return;
-        // Who comes late has no hero at first, and nothing to press.
-        if (!isHideObjectsShown && global.GameTime > PanelsFrom && (MatchSimulation.IsWatching || !GetLocalPlayer().IsNone)) ShowPanels(frame);
+        if (!isHideObjectsShown && global.GameTime > PanelsFrom) ShowPanels(frame);
         if (global.GameTime > RuntimeConfig.RaiseUntil) raiseView?.Hide();
     }
 

@@ -234,14 +234,6 @@ public sealed partial class LobbySystem
             if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, foes, ref foeCount) : Draw(frame, pool, ref count));
     }
 
-    /// <summary>Play has begun without him: he comes with his own hero, unless a friend has that one.</summary>
-    public static RuntimePlayer ChooseLate(Frame frame, int slot, RuntimePlayer player)
-    {
-        frame.SetPlayerData(slot, Allowed(frame, slot, Checked(frame, player)));
-        DetectPlayerHeroes(frame);
-        return frame.GetPlayerData(slot)!;
-    }
-
     /// <summary>Clone mode: a hero whom two of a team have chosen, else one of their choices, for the whole team.</summary>
     static void ConfirmCloneHeroes(Frame frame)
     {

@@ -188,7 +188,6 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         frame.Global.Status = GamePlayStatus.Game;
         frame.Global.GameTime = 0;
         frame.Global.FarmingCellCenter = new(-10, 5);
-        DetectPlayerHeroes(frame);
         frame.Signals.CreateBots();
         frame.Events.GameStarted();
     }

@@ -51,7 +51,7 @@ sealed class WildMatch
                 Speed = chance.Next(20),
             };
             people[slot] = new(new(chance.Next()), slot, WildPlayer.WithHero(player, config, hero));
-            comes[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 1 : chance.Next(1, 60 * Second);
+            comes[slot] = isOpen || isAlone || chance.Next(8) > 0 ? 2 : chance.Next(2, 60 * Second);
             if (isAlone) goes[slot] = int.MaxValue / 2;
             else Leave(slot, comes[slot]);
         }
@@ -74,15 +74,15 @@ sealed class WildMatch
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
             ref var tick = ref input.Slots[slot];
-            (tick.Command, tick.Record) = (null, null);
             int now = frame.Tick + 1;
+            (tick.Command, tick.Record) = (null, now == 1 ? people[slot]?.Seat : null);
             // Whose line breaks is believed to go on like that for a moment; then a bot takes over.
             bool isAway = now >= goes[slot];
             tick.Flags = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence ? SlotTick.NotPresent : (byte)0;
             if (people[slot] is not { } player || now < comes[slot]) continue;
             if (isAway && now >= returns[slot]) Leave(slot, now);
             else if (isAway) continue;
-            if (now == comes[slot] || isAway) tick.Record = player.Record;       // who comes back says again who he is
+            if (now == comes[slot]) tick.Record = player.Record;
             else player.Play(frame, ref tick);
         }
         return input;

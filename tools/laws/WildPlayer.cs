@@ -17,6 +17,9 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
 
     public RuntimePlayer Record { get; private set; } = record;
 
+    /// <summary>What the match knows of him from its first tick on, before he has said anything.</summary>
+    public RuntimePlayer Seat { get; } = record with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false, IsConfirmStartGame = false };
+
     public void Play(Frame frame, ref SlotTick tick)
     {
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);

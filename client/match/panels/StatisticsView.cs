@@ -118,8 +118,7 @@ public sealed unsafe class StatisticsView()
     protected override void OnUpdate(float time)
     {
         if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
-        // somebody has come late, or one looks from the other side
-        if (recordItems.Count != GameManager.Heroes.Count || localTeamID != GameManager.GetLocalEntityTeamID()) Init();
+        if (localTeamID != GameManager.GetLocalEntityTeamID()) Init();          // one looks from the other side
         if (IsOpen) UpdateStatisticsInfo(frame);
     }
 

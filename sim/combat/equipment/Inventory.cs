@@ -102,8 +102,9 @@ public unsafe partial struct Inventory
         switch (row.ValueType)
         {
             case StatsType.Health:
-                stats.Health.Value += Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue) * change;
+                Fp share = Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue) * change;
                 stats.Health.MaxValue += change;
+                stats.Health.Value = FpMath.Min(stats.Health.Value + share, stats.Health.MaxValue);        // the share is rounded
                 break;
             case StatsType.MagicResistance: Change(ref stats.MagicResistance, change); break;
             case StatsType.PhysicalResistance: Change(ref stats.PhysicalResistance, change); break;

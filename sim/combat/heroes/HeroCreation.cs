@@ -2,7 +2,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>Makes the heroes of players and bots when play starts, or when somebody comes late, and exchanges one in practice.</summary>
+/// <summary>Makes the heroes of players and bots when play starts, and exchanges one in practice.</summary>
 public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISignalOnPlayerDataSet
 {
     public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai, int index,
@@ -80,19 +80,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
     public void OnPlayerDataSet(Frame frame, int slot)
     {
         if (frame.Global.Status != GamePlayStatus.Game || frame.GetPlayerData(slot) is not { } record) return;
-        if (GetHeroEntity(frame, slot).IsNone) Join(frame, slot, LobbySystem.ChooseLate(frame, slot, record));
-        else if (frame.Config.Playground) Exchange(frame, slot, record);
-        else if (frame.GetReplacedRecord(slot) is { } before) frame.SetRecord(slot, before);        // the time to choose is over
-    }
-
-    /// <summary>Play has begun without him, and no bot has kept his place.</summary>
-    static void Join(Frame frame, int slot, RuntimePlayer record)
-    {
-        int index = 0;
-        foreach (var entity in frame.With<PlayerData, CharacterData>())
-            if (frame.Get<CharacterData>(entity).TeamID == record.TeamID) index++;
-        CreateHero(frame, slot, record, index);
-        frame.Global.Voters(0) = frame.Global.Voters(1) = 0;       // counted anew: he has a vote, too
+        if (frame.Config.Playground) Exchange(frame, slot, record);
+        else frame.SetRecord(slot, frame.GetReplacedRecord(slot));        // the time to choose is over
     }
 
     static void Exchange(Frame frame, int slot, RuntimePlayer record)

@@ -10,21 +10,18 @@ sealed class TwoClients : IDisposable
 {
     readonly Relay relay = new(new MatchRules());
     readonly RelaySession own, other;
-    readonly int[] teams;
     readonly StringWriter trace = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    /// <param name="late">whose slot is empty, also of bots, until he comes</param>
-    public TwoClients(int otherTeam, int ownTeam = 0, int? late = null)
+    public TwoClients(int otherTeam)
     {
-        teams = [ownTeam, otherTeam];
         var config = GameData.Content.NewConfig();
         config.Seed = 3;
         config.MatchModeType = MatchModeType.CreateRoom;
         config.TeamSize = 3;
         config.PlayersCount = 6;
         config.AiPlayerCount = 4;
-        config.IsFillAi = late == null;
+        config.IsFillAi = true;
         config.LobbyTime = (Fp)0.5;
         RelaySession Client(int slot) => new(new UnsteadyLink(relay, config.ToByteArray(), slot, delay: .03), GameData.Content.NewMatch, slot);
         own = Client(0);
@@ -35,8 +32,8 @@ sealed class TwoClients : IDisposable
         App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here
         LocalizationUtil.Use(App.Texts);
         App.Scenes.Load(Scene = new GameScene(own));
-        for (int slot = 0; slot < 2; slot++)
-            if (slot != late) Come(slot);
+        Come(own, 0, team: 0);
+        Come(other, 1, otherTeam);
         while (own.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
         Run(1);
         Trace.Out = trace;
@@ -50,12 +47,12 @@ sealed class TwoClients : IDisposable
     /// <summary>Nothing comes from the relay any more.</summary>
     public bool IsLineDown { get; set; }
 
-    public void Come(int slot)
+    static void Come(Session player, int slot, int team)
     {
         var hero = GameData.Heroes[slot];
-        (slot == 0 ? own : other).SendRecord(slot, new RuntimePlayer
+        player.SendRecord(slot, new RuntimePlayer
         {
-            TeamID = teams[slot], HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype,
+            TeamID = team, HeroIndex = hero.Index, HeroName = hero.HeroName, HeroPrototype = hero.Prototype,
             Lock = true, IsConfirmStartGame = true, Nickname = "P" + slot,
         });
     }

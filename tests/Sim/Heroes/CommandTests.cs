@@ -113,8 +113,7 @@ public class CommandTests
         using var arena = new Arena(MatchModeType.Practice);
         EntityRef hero = arena.Hero(0);
         ref var unit = ref arena.Unit(hero);
-        arena.SendRecord(0, new() { MaxHealth = 150, Speed = 5, PhysicalDamage = 30 });
-        arena.Run();
+        arena.Frame.SetPlayerData(0, new() { MaxHealth = 150, Speed = 5, PhysicalDamage = 30 });
         unit.LevelUpStats = new() { HealthAdd = 100, BaseDamageAdd = -6 };
         unit.LevelXP = unit.GetLevelXP(1);
         var before = (unit.BaseStats, unit.Level, unit.LevelXP);

@@ -71,10 +71,11 @@ public sealed class CreationTests : IDisposable
     }
 
     [Fact]
-    public void In_practice_a_new_choice_exchanges_the_hero()
+    public void Only_in_practice_a_new_choice_exchanges_the_hero()
     {
         arena.Frame.SetPlayerData(0, new() { HeroPrototype = cats[0] });
         arena.Frame.Signals.CreateBots();
+        arena.SendRecord(1, new() { HeroPrototype = cats[1] });             // nobody sits there
         foreach (bool isPlayground in new[] { false, true })
         {
             arena.Config.Playground = isPlayground;
@@ -84,5 +85,6 @@ public sealed class CreationTests : IDisposable
             Assert.Equal(isPlayground, before != HeroMovementSystem.GetHeroEntity(arena.Frame, 0));
             Assert.Single(Heroes());
         }
+        Assert.Null(arena.Frame.GetPlayerData(1));
     }
 }

@@ -9,12 +9,10 @@ public sealed class LawTests
     public void Random_matches_keep_the_laws()
     {
         var content = Content.Load(ContentCheckTests.Data);
-        // This one doesn't hold yet: who comes late may get a bot's hero.
-        Law[] laws = [.. LawsCommand.All.Where(static law => !law.Name.StartsWith("everybody in a seat"))];
         var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
         {
             var broken = new List<Breach>();
-            LawsCommand.Watch(content, seed, laws, (_, breach) =>
+            LawsCommand.Watch(content, seed, LawsCommand.All, (_, breach) =>
             {
                 broken.Add(breach);
                 return true;

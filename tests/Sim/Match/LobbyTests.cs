@@ -204,24 +204,6 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Who_comes_at_the_last_moment_or_after_it_gets_a_hero_whom_nobody_has()
-    {
-        using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.LobbyTime, c.BotPrototypes, c.BotName) = (1, c.BotPrototypes[..6], c.BotName[..6]));
-        for (int i = 0; i < 3; i++) lobby.Send(i, Player(i % 2));
-        lobby.Run(2);
-        for (int i = 3; i < 5; i++) lobby.Send(i, Player(i % 2));
-        lobby.Run(5);
-        Assert.Equal((GamePlayStatus.Game, 3, 2), (lobby.Global.Status, lobby.Global.PlayersTeamACount, lobby.Global.PlayersTeamBCount));
-        int taken = lobby.Frame.GetPlayerData(1)!.HeroIndex;
-        for (int i = 0; i < 2; i++) lobby.Send(5, Player(1, taken, isLocked: true)).Run(0.1);
-        var heroes = new Dictionary<AssetRef<PlayerInfo>, string>();
-        foreach (var hero in lobby.Frame.With<PlayerData, CharacterData>())
-            heroes.Add(lobby.Frame.Get<PlayerData>(hero).Info, $"{lobby.Frame.Get<CharacterData>(hero).TeamID}{lobby.Frame.Get<PlayerData>(hero).Index}");
-        Assert.Equal(["00", "01", "02", "10", "11", "12"], heroes.Values.Order());
-        Assert.Equal(3, lobby.Global.PlayersTeamBCount);
-    }
-
-    [Fact]
     public void In_clone_mode_a_team_plays_the_hero_whom_two_have_chosen()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.IsClone, c.LobbyTime) = (true, 3));
