@@ -30,7 +30,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         {
             var offer = offers()[i];
             card.Find<Widget>("image").Look = offer.Look;
-            card.Find<Widget>("nameTxt").Text = MenuManager.Localization(offer.Name);
+            card.Find<Widget>("nameTxt").Text = offer.Title;
             card.Find("alreadyOwned").Visible = offer.IsOwned;
             card.Find("chosen").Visible = chosen()?.Key == offer.Key;
         };
