@@ -70,6 +70,7 @@ sealed unsafe class Ring : IDisposable
         Frame.Remove<AiConfig>(entity);
         Frame.Get<PlayerData>(entity).Player = PlayerRef.Of(slot);
         Frame.Get<Transform2D>(entity).Position = Middle + new FpVec2(slot, 0);
+        this[entity].Init(Frame, slot);
         (this[entity].TeamID, this[entity].Level) = (slot, 9);
         SetStats(entity);
         return entity;
@@ -92,14 +93,26 @@ sealed unsafe class Ring : IDisposable
     /// <summary>Buys a commodity, and sets its skill out of action if the case is to be played without it.</summary>
     public void Wear(int commodity, EquipSkillName? without)
     {
+        Buy(commodity, skill => skill == without);
+        SetStats(Wearer);
+        Run();
+    }
+
+    /// <summary>Buys a commodity for its stats alone: all its skills are out of action.</summary>
+    public void WearPlain(int commodity)
+    {
+        Buy(commodity, static _ => true);
+        Run();
+    }
+
+    void Buy(int commodity, Func<EquipSkillName, bool> isWithout)
+    {
         this[Wearer].Coins = 10000;
         InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(0), true, false, commodity, 0);
         ref var slot = ref Frame.Open(Frame.Get<Inventory>(Wearer).Items)[0];
         var skills = InventorySystem.GetCommodityInfo(Frame, commodity)!.EquipSkills;
         for (int i = 0; i < skills.Count; i++)
-            if (skills[i].EquipSkillName == without) Frame.Open(slot.AbilityCds)[i].Time = 1000;
-        SetStats(Wearer);
-        Run();
+            if (isWithout(skills[i].EquipSkillName)) Frame.Open(slot.AbilityCds)[i].Time = 1000;
     }
 
     /// <summary>Something hits or heals a unit, and others react to it.</summary>
