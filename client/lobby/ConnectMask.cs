@@ -33,7 +33,8 @@ sealed class ConnectMask : Component
         mask.ToFront();
         waited += time;
         bool isCutOff = MenuManager.Instance is { IsCutOff: true };
-        noLineTxt.Visible = goHomeBtn.Visible = isCutOff;
+        goHomeBtn.Visible = isCutOff;
+        noLineTxt.Visible = isCutOff && !Cloud.Line.IsAway;                     // the band says it
         rejoinTxt.Visible = !isCutOff && MenuManager.Instance is { IsRejoining: true };
         mask.Alpha = !rejoinTxt.Visible && waited < Patience ? 0 : 1;
     }

@@ -11,7 +11,6 @@ namespace Velmora.Client.Lobby;
 public sealed class GameLobby : IRoomListener
 {
     const float KeptEvery = 10;
-    public const string NoLine = "连不上服务器，正在重试";
 
     static readonly Own<GameLobby> own = new(static () => new());
 
@@ -167,7 +166,7 @@ public sealed class GameLobby : IRoomListener
         if (next is LobbyState.Search && before is not LobbyState.Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         if (next is LobbyState.Home or LobbyState.List
             || isElsewhere && (next is LobbyState.Own || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match)))
-            Talk.Lines.Clear();
+            Talk.Clear();
         Keep();
         Tell();
         if (next is LobbyState.Match { Where: "" } alone) Into.Practise(alone);
@@ -196,6 +195,13 @@ public sealed class GameLobby : IRoomListener
     {
         unread.Enqueue(text);
         ReadTo(MenuManager.Instance?.MessagesUI);
+    }
+
+    /// <summary>Whether his room hears what he presses now. If not, he reads so.</summary>
+    public bool HasLine()
+    {
+        if (Guide.IsCutOff && App != null) MessagesUI.Tell(App, Press.NoLine);
+        return !Guide.IsCutOff;
     }
 
     /// <param name="term">with a place for his name</param>
@@ -265,14 +271,15 @@ public sealed class GameLobby : IRoomListener
     {
         Guide.Entered(UIMain.Client!.CurrentRoom!.Name);
         isNews = true;
-        if (Guide.Room is { } room)
-            switch (State)
-            {
-                case LobbyState.Team: TeamRoom.Greet(); break;
-                case LobbyState.Own: OwnRooms.Greet(room); break;
-                case LobbyState.Search: SearchRoom.Greet(); break;
-            }
         Keep();
+        if (Guide.Room is not { } room) return;
+        switch (State)
+        {
+            case LobbyState.Team: TeamRoom.Greet(); break;
+            case LobbyState.Own: OwnRooms.Greet(room); break;
+            case LobbyState.Search: SearchRoom.Greet(); break;
+        }
+        Talk.Resume();
     }
 
     void IRoomListener.OnLeftRoom() => Guide.Left();

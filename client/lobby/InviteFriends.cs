@@ -111,7 +111,7 @@ sealed class InviteFriends : Component
         var status = row.Find<Widget>("statusTxt");
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
-        status.Text = isHere ? $"<color=#FFFF00>{MenuManager.Localization("房间中")}</color>"
+        status.Text = isHere && friend.Online ? $"<color=#FFFF00>{MenuManager.Localization("房间中")}</color>"
             : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
             !isHere && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
@@ -140,6 +140,7 @@ sealed class InviteFriends : Component
 
     void Invite(FriendRecord friend)
     {
+        if (!GameLobby.Instance.HasLine()) return;
         string id = friend.User.Id;
         string? refusal = invited.GetValueOrDefault(id) > App.Time ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
         if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);

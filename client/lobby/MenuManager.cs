@@ -118,6 +118,7 @@ public partial class MenuManager
     {
         Panel.CloseAll(Scene);                                  // no field takes the keys of the match, and no dialog waits for its end
         foreach (var kid in Scene.Root.Kids) kid.Visible = false;
+        MessagesUI = null;                                      // what is said now he reads in the next menu
         Tell();
     }
 
@@ -195,7 +196,7 @@ public partial class MenuManager
 
     public int CountTeam(int team) => OwnRooms.Count(Room, team);
     public void SwitchTeam() => lobby.Rooms.SwitchTeam();
-    public void SwitchObserver() => OwnRooms.Ask(ObserverTeamId);
+    public void SwitchObserver() => lobby.Rooms.Watch();
     public void ChangeFillAiState() => lobby.Rooms.Flip(InRoom.HasBots, InRoom.AreClones);
     public void ChangeCloneState() => lobby.Rooms.Flip(InRoom.AreClones, InRoom.HasBots);
 

@@ -9,9 +9,17 @@ public sealed class RoomMessages(GameLobby lobby)
 {
     public const string None = "-1", Hinders = "Hinders";
     const int MostLines = 30;
+    const string Grey = "#8E8A96";
 
-    /// <summary>What was said in the room, the newest last. Friends who search talk on.</summary>
-    public List<string> Lines { get; } = [];
+    readonly List<string> said = [];
+
+    /// <summary>What he has said, and the room hasn't heard. After a break it is said again.</summary>
+    readonly List<string> unheard = [];
+
+    /// <summary>What was said in the room, the newest last; in grey what is on its way there. Friends who search talk on.</summary>
+    public IReadOnlyList<string> Lines => [.. said, .. unheard.Select(text => $"<color={Grey}>{RichText.Plain(UserManager.Instance.UserName)}：{RichText.Plain(text)}{Sending}</color>")];
+
+    string Sending => lobby.Guide.IsCutOff ? $"  ({MenuManager.Localization("正在发送")})" : "";
 
     /// <summary>The master has agreed to this player's hero.</summary>
     public Action<int, bool>? ChoseHero { get; set; }
@@ -28,9 +36,9 @@ public sealed class RoomMessages(GameLobby lobby)
                 && hero == player.Properties.Get(InPlayer.WantedHero):
                 ChoseHero?.Invoke(hero, player.Properties.Get(InPlayer.IsSure));
                 break;
-            case "SelectionChat": Read(player, InPlayer.SaysChoosing, text => SaidChoosing?.Invoke(player, text)); break;
+            case "SelectionChat": Read(player, changed, InPlayer.SaysChoosing, text => SaidChoosing?.Invoke(player, text)); break;
             case Hinders: lobby.Team.TellHindrance(player.Properties.Get(InPlayer.Hinders)); break;
-            case "RoomChat": Read(player, InPlayer.Says, text => Chat(player, text)); break;
+            case "RoomChat": Read(player, changed, InPlayer.Says, text => Chat(player, text)); break;
         }
     }
 
@@ -43,12 +51,12 @@ public sealed class RoomMessages(GameLobby lobby)
     }
 
     /// <summary>The sender takes back what he said: who comes later isn't told again.</summary>
-    static void Read(RoomPlayer player, Key<string> key, Action<string> then)
+    void Read(RoomPlayer player, Properties said, Key<string> key, Action<string> then)
     {
-        string text = player.Properties.Get(key);
+        string text = said.Get(key);
         if (string.IsNullOrWhiteSpace(text)) return;
         then(text);
-        if (player.IsLocal) player.SetProperties(new() { { key, "" } });
+        if (player.IsLocal && unheard.Count == 0) player.SetProperties(new() { { key, "" } });
     }
 
     /// <summary>To all in the room. They read it in the colour of his team.</summary>
@@ -56,7 +64,26 @@ public sealed class RoomMessages(GameLobby lobby)
     {
         text = SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
         if (string.IsNullOrWhiteSpace(text)) return;
+        unheard.Add(text);
         Send("RoomChat", InPlayer.Says, text);
+        lobby.Tell();
+    }
+
+    /// <summary>He is in his room again: it has heard all up to what it knows of him.</summary>
+    public void Resume()
+    {
+        var me = UIMain.Client!.LocalPlayer;
+        int heard = unheard.LastIndexOf(me.Properties.Get(InPlayer.Says)) + 1;
+        foreach (string text in unheard.Take(heard).ToArray()) Chat(me, text);
+        foreach (string text in unheard) Send("RoomChat", InPlayer.Says, text);
+    }
+
+    /// <summary>Another room: here nobody has said anything.</summary>
+    public void Clear()
+    {
+        if (unheard.Count > 0) lobby.Say(TapChatAPI.Lost);
+        unheard.Clear();
+        said.Clear();
     }
 
     /// <summary>Strangers who share a search don't read along. Who has said it the room knows, and not the line.</summary>
@@ -64,8 +91,9 @@ public sealed class RoomMessages(GameLobby lobby)
     {
         if (lobby.Team.Party is { } party && !party.All.Contains(player.UserId)) return;
         string colour = (lobby.State is LobbyState.Own ? player.Properties.Get(InPlayer.Side) : 0) switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
-        Lines.Add($"<color={colour}>{RichText.Plain(player.NickName)}：</color>{RichText.Plain(text)}");
-        if (Lines.Count > MostLines) Lines.RemoveAt(0);
+        said.Add($"<color={colour}>{RichText.Plain(player.NickName)}：</color>{RichText.Plain(text)}");
+        if (said.Count > MostLines) said.RemoveAt(0);
+        if (player.IsLocal) unheard.Remove(text);
     }
 
     void ConfirmHero(RoomPlayer player)

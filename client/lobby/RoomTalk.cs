@@ -8,8 +8,7 @@ sealed class RoomTalk : Component
     readonly Rows lines = new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
     TextField field = null!;
 
-    /// <summary>Counts what was ever said: the list itself stays as long once it is full.</summary>
-    string last = "";
+    IReadOnlyList<string> talk = [];
 
     static MenuManager Lobby => MenuManager.Instance!;
 
@@ -21,7 +20,7 @@ sealed class RoomTalk : Component
         foreach (var kid in place.Kids.ToArray()) kid.Destroy();
         lines.Size = lines.Drawn = place.Size;
         lines.Make = () => new Widget { Size = size, Style = style };
-        lines.Bind = static (row, i) => ((Widget)row).Text = Lobby.RoomTalk[i];
+        lines.Bind = (row, i) => ((Widget)row).Text = talk[i];
         place.Add(lines);
 
         field = new(Node.Find<Widget>("chatInputField"));
@@ -45,10 +44,9 @@ sealed class RoomTalk : Component
 
     void Refresh()
     {
-        var talk = Lobby.RoomTalk;
-        string now = talk.Count == 0 ? "" : talk[^1];
-        if (talk.Count == lines.Count && ReferenceEquals(now, last)) return;
-        (lines.Count, last) = (talk.Count, now);
+        var now = Lobby.RoomTalk;
+        if (now.SequenceEqual(talk)) return;
+        (talk, lines.Count) = (now, now.Count);
         lines.Refresh();
         lines.ToEnd();
     }

@@ -6,6 +6,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class Press
 {
+    public const string NoLine = "没连上服务器，请再试一次";
+
     /// <summary>A tap starts something that the server answers. Until then the button is grey, so a second tap does nothing.</summary>
     public static void OnTap(this Widget button, Func<Task> work) => button.Clicked += () => _ = Run(button, work);
 
@@ -31,7 +33,7 @@ public static class Press
     static string Words(CloudException refusal) => refusal.Code switch
     {
         Refused.NotSignedIn => "",                      // he has signed out meanwhile
-        Refused.NoAnswer => "没连上服务器，请再试一次",
+        Refused.NoAnswer => NoLine,
         _ => "服务器繁忙，请稍后再试"
     };
 }

@@ -10,7 +10,7 @@ public sealed class TapChatAPI
     public const string World = "comprehensive";
 
     const string WorldRoom = "comprehensiveChatRoom";
-    const string Lost = "消息没有送达";
+    public const string Lost = "消息没有送达";
     const int Page = 20;
 
     /// <summary>What is said to all is soon out of date.</summary>

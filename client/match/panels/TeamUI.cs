@@ -22,6 +22,7 @@ public sealed unsafe class TeamUI : Component
     float framesAccumulated, framesDrawnInTheInterval;
     int baseSimulatePing = FewestPing, shownSecond = -1, interval = -1, currentFPS = -1;
     WifiState? wifiState;
+    bool isAway;
 
     protected override void OnCreate()
     {
@@ -71,8 +72,9 @@ public sealed unsafe class TeamUI : Component
         }
         framesDrawnInTheInterval++;
         framesAccumulated += 1 / time;
-        // Slow pictures pass over ticks.
-        if (frame.Tick / RefreshTicks == interval) return;
+        // Slow pictures pass over ticks; without a line there are none.
+        if (frame.Tick / RefreshTicks == interval && isAway == Cloud.Line.IsAway) return;
+        isAway = Cloud.Line.IsAway;
         interval = frame.Tick / RefreshTicks;
         int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
         framesAccumulated = framesDrawnInTheInterval = 0;
@@ -86,9 +88,9 @@ public sealed unsafe class TeamUI : Component
 
     void ShowPing(int ping)
     {
-        if (Cloud.Line.IsAway) PingText.Clear();
+        if (isAway) PingText.Clear();
         else PingText.Show(ping);
-        var state = Cloud.Line.IsAway ? WifiState.Red : ping < YellowFrom ? WifiState.Green : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
+        var state = isAway ? WifiState.Red : ping < YellowFrom ? WifiState.Green : ping < RedFrom ? WifiState.Yellow : WifiState.Red;
         if (state == wifiState) return;
         wifiState = state;
         (WifiIcon.Look, var colour) = signals[(int)state];

@@ -166,6 +166,7 @@ public sealed partial class CharacterSelectionManager
     void Say(TextField field, string text)
     {
         if (text != "" && SensitiveWordsManager.Instance?.StringCheckAndReplace(text) == "") return;                // he can put it differently
+        if (text != "" && !GameLobby.Instance.HasLine()) return;
         if (!string.IsNullOrWhiteSpace(text)) Lobby?.Send("SelectionChat", InPlayer.SaysChoosing, text);
         if (field.Text != "") field.Set("");
     }

@@ -69,8 +69,11 @@ public sealed class RoomRoadTests
             run++;
         }
 
-        public async Task<bool> HasHeard(string room, Func<Properties, bool> what) =>
-            (await road.Ask(new HearRooms(Guest, room, heard))).Changes.OfType<PropertiesWritten>().Any(change => what(change.Set));
+        public async Task<bool> HasHeard(string room, Func<Properties, bool> what) => (await Hear(room)).Any(what);
+
+        /// <summary>All that was written there since he came.</summary>
+        public async Task<IEnumerable<Properties>> Hear(string room) =>
+            (await road.Ask(new HearRooms(Guest, room, heard))).Changes.OfType<PropertiesWritten>().Select(static change => change.Set);
 
         /// <summary>Who has a place in his room: the answer to an old question is what holds now.</summary>
         public async Task<string[]> See(string room) =>
@@ -227,6 +230,39 @@ public sealed class RoomRoadTests
             await LoginManager.Instance!.Leave();
             await device.Until(() => friend.HasHeard(room, has => has.Get(InRoom.Stopped).Contains(me)));
         },
+        ["what he says in his room without a line is heard once, and what he presses there is refused in words"] = async device =>
+        {
+            string room = await Gather(device);
+            var friend = await Call(device);
+            await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+            Menu.Say("one");
+            Menu.Say("two");
+            device.IsCutOff = true;
+            Menu.Say("three");
+            UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+            await device.Until(() => device.IsShown("lineBand"));
+            Menu.Say("four");
+            Assert.Contains("four", Menu.RoomTalk[^1]);
+            Menu.Team.OnStartMatching();
+            await device.Until(static () => Reads(Press.NoLine));
+            device.IsCutOff = false;
+            await device.Until(() => Room == room && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
+            Assert.Equal(["one", "two", "three", "four"], Menu.RoomTalk.Select(static line => line.Split("</color>")[^1]));
+            Assert.Equal(["one", "two", "three", "four"], (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
+        },
+        ["who comes back from a match that didn't begin reads which friend wasn't ready"] = async device =>
+        {
+            string home = await Gather(device, played: 0);
+            var friend = await Call(device, played: 0);
+            await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+            Menu.Team.OnStartMatching();
+            await device.Until(() => Menu.isMatching && Room != null && Room != home);
+            await friend.Search(home);
+            await device.Until(static () => RunningMatches.Current != null);
+            Game.Leave(Menu.WayFromHere([friend.Id], searchesAgain: false));
+            device.Show(new MainMenu());
+            await device.Until(static () => Reads("没有及时准备"));
+        },
         ["practice begins without a server"] = async device =>
         {
             await Open(device);
@@ -265,7 +301,7 @@ public sealed class RoomRoadTests
             var (home, room, friend) = await Search(device);
             device.IsCutOff = true;
             UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
-            await device.Until(static () => Menu.PopUp is { CanCancel: true } search && search.Content.Contains(MenuManager.Localization(GameLobby.NoLine)));
+            await device.Until(static () => Menu.PopUp is { CanCancel: true } search && search.Content.Contains(MenuManager.Localization("匹配暂停中")));
             Menu.PopUp.Cancel();
             Menu.PopUp.Cancel();
             Assert.Equal((false, false), (Menu.isMatching, Menu.PopUp.IsShown));
@@ -293,7 +329,7 @@ public sealed class RoomRoadTests
             await Open(device);
             device.IsCutOff = true;
             Menu.PlayGame((int)MatchModeType.Matching);
-            await device.Until(() => device.IsShown("noLineTxt"));
+            await device.Until(() => device.IsShown("goHomeBtn"));
             device.Tap("goHomeBtn");
             device.IsCutOff = false;
             device.Screen.Run(5, .05f);
