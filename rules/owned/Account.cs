@@ -25,4 +25,8 @@ public sealed class Account : IRow
     /// <summary>Everybody's presents that he has had, as "&amp;ID&amp;ID".</summary>
     public string receivedRewardIds = "";
     public bool isCompletedNoviceGuidance, isBuyNoviceGiftPack;
+
+    /// <summary>Who asks for the starter pack's money, and since when: see <see cref="BeginPack"/>.</summary>
+    public string packAttempt = "";
+    public DateTime packAttemptTime;
 }

@@ -10,6 +10,28 @@ public sealed record PlaceOrder([Most(Most.Id)] string Channel, [Most(Most.Id)] 
 /// <param name="Hero">what he has chosen from the starter pack; null: nothing yet, so it waits. Empty: he owns all of that row</param>
 public sealed record TakePaid([Most(Most.Id)] string? Hero = null, [Most(Most.Id)] string? Skin = null) : IChange<Done<string[]>>;
 
+/// <summary>
+/// Comes before the starter pack's money is asked for. It is sold once: not on another device meanwhile, and not again while an earlier
+/// payment may still come.
+/// </summary>
+/// <param name="Attempt">names it. One that has ended without money may be repeated</param>
+public sealed record BeginPack([Most(Most.Id)] string Attempt) : Deed<bool>
+{
+    /// <summary>Who pays does so within this time.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromMinutes(10);
+
+    public override bool Do(Books books)
+    {
+        var account = books.Account;
+        if (account.isBuyNoviceGiftPack) throw new CloudException(Refused.Already, "he has it already");
+        var since = books.Now - account.packAttemptTime;
+        if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < longest)
+            throw new CloudException(Refused.Changed, "another payment for it may still come");
+        (account.packAttempt, account.packAttemptTime) = (Attempt, books.Now);
+        return true;
+    }
+}
+
 /// <summary>What was bought for money, once it is paid.</summary>
 public static class PaidGoods
 {
@@ -17,6 +39,9 @@ public static class PaidGoods
 
     /// <summary>What lies in the starter pack: one of each row.</summary>
     public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];
+
+    /// <summary>What the pack's money buys otherwise.</summary>
+    static int PackInVouchers => Products.Store.Last(static tier => tier.Vouchers > 0 && tier.price <= Products.OfKey(Products.NoviceGiftPack)!.price).Vouchers;
 
     /// <param name="key">of a product, or its id where it has none</param>
     /// <returns>false: it waits for his choice</returns>
@@ -30,7 +55,12 @@ public static class PaidGoods
                 (card.startTime, card.endTime) = (period.Start, period.End);
                 return true;
             case Products.NoviceGiftPack:
-                if (books.Account.isBuyNoviceGiftPack || !Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
+                if (books.Account.isBuyNoviceGiftPack)
+                {
+                    books.Give(new(GiftKind.Vouchers, PackInVouchers));             // he has paid twice after all
+                    return true;
+                }
+                if (!Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
                 foreach (string look in (string[])[hero!, skin!])
                     if (look != "") books.Give(Gift.Look(look));
                 books.Give(new(GiftKind.Coins, PackCoins));

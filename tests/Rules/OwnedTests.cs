@@ -8,7 +8,7 @@ public sealed class OwnedTests
     [InlineData(typeof(SeasonPass),
         "BattlePassForm: seasonName level exp isBuyElite signinDate seasonStartTime seasonEndTime receivedLevels eliteReceivedLevels tasks others")]
     [InlineData(typeof(Account),
-        "UserForm: userId userName userAvatar recordId changeNameCount freeChangeNameCount coin cash voucher unlockHero unlockSkins unlockEmoticon skinsIndex isfirstWeekRewards signInDay firstWeekRewardsSignInDay signInTime dailyGiftPackDate receivedRewardIds isCompletedNoviceGuidance isBuyNoviceGiftPack")]
+        "UserForm: userId userName userAvatar recordId changeNameCount freeChangeNameCount coin cash voucher unlockHero unlockSkins unlockEmoticon skinsIndex isfirstWeekRewards signInDay firstWeekRewardsSignInDay signInTime dailyGiftPackDate receivedRewardIds isCompletedNoviceGuidance isBuyNoviceGiftPack packAttempt packAttemptTime")]
     [InlineData(typeof(PetInfo), "PetForm: userName diamond goldfish silverfish homeLevel homeGrowthValue cats collections dicePosition draw")]
     [InlineData(typeof(Experience), "PlayerXpForm: userName xpLevel xpValue")]
     [InlineData(typeof(Credit), "CreditScoreForm: userName creditScore deducted quietSince")]

@@ -12,11 +12,16 @@ public abstract class PaymentChannel
 {
     protected const string NotOpen = "功能暂未开放", Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏", Twice = "重复点击购买";
 
+    const string MayCome = "上一次付款可能还会到账，请过十分钟再试";
+
     /// <summary>For what is no top-up: the card and the starter pack.</summary>
     const string NotBought = "购买失败";
 
     /// <summary>The payment that is under way: there is one at a time.</summary>
     static readonly Own<object?> open = new();
+
+    /// <summary>How this game calls its attempt to buy the starter pack, see <see cref="BeginPack"/>.</summary>
+    static readonly Own<string> attempt = new(NewAttempt);
 
     static readonly Own<Func<int, Task>> own = new(static () => Task.Delay);
 
@@ -45,6 +50,9 @@ public abstract class PaymentChannel
     /// <summary>What is offered to somebody who is short of vouchers.</summary>
     public virtual IEnumerable<ProductInfo> Offers => Products.Where(static product => product.amount > 0);
 
+    /// <summary>Money may also come from who has called it off.</summary>
+    protected virtual bool MayPayLate => false;
+
     /// <summary>Somebody signs in: the store may have something for him.</summary>
     public static void Init(Preferences device)
     {
@@ -64,7 +72,7 @@ public abstract class PaymentChannel
         if (open.Value != null) return Twice;
         object mine = open.Value = new();
         string? failure;
-        try { failure = await BuyProduct(product, title); }
+        try { failure = await (product.Key == Online.Products.NoviceGiftPack ? BuyPack(product, title) : BuyProduct(product, title)); }
         catch (Exception fault)                                 // whatever the other side does, the game goes on
         {
             Simulation.Log.Error($"{GetType().Name}: {fault.Message}");
@@ -76,6 +84,20 @@ public abstract class PaymentChannel
             Show();
         }
         return failure == Failed && product.amount == 0 ? NotBought : failure;
+    }
+
+    static string NewAttempt() => Guid.NewGuid().ToString("N");
+
+    /// <summary>What can be had once isn't sold again while its payment may still come.</summary>
+    async Task<string?> BuyPack(ProductInfo pack, string title)
+    {
+        string mine = attempt.Value;
+        var (payment, _) = await TapDataStorage.Instance.Do(new BeginPack(mine));
+        if (payment != Payment.Done) return payment switch { Payment.Already => "已拥有", Payment.Changed => MayCome, _ => Failed };
+        attempt.Value = NewAttempt();
+        string? failure = await BuyProduct(pack, title);
+        if (failure == NotOpen || failure == Failed && !MayPayLate) attempt.Value = mine;
+        return failure;
     }
 
     protected abstract Task<string?> BuyProduct(ProductInfo product, string title);

@@ -26,6 +26,8 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
 
     readonly List<Payment> payments = [];
 
+    protected override bool MayPayLate => staysOpen;
+
     /// <summary>Null: there is no such program around this game.</summary>
     static Action<string, string[]>? Program => Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? TrialPublisher.Call : null);
 

@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
+using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Shop;
 
@@ -67,4 +68,35 @@ public sealed class StarterPackTests
         await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
         Assert.Empty(await Cloud.Connection.Ask(new ListPaid()));
     });
+
+    /// <summary>It is sold once, and no device knows what another one is waiting for.</summary>
+    [Theory]
+    [InlineData(IapMode.easy)]
+    [InlineData(IapMode.vesk)]
+    public void While_a_payment_may_still_come_nobody_is_asked_for_another_one(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    {
+        PendingPurchase.Pack = ("悟空", "小胖_1");
+        till.Pays = false;
+        int asked = 0;
+        var refuse = Trial.Ask;
+        Trial.Ask = product => Task.FromResult(refuse(product).Result & ++asked < 0);
+        string refused = mode == IapMode.vesk ? MayCome : "购买失败";                   // one of them also takes money from who has called it off
+        foreach (string answer in (string[])["购买失败", refused]) Assert.Equal(answer, await till.Buy(Products.NoviceGiftPack));
+        Assert.Equal(mode == IapMode.vesk ? 1 : 2, asked);
+
+        await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new BeginPack("another device")));
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddMinutes(11):O}");
+        await Cloud.Connection.Ask(new BeginPack("another device"));
+        Assert.Equal(MayCome, await till.Buy(Products.NoviceGiftPack));
+
+        // Both have come at last: the second one is worth what else it buys.
+        foreach (int vouchers in (int[])[0, 80])
+        {
+            await PayAndLeave();
+            await TapCloud.Instance.CollectPaid();
+            Assert.Equal((5000, vouchers), (Player.Coin, Player.Voucher));
+        }
+    });
+
+    const string MayCome = "上一次付款可能还会到账，请过十分钟再试";
 }
