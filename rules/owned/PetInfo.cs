@@ -41,6 +41,10 @@ public sealed class PetCatInfo
     public float growthValue;
     public int emotion;
     public long emotionUpdateTime;
+
+    /// <summary>How she was when he was last away for long, and when that began.</summary>
+    public int emotionBefore;
+    public long beforeTime;
     public int money, food;
     public string career = "";
     public List<int> bookStage = [];

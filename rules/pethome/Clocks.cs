@@ -5,6 +5,9 @@ public partial class Household
 {
     const int Hour = 3600, HalfHour = 1800;
 
+    /// <summary>After so many seconds either he was away, or his clock is wrong.</summary>
+    const int LongAway = 7 * 24 * Hour;
+
     /// <summary>How a mood changes in half an hour, by how it is: one of these.</summary>
     static readonly (int UpTo, int[] Steps)[] drifts =
         [(30, [-2, -1, 0, 1]), (60, [-2, -1, 1]), (100, [-2, -1, -1, 1]), (200, [-3, -2, -1]), (int.MaxValue, [-4, -3, -2])];
@@ -52,9 +55,13 @@ public partial class Household
     {
         foreach (var cat in Info.Cats)
         {
+            // The clock was ahead: she is again as she was before that.
+            if (cat.emotionUpdateTime - now >= HalfHour)
+                (cat.emotion, cat.emotionUpdateTime) = cat.beforeTime is > 0 and var time && time <= now ? (cat.emotionBefore, time) : (cat.emotion, now);
             // A mood that was never counted begins now, not in 1970.
             long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
-            if (steps < 0 || steps == 0 && !enters) continue;
+            if (steps == 0 && !enters) continue;
+            if (steps * HalfHour > LongAway) (cat.emotionBefore, cat.beforeTime) = (cat.emotion, cat.emotionUpdateTime);
             int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
             // After so long a time she has reached the bottom whatever chance says.
             for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[books.Chance.Next(drift.Length)];

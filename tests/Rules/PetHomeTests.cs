@@ -232,12 +232,13 @@ public sealed class PetHomeTests
         Change(home => home.petCatInfos[0].goOutInfo = new() { id = 2, time = Now });
         Wait(2 * Hour + 1);
         Assert.Equal(1, Look());
+        int brought = 0;
         foreach (int jump in (int[])[30 * Day, -30 * Day, -400 * Day, 400 * Day])
         {
             Wait(jump);
             Look();
-            if (Household.HasLetter(Cat)) OpenLetter();
-            Assert.Equal(43, Home.diamond);
+            if (Household.HasLetter(Cat)) brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
+            Assert.Equal(43 + brought, Home.diamond);
         }
         Wait(-30 * Day);                                                            // and life goes on
         Look();
@@ -252,7 +253,26 @@ public sealed class PetHomeTests
             stories++;
         }
         Assert.InRange(stories, 2, 6);
-        Assert.True(Home.diamond > 43);
+        Assert.True(Home.diamond > 43 + brought);
+    }
+
+    /// <summary>It was a year ahead for one evening.</summary>
+    [Fact]
+    public void A_clock_that_was_ahead_takes_no_mood_and_holds_none()
+    {
+        Change(static home => home.petCatInfos[0].emotion = 150);
+        Look();
+        Wait(365 * Day);
+        Look();
+        Assert.Equal(0, Cat.emotion);
+        Wait(Hour);
+        Look();
+        Wait(-365 * Day);
+        Look();
+        Assert.InRange(Cat.emotion, 140, 150);
+        Wait(2 * Day);
+        Look();
+        Assert.InRange(Cat.emotion, 0, 100);
     }
 
     [Fact]
