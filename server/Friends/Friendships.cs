@@ -80,7 +80,8 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         {
             if (change.Keys is { } keys && (keys.Count > Limits.PresenceKeys || keys.Any(k => k.Key.Length + (k.Value?.Length ?? 0) > Limits.PresenceText)))
                 throw new CloudException(Refused.TooLarge, "this is too much to tell friends");
-            await presences.Set(who, change);
+            // Who signs out on one device is still there on another.
+            await presences.Set(who, change.Online == false && players.DevicesOf(who) > 1 ? change with { Online = null } : change);
             if (!players.IsHere(who)) await presences.Set(who, new(Online: false));            // he has gone while he said it
             return true;
         });

@@ -20,6 +20,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
 
     sealed record State(string Machine, long Online, long Changed, string Keys);
     sealed record Friend(string Player, string Other, string Machine);
+    sealed record Left(string Player, string Machine);
 
     /// <summary>Friends hear one change after the other.</summary>
     readonly SemaphoreSlim[] turns = [.. Enumerable.Range(0, Turns).Select(_ => new SemaphoreSlim(1))];
@@ -35,6 +36,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         {
             if (said.TryRemove(who, out _)) _ = AtLast(() => Set(who, new(Online: false)), () => !players.IsHere(who));
         };
+        players.News.Hear<Left>(left => _ = AtLast(() => Stay(left), () => players.IsHere(left.Player)));
         silo.Lost += machine => _ = AtLast(() => Lose(machine), static () => true);
         silo.Joined += () => _ = AtLast(Begin, static () => true);
     }
@@ -47,6 +49,12 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
             await Retry.Run(() => isStillSo() ? what() : Task.CompletedTask, Attempts, pause, static fault => fault is DbException or CloudException);
         }
         catch (Exception fault) when (fault is DbException or CloudException or ObjectDisposedException) { }           // nobody is left to tell it to
+    }
+
+    /// <summary>Who has left another machine may be here with a second device.</summary>
+    async Task Stay(Left left)
+    {
+        if (said.ContainsKey(left.Player) && left.Machine != await silo.Address()) await Set(left.Player, new(Online: true));
     }
 
     /// <summary>Whoever was online when no machine ran isn't any more.</summary>
@@ -88,6 +96,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         if (change.Keys != null) news.Add(new(FriendEvent.Presence, player, keys));
         await work.Execute("update presence set machine = @here, online = @online, changed = @Now, keys = @text where account = @player",
             new { here, online = isOnline ? 1L : 0L, Now, text = JsonSerializer.Serialize(keys, CloudJson.Options), player });
+        if (!isOnline) await players.News.Say(work, new Left(player, here));
         return news;
     }
 

@@ -48,6 +48,9 @@ sealed class Players
 
     public bool IsHere(string account) => connections.ContainsKey(account);
 
+    /// <summary>How many of his are connected to this machine.</summary>
+    public int DevicesOf(string account) => connections.GetValueOrDefault(account)?.Count ?? 0;
+
     /// <summary>Somebody has connected, whoever he may be.</summary>
     public void Came(Visitor visitor)
     {

@@ -60,6 +60,39 @@ public sealed class PresenceTests
     }
 
     [Fact]
+    public async Task Who_signs_out_on_one_device_is_still_there_on_the_other()
+    {
+        await using var machines = await Machines.Start();
+        await using var mimi = machines.All[0].Connect();
+        await using var phone = machines.All[0].Connect();
+        await using var desk = machines.All[^1].Connect();
+        var user = await mimi.SignIn(DeviceKey.Make(), isNew: true);
+        using var key = DeviceKey.Make();
+        var tom = await desk.SignIn(key, isNew: true);
+        await phone.SignIn(key);
+        await desk.Ask(new AskFriendship(user.Id));
+        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        var invited = new TaskCompletionSource();
+        desk.Hear<FriendNotice>(notice =>
+        {
+            if (notice.RichPresence?.ContainsKey("inviteable") == true) invited.TrySetResult();
+        });
+        foreach (var device in (Connection[])[mimi, desk, phone]) await device.Ask(new SetPresence(true));
+
+        await phone.Ask(new SetPresence(false));
+        await phone.SignOut();
+        await Task.Delay(500);
+        while (!await IsThere()) await Task.Delay(50);
+        await mimi.Ask(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
+        await invited.Task;
+        await desk.Ask(new SetPresence(false));
+        await desk.SignOut();
+        while (await IsThere()) await Task.Delay(50);
+
+        async Task<bool> IsThere() => (await mimi.Ask(new ListFriends(0, 10))).Single().Online;
+    }
+
+    [Fact]
     public async Task A_friend_is_online_wherever_he_plays_until_he_has_gone()
     {
         await using var machines = await Machines.Start();
