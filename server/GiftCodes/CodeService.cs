@@ -10,7 +10,10 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
 {
     const string Path = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
 
-    static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(5) };
+    /// <summary>Who gives up early doesn't know whether the code is used up.</summary>
+    static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(2) };
+
+    const int Attempts = 5;
 
     sealed record Reply(int error = 0, Prize[]? content_obj = null);
 
@@ -24,8 +27,10 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
         });
         try
         {
-            using var answer = await http.PostAsync(terms.Address.TrimEnd('/') + "/" + Path,
-                new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType)));
+            // Its answer may have been lost. Who can't be reached at all has heard nothing.
+            using var answer = await Retry.Run(() => http.PostAsync(terms.Address.TrimEnd('/') + "/" + Path,
+                new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType))), Attempts, mayPass: static fault =>
+                    fault is TaskCanceledException or HttpRequestException { HttpRequestError: HttpRequestError.ResponseEnded or HttpRequestError.Unknown });
             var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
             return answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []);
         }

@@ -15,15 +15,7 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
     public void Open(Desk desk)
     {
         if (outside.Address == "") desk.Changes<ExchangeCode, CodeAnswer>((who, exchange, work) => Exchange(work, who, exchange));
-        else desk.Answers<ExchangeCode, CodeAnswer>(async (who, exchange) =>
-        {
-            // Asking uses the code up: not while his account, or the whole database, is away.
-            if (await database.Change(work => records.Lock(work, Account.Class, null, who)) == null)
-                throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
-            var answer = await new CodeService(outside, clock).Ask(exchange.Code, who);
-            if (answer.Error == 0) await database.Change(work => Give(work, who, answer.Prizes));
-            return answer;
-        });
+        else new OutsideCodes(database, records, new(outside, clock), Give).Open(desk);
     }
 
     Task<Done<Gift>> Give(Work work, string who, Prize[] prizes) =>

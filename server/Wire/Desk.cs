@@ -22,7 +22,11 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         Add<TRequest>((visitor, envelope) => visitor.Once(envelope.Number, async () => Result(await answer(visitor, Read<TRequest>(envelope)))));
 
     public void Answers<TRequest, TReply>(Func<string, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
-        Add<TRequest>(async (visitor, envelope) => Result(await answer(SignedIn(visitor, envelope), Read<TRequest>(envelope))));
+        Answers<TRequest, TReply>((who, _, request) => answer(who, request));
+
+    /// <param name="answer">is told the question's number, too: repeated, it has the same one</param>
+    public void Answers<TRequest, TReply>(Func<string, Guid, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
+        Add<TRequest>(async (visitor, envelope) => Result(await answer(SignedIn(visitor, envelope), envelope.Number, Read<TRequest>(envelope))));
 
     /// <summary>
     /// A change is stored together with its answer, also when that is a refusal. Asked again with the same number, the

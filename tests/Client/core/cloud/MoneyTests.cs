@@ -65,6 +65,42 @@ public sealed class MoneyTests
         Assert.Equal("金币70", await late);
     });
 
+    /// <summary>It uses a code up once, whoever has heard of it.</summary>
+    [Fact]
+    public void A_code_that_a_slow_service_knows_has_one_outcome() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        using var service = new HttpListener();
+        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
+        service.Prefixes.Add(address);
+        service.Start();
+        await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
+        await device.SignIn.Anew();
+        Assert.True(await Store.ComeIn());
+        var exchange = scene.Root.Attach(new TapGiftPack());
+        int heard = 0;
+        foreach (int coins in (int[])[5, 10])
+        {
+            var first = Try(exchange, $"{coins}");
+            using (var lost = (await service.GetContextAsync()).Response)       // half of its answer comes
+            {
+                lost.ContentLength64 = 100;
+                lost.OutputStream.Write("{"u8);
+                lost.Abort();
+            }
+            var call = await service.GetContextAsync();
+            var again = Try(exchange, $"{coins}");                              // he is impatient
+            await Task.Delay(300);
+            call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
+            Assert.Equal(["金币5", "金币5"], [await first, await again]);
+            Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
+        }
+        device.Late = envelope => envelope.Name != nameof(ExchangeCode) || heard++ > 0 ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
+        var unheard = Try(exchange, "unheard");
+        (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(), willBlock: true);
+        Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, heard));
+    });
+
     static Task<string> Try(TapGiftPack exchange, string code)
     {
         var done = new TaskCompletionSource<string>();
