@@ -33,9 +33,9 @@ public sealed partial class GameManager
     }
 
     /// <summary>Somebody has written to the player alone. Nobody else may have begun to listen when the match is over.</summary>
-    public void OnOthersMessage(bool isComprehensive, FriendRecord friend, string content, long timestamp)
+    public void OnOthersMessage(string talk, FriendRecord friend, string content, long timestamp)
     {
-        if (isComprehensive || IsDestroyed || UserManager.Instance.friendBlockList.Contains(friend.User.Id)) return;
+        if (ChatRoom.Of(talk) != null || IsDestroyed || UserManager.Instance.friendBlockList.Contains(friend.User.Id)) return;
         signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
     }
 

@@ -8,19 +8,19 @@ public readonly record struct ChatLine(FriendRecord Sender, string Text, long Ti
 }
 
 /// <summary>
-/// What was said in the world and with each friend since the menu is there, the oldest first. Who is blocked or no friend
-/// isn't heard.
+/// What was said in the open rooms and with each friend since the menu is there, the oldest first. Who is blocked
+/// or no friend isn't heard.
 /// </summary>
 public sealed class ChatLog
 {
-    /// <summary>The talk of all; every other one has the id of a friend.</summary>
-    public const string World = TapChatAPI.World;
-
     const int MostPages = 25;
 
     readonly Dictionary<string, List<ChatLine>> talks = [];
-    int pages;
-    bool isLoading, isClosed;
+    readonly Dictionary<ChatRoom, int> pages = [];
+
+    /// <summary>Rooms whose older lines are on their way, or all read.</summary>
+    readonly HashSet<ChatRoom> loading = [];
+    bool isClosed;
 
     static UserManager Player => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
@@ -31,8 +31,8 @@ public sealed class ChatLog
     /// <summary>Somebody says something; what was said before comes without a word.</summary>
     public event Action<string, ChatLine>? Said;
 
-    /// <summary>So many lines of the world were put before the others.</summary>
-    public event Action<int>? Older;
+    /// <summary>So many lines of a room were put before the others.</summary>
+    public event Action<ChatRoom, int>? Older;
 
     public List<ChatLine> Of(string talk) => talks.TryGetValue(talk, out var lines) ? lines : talks[talk] = [];
 
@@ -58,13 +58,15 @@ public sealed class ChatLog
         foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
             foreach (var (letter, text) in TapChatAPI.Unheard(friend))
                 if (!Of(friend).Exists(line => line.Sending == letter.Number)) Of(friend).Add(new(Own, text, letter.Written, letter.Number));
-        if (!await Chat.JoinComprehensiveChatRoom(Before)) _ = Cloud.Alone(JoinLater);
+        foreach (var room in ChatRoom.All)
+            if (!await Chat.JoinComprehensiveChatRoom(room, Before(room))) _ = Cloud.Alone(() => JoinLater(room));
     }
 
-    /// <summary>A lost answer doesn't leave him without the world.</summary>
-    async Task JoinLater()
+    /// <summary>A lost answer doesn't leave him without a room.</summary>
+    async Task JoinLater(ChatRoom room)
     {
-        if (await Retry.Later(() => Chat.JoinComprehensiveChatRoom(Before), () => !isClosed, DateTimeUtil.Clock) && !isClosed) Older?.Invoke(0);
+        bool hasJoined = await Retry.Later(() => Chat.JoinComprehensiveChatRoom(room, Before(room)), () => !isClosed, DateTimeUtil.Clock);
+        if (hasJoined && !isClosed) Older?.Invoke(room, 0);
     }
 
     /// <summary>Nobody looks at it any more.</summary>
@@ -75,12 +77,12 @@ public sealed class ChatLog
     }
 
     /// <summary>Reads the page before the oldest line. One that brings nothing was the last.</summary>
-    public async Task ReadOlder()
+    public async Task ReadOlder(ChatRoom room)
     {
-        if (isLoading || pages == MostPages) return;
-        (isLoading, pages) = (true, pages + 1);
-        int before = Of(World).Count;
-        isLoading = await Chat.RefreshComprehensiveChat(Before) && Of(World).Count == before;
+        int page = pages.GetValueOrDefault(room), before = Of(room.Key).Count;
+        if (page == MostPages || !loading.Add(room)) return;
+        pages[room] = page + 1;
+        if (!await Chat.RefreshComprehensiveChat(room, Before(room)) || Of(room.Key).Count != before) loading.Remove(room);
     }
 
     /// <summary>The player says something. While he is muted only he sees it.</summary>
@@ -104,9 +106,9 @@ public sealed class ChatLog
             }
     }
 
-    void Hear(bool isWorld, FriendRecord sender, string text, long time)
+    void Hear(string talk, FriendRecord sender, string text, long time)
     {
-        if (!IsBlocked(sender) && (isWorld || MayTalk(sender.User.Id))) Add(isWorld ? World : sender.User.Id, new(sender, text, time));
+        if (!IsBlocked(sender) && (ChatRoom.Of(talk) != null || MayTalk(talk))) Add(talk, new(sender, text, time));
     }
 
     void Add(string talk, ChatLine line)
@@ -126,13 +128,13 @@ public sealed class ChatLog
         Of(friend).Insert(later < 0 ? Of(friend).Count : later, line);
     }
 
-    void Before(FriendRecord sender, string text, long time, bool isFirstPage)
+    TapChatAPI.HistoryHandler Before(ChatRoom room) => (sender, text, time, isFirstPage) =>
     {
         var line = new ChatLine(sender, text, time);
-        if (IsBlocked(sender) || IsThere(World, line)) return;
-        Of(World).Insert(0, line);
-        if (!isFirstPage) Older?.Invoke(1);
-    }
+        if (IsBlocked(sender) || IsThere(room.Key, line)) return;
+        Of(room.Key).Insert(0, line);
+        if (!isFirstPage) Older?.Invoke(room, 1);
+    };
 
     static bool IsBlocked(FriendRecord sender) => Player.friendBlockList.Contains(sender.User.Id);
     static bool MayTalk(string friend) => TapFriendsAPI.Instance.GetFriendInfo(friend) != null;

@@ -3,12 +3,11 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// The drawer in which players talk, to all and to each friend. It hears them from <see cref="Init"/> on, also while it is
-/// closed: then home's button shows the newest line, and a dot for friends.
+/// The drawer in which players talk, in the open rooms and with each friend. It hears them from <see cref="Init"/> on, also
+/// while it is closed: then home's button shows the newest line, and a dot for friends.
 /// </summary>
 public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int World = 0, Friends = 1;
     const int ShortName = 8;
     const float Second = 1, NearTop = 1000;
 
@@ -16,10 +15,14 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     [Id] readonly Node emptyWorld = null!, emptyFriends = null!, redDots1 = null!;
     [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!, inputField = null!, send = null!;
 
+    /// <summary>The last tab.</summary>
+    static readonly int Friends = ChatRoom.All.Length;
+
     readonly ChatLog log = new();
     readonly ChatFriends people = new();
     Pages pages = null!;
     TextField field = null!;
+    ChatRoom room = ChatRoom.World;
     string conversationKey = "";
     int newMessageCount;
     float updateStatusCd, top;
@@ -31,10 +34,11 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     protected override void OnCreate()
     {
         if (Scene.Root.ComponentBelow<SensitiveWordsManager>() == null) Scene.Root.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(Scene) });
-        pages = new(Widgets, ["toggle0", "toggle1"], ["comprehensiveChatView", "friendChatView"]);
+        pages = new(Widgets, [.. ChatRoom.All.Select(static room => room.Key), "friends"],
+            [.. ChatRoom.All.Select(static _ => "comprehensiveChatView"), "friendChatView"]);
         pages.Changed += Turn;
-        comprehensiveContent.Bind = (row, i) => ChatItem.Show(row, log.Of(ChatLog.World)[i]);
-        comprehensiveContent.OnTap(i => ShowDetails(log.Of(ChatLog.World)[i].Sender), "avatarImg");
+        comprehensiveContent.Bind = (row, i) => ChatItem.Show(row, log.Of(room.Key)[i]);
+        comprehensiveContent.OnTap(i => ShowDetails(log.Of(room.Key)[i].Sender), "avatarImg");
         FriendChatScrollView.Bind = (row, i) => ChatItem.Show(row, log.Of(conversationKey)[i]);
         FriendChatScrollView.OnTap(i => ShowDetails(log.Of(conversationKey)[i].Sender), "avatarImg");
         friendContent.Bind = ShowFriend;
@@ -56,7 +60,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         send.Clicked += OnSending;
         log.Said += Hear;
         log.Older += ShowOlder;
-        log.Told += talk => (talk == ChatLog.World ? comprehensiveContent : FriendChatScrollView).Refresh();
+        log.Told += talk => (talk == room.Key ? comprehensiveContent : FriendChatScrollView).Refresh();
     }
 
     protected override void OnDestroy() => log.Close();
@@ -95,7 +99,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         _ = TapFriendsAPI.Instance.UpdateFriendInfos();
         Refill();
         // Home's button shows what a friend has written: whoever taps it means to answer him, and not everybody.
-        if (pages.Shown == World && UnreadFriend) pages.Show(Friends);
+        if (pages.Shown != Friends && UnreadFriend) pages.Show(Friends);
         else if (pages.Shown == Friends) Turn(Friends);
     }
 
@@ -110,8 +114,13 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void Turn(int page)
     {
         field.Set("");
-        if (page == World) ShowNewest();
-        if (page != Friends) return;
+        if (page != Friends)
+        {
+            (room, top) = (ChatRoom.All[page], 0);
+            Fill(comprehensiveContent, room.Key);
+            ShowNewest();
+            return;
+        }
         redDots1.Visible = false;
         ShowFriends();
         FriendChat(people.Count > 0 ? people[0].User.Id : "");
@@ -120,7 +129,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     protected override void OnUpdate(float time)
     {
         if (newMessagePromptBtn.Visible && comprehensiveContent.IsAtEnd) ShowNewest();
-        if (pages.Shown == World && comprehensiveContent.Offset < top && comprehensiveContent.Offset < NearTop) _ = Cloud.Alone(log.ReadOlder);
+        if (pages.Shown != Friends && comprehensiveContent.Offset < top && comprehensiveContent.Offset < NearTop)
+            _ = Cloud.Alone(() => log.ReadOlder(room));
         top = comprehensiveContent.Offset;
         if ((updateStatusCd -= time) > 0) return;
         updateStatusCd = Second;
@@ -174,7 +184,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     {
         if (Node.Scene == null) return;
         ShowAtHome(talk, line);
-        if (talk != ChatLog.World) HearFriend(talk);
+        if (ChatRoom.Of(talk) == null) HearFriend(talk);
+        else if (talk != room.Key) return;
         else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd) Fill(comprehensiveContent, talk);
         else
         {
@@ -206,7 +217,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
 
     void Refill()
     {
-        Fill(comprehensiveContent, ChatLog.World);
+        Fill(comprehensiveContent, room.Key);
         Fill(FriendChatScrollView, conversationKey);
     }
 
@@ -219,10 +230,10 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     }
 
     /// <summary>Lines were put above: what the player reads stays where it is.</summary>
-    void ShowOlder(int lines)
+    void ShowOlder(ChatRoom older, int lines)
     {
-        if (Node.Scene == null) return;
-        comprehensiveContent.Count = log.Of(ChatLog.World).Count;
+        if (Node.Scene == null || older != room) return;
+        comprehensiveContent.Count = log.Of(room.Key).Count;
         top = comprehensiveContent.Offset += lines * comprehensiveContent.Step.Y;
         comprehensiveContent.Refresh();
         if (lines > 0) return;
@@ -242,11 +253,11 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.Seek("menuTxt") as Widget;
     static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("chatBtn")?.Seek("redDot");
 
-    /// <summary>Of what was said before: a friend's line that the player hasn't read, or what somebody has said to all since.</summary>
+    /// <summary>Of what was said before: a friend's line that the player hasn't read, or what somebody has said in a room since.</summary>
     void ShowLatest()
     {
-        var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread).Append(ChatLog.World)
-            .Where(talk => log.Of(talk).Count > 0);
+        var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread)
+            .Concat(ChatRoom.All.Select(static room => room.Key)).Where(talk => log.Of(talk).Count > 0);
         if (talks.MaxBy(talk => log.Of(talk)[^1].Time) is { } talk) ShowAtHome(talk, log.Of(talk)[^1]);
     }
 
@@ -254,8 +265,8 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     static void ShowAtHome(string talk, ChatLine line)
     {
         if (HomeLine is not { } label) return;
-        string tag = talk == ChatLog.World
-            ? $"<color=#5ABA55>[{MenuManager.Localization("综合1")}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
+        string tag = ChatRoom.Of(talk) is { } open
+            ? $"<color=#5ABA55>[{MenuManager.Localization(open.Tag)}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
         string who = line.Sender.User.Nickname;
         for (int name = who.Length, most = ChatItem.Fitting(line.Text); ; )
         {
@@ -271,7 +282,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     void OnSending()
     {
         GUISoundManager.Instance?.PlayCommonButtonClick();
-        string text = Unprintable().Replace(field.Text, ""), talk = pages.Shown switch { World => ChatLog.World, Friends => conversationKey, _ => "" };
+        string text = Unprintable().Replace(field.Text, ""), talk = pages.Shown == Friends ? conversationKey : room.Key;
         field.Set(text);
         if (text == "") Say("发送内容为空");
         else if (talk == "") Say("请选择聊天对象");

@@ -2,7 +2,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// Tabs that have a page each: <c>pages = new(Node, ["toggle0", "toggle1"], ["friends", "requests"], Fill)</c>. A page is
-/// filled when it is shown for the first time.
+/// filled when it is shown for the first time. Tabs may share a page.
 /// </summary>
 public sealed class Pages
 {
@@ -36,7 +36,7 @@ public sealed class Pages
 
     void Turn(int page)
     {
-        for (int i = 0; i < pages.Length; i++) pages[i].Visible = i == page;
+        foreach (var other in pages) other.Visible = other == pages[page];
         if (!isFilled[page])
         {
             isFilled[page] = true;

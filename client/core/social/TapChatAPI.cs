@@ -1,15 +1,11 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The world room and private chats. Messages only come by push; private ones are kept, with who wrote last and what is
+/// The open rooms and private chats. Messages only come by push; private ones are kept, with who wrote last and what is
 /// unread, until the player signs out. Without a signed-in player nothing happens here.
 /// </summary>
 public sealed class TapChatAPI
 {
-    /// <summary>Stands for the world room where a friend's talk has his id.</summary>
-    public const string World = "comprehensive";
-
-    const string WorldRoom = "comprehensiveChatRoom";
     public const string Lost = "消息没有送达";
     const int Page = 20;
 
@@ -18,7 +14,8 @@ public sealed class TapChatAPI
 
     static readonly Own<TapChatAPI> own = new(static () => new());
 
-    public delegate void MessageHandler(bool isComprehensive, FriendRecord sender, string text, long time);
+    /// <param name="talk">the key of an open room, or the id of who has written to the player alone</param>
+    public delegate void MessageHandler(string talk, FriendRecord sender, string text, long time);
     public delegate void HistoryHandler(FriendRecord sender, string text, long time, bool isFirstPage);
     public delegate void RecordHandler(string userId, FriendRecord sender, ChatMessage message, bool isUnread);
 
@@ -30,7 +27,9 @@ public sealed class TapChatAPI
     public readonly Dictionary<string, bool> isUnreadMessages = [];
     public readonly Dictionary<string, Conversation> conversations = [];
     public readonly Dictionary<string, FriendRecord> userInfos = [];
-    public ChatMessage? oldestMessage;
+
+    /// <summary>Of each open room, as far as it was read.</summary>
+    readonly Dictionary<ChatRoom, ChatMessage> oldestMessage = [];
 
     /// <summary>What was written first is heard first.</summary>
     readonly SemaphoreSlim hearing = new(1);
@@ -69,8 +68,9 @@ public sealed class TapChatAPI
         if (hears) await chat.Close();
     });
 
+    /// <summary>Hears an open room from now on, and reads its last page.</summary>
     /// <returns>false: an answer was lost, and it takes another call</returns>
-    public async Task<bool> JoinComprehensiveChatRoom(HistoryHandler message)
+    public async Task<bool> JoinComprehensiveChatRoom(ChatRoom open, HistoryHandler message)
     {
         bool isLost = Chat != null;
         await With(async chat =>
@@ -79,12 +79,12 @@ public sealed class TapChatAPI
             await chat.Hold(async () =>
             {
                 await chat.Open();
-                room = (await chat.FindRooms(WorldRoom)).FirstOrDefault();
+                room = (await chat.FindRooms(open.Name)).FirstOrDefault();
                 if (room != null) last = await chat.Join(room);
-                conversations[World] = room ??= await chat.MakeRoom(WorldRoom);
+                conversations[open.Key] = room ??= await chat.MakeRoom(open.Name);
             });
             // Whatever comes after the last one is heard live.
-            if (last > 0) await HandOver(await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
+            if (last > 0) await HandOver(open, await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
             isLost = false;
         });
         return !isLost;
@@ -92,24 +92,24 @@ public sealed class TapChatAPI
 
     /// <summary>The page before the oldest message known.</summary>
     /// <returns>whether it was read</returns>
-    public async Task<bool> RefreshComprehensiveChat(HistoryHandler message)
+    public async Task<bool> RefreshComprehensiveChat(ChatRoom open, HistoryHandler message)
     {
         bool isRead = false;
         await With(async chat =>
         {
-            if (conversations.TryGetValue(World, out var room) && oldestMessage != null)
-                await HandOver(await chat.Messages(room, Page, oldestMessage.Number), message, isFirstPage: false);
+            if (conversations.TryGetValue(open.Key, out var room) && oldestMessage.TryGetValue(open, out var oldest))
+                await HandOver(open, await chat.Messages(room, Page, oldest.Number), message, isFirstPage: false);
             isRead = true;
         });
         return isRead;
     }
 
     /// <summary>It arrives as soon as there is a line. Null: nobody is signed in.</summary>
-    /// <param name="key">"comprehensive" for the world room, else a player's id</param>
+    /// <param name="key">of an open room, else a player's id</param>
     public Letter? SendChat(string key, string content)
     {
         if (Chat == null) return null;
-        return key == World ? Outbox.Instance.Post(new WriteTo(WorldRoom, IsRoom: true, content), Lost, news)
+        return ChatRoom.Of(key) is { } open ? Outbox.Instance.Post(new WriteTo(open.Name, IsRoom: true, content), Lost, news)
             : Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
     }
 
@@ -144,15 +144,15 @@ public sealed class TapChatAPI
         try
         {
             if (await Sender(message) is not { } sender || chat != Chat || chat?.OnMessage == null) return;
-            bool isComprehensive = message.Conversation.Name == WorldRoom;
-            if (!isComprehensive)
+            var open = Array.Find(ChatRoom.All, room => room.Name == message.Conversation.Name);
+            if (open == null)
             {
                 Keep(sender.User.Id, message);
                 isUnreadMessages[sender.User.Id] = true;
                 conversations[sender.User.Id] = message.Conversation;
             }
             chat.Take(message);
-            handler(isComprehensive, sender, message.Text, message.Time);
+            handler(open?.Key ?? sender.User.Id, sender, message.Text, message.Time);
         }
         finally { hearing.Release(); }
     }
@@ -165,9 +165,9 @@ public sealed class TapChatAPI
         kept.Add(message);
     }
 
-    async Task HandOver(ChatMessage[] page, HistoryHandler handler, bool isFirstPage)
+    async Task HandOver(ChatRoom open, ChatMessage[] page, HistoryHandler handler, bool isFirstPage)
     {
-        if (page.Length > 0) oldestMessage = page[0];
+        if (page.Length > 0) oldestMessage[open] = page[0];
         foreach (var message in page.Reverse())
             if (await Sender(message) is { } sender) handler(sender, message.Text, message.Time, isFirstPage);
     }

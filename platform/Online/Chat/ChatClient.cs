@@ -179,13 +179,15 @@ public sealed class ChatClient
         OnResumed?.Invoke();
         foreach (var (conversation, last, _) in await connection.Ask(new OpenChat())) Box(conversation, 0).Newest = last;
         foreach (var inbox in inboxes.Values.ToArray())
-        {
-            if (inbox.Conversation.IsTransient)
+            try
             {
-                inbox.Newest = await connection.Ask(new JoinRoom(inbox.Conversation.Id));
-                inbox.Heard = Math.Max(inbox.Heard, inbox.Newest - Page);       // nobody reads what a crowd said in an hour
+                if (inbox.Conversation.IsTransient)
+                {
+                    inbox.Newest = await connection.Ask(new JoinRoom(inbox.Conversation.Id));
+                    inbox.Heard = Math.Max(inbox.Heard, inbox.Newest - Page);       // nobody reads what a crowd said in an hour
+                }
+                await CatchUp(inbox);
             }
-            await CatchUp(inbox);
-        }
+            catch (CloudException refusal) when (!refusal.MayPass) { inboxes.Remove(inbox.Conversation.Id); }      // the others are still open to him
     }
 }

@@ -156,7 +156,7 @@ public sealed class MessageTests : IDisposable
         Start();
         UserManager.Instance.friendBlockList.Add("8");
         foreach (string id in (string[])["7", "8"])
-            GameManager.Instance!.OnOthersMessage(false, new(new(id, "cat" + id, "", "", "", false), true, null), "hi", 0);
+            GameManager.Instance!.OnOthersMessage(id, new(new(id, "cat" + id, "", "", "", false), true, null), "hi", 0);
         Tap("messageButton");
         Tap("toggle2");
         Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);

@@ -28,7 +28,7 @@ public sealed class ChatTests
         }
 
         var crowd = new ChatClient(stranger);
-        await crowd.Send(await crowd.MakeRoom("comprehensiveChatRoom"), "old news");
+        await crowd.Send(await crowd.MakeRoom(ChatRoom.World.Name), "old news");
         await Write(other, "hi\nyou");
         chat.Init();
         var (line, dot) = (home.Find<Widget>("menuTxt"), home.Find("chatBtn").Find("redDot"));
@@ -66,7 +66,7 @@ public sealed class ChatTests
 
         // A long name leaves room for what he says, and the next line can be typed at once.
         (Player.UserName, string question) = ("cat75189388Ottothe", "who plays a match?");
-        device.Tap("toggle0");
+        device.Tap("comprehensive");
         device.Type("inputField", question);
         device.Press(Key.Enter);
         Assert.True(test.App.Keys.IsTyping);
@@ -87,18 +87,18 @@ public sealed class ChatTests
             }
         };
         await mouth.Open();
-        var world = await mouth.MakeRoom("comprehensiveChatRoom");
+        var world = await mouth.MakeRoom(ChatRoom.World.Name);
         var reading = new TaskCompletionSource();
         device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
         var log = new ChatLog();
         var opening = log.Open();
-        log.Say(ChatLog.World, "purr");
-        await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatLog.World));
+        log.Say(ChatRoom.World.Key, "purr");
+        await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await mouth.Send(world, "meow");
-        await device.Until(() => log.Of(ChatLog.World).Count == 2);
+        await device.Until(() => log.Of(ChatRoom.World.Key).Count == 2);
         reading.SetResult();
         await opening;
-        Assert.Equal(["purr", "meow"], log.Of(ChatLog.World).Select(static line => line.Text));
+        Assert.Equal(["purr", "meow"], log.Of(ChatRoom.World.Key).Select(static line => line.Text));
         Assert.Equal("purr", await heard.Task);
     });
 
@@ -107,13 +107,13 @@ public sealed class ChatTests
     {
         var (other, _) = await device.Server.Enter();
         var mouth = new ChatClient(other);
-        await mouth.Send(await mouth.MakeRoom("comprehensiveChatRoom"), "purr");
+        await mouth.Send(await mouth.MakeRoom(ChatRoom.World.Name), "purr");
         foreach (string lost in (string[])[nameof(OpenChat), nameof(FindRooms), nameof(JoinRoom), nameof(ListMessages)])
         {
             device.Loses = lost;
             var log = new ChatLog();
             await log.Open();
-            await device.Until(() => log.Of(ChatLog.World).Count == 1);
+            await device.Until(() => log.Of(ChatRoom.World.Key).Count == 1);
             Assert.Null(device.Loses);
             log.Close();
         }
@@ -135,7 +135,7 @@ public sealed class ChatTests
         }
         await device.Until(() => device.IsCutOff);
         Assert.Equal([sending, sending], Times(chat));
-        device.Tap("toggle0");
+        device.Tap("comprehensive");
         device.Type("inputField", "who plays now?");
         device.Press(Key.Enter);
 
@@ -151,7 +151,7 @@ public sealed class ChatTests
             Assert.Equal(["first", "second"],
                 (await ears.Messages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
             // nobody wants to know that now
-            Assert.Empty(await ears.Messages((await ears.FindRooms("comprehensiveChatRoom")).Single(), 9, long.MaxValue));
+            Assert.Empty(await ears.Messages((await ears.FindRooms(ChatRoom.World.Name)).Single(), 9, long.MaxValue));
         }, isDeafTo: nameof(WriteTo));
 
         ChatView Open(Device device)
@@ -188,9 +188,9 @@ public sealed class ChatTests
         test.Root.Attach(new MenuManager());
         var chat = Panel.Of<ChatView>(test.Scene);
         chat.Open();
-        await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey("comprehensive"));
+        await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
         await ears.Open();
-        await ears.Join(TapChatAPI.Instance.conversations["comprehensive"]);
+        await ears.Join(TapChatAPI.Instance.conversations[ChatRoom.World.Key]);
         void Say(string text)
         {
             device.Type("inputField", text);

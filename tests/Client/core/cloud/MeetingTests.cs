@@ -16,8 +16,8 @@ public sealed class MeetingTests
         var other = device.Beside(other => Welcome(other, code));
 
         var live = new List<(bool IsWorld, string Text)>();
-        await Chat.AddListener((isWorld, _, text, _) => live.Add((isWorld, text)));
-        await Chat.JoinComprehensiveChatRoom((_, _, _, _) => { });
+        await Chat.AddListener((talk, _, text, _) => live.Add((ChatRoom.Of(talk) != null, text)));
+        await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
         Friends.AddFriendStatusChangedDelegate(() => { }, (_, _) => { });
 
         await Friends.AddFriendByShortCode(await code.Task);
@@ -28,7 +28,7 @@ public sealed class MeetingTests
         Assert.True(Chat.isUnreadMessages[id]);
         await Chat.OnRead(id);
         Assert.False(Chat.isUnreadMessages[id]);
-        Chat.SendChat("comprehensive", "hello");
+        Chat.SendChat(ChatRoom.World.Key, "hello");
         await device.Until(() => live.Contains((true, "hello " + Player.UserName)));
 
         await Friends.SetRichPresenceAwait("delete", id);
@@ -57,11 +57,11 @@ public sealed class MeetingTests
             await friends.DeleteFriend(friend!.User.Id);
             isLeft = true;
         });
-        await chat.AddListener(async (isWorld, sender, text, _) =>
+        await chat.AddListener(async (talk, sender, text, _) =>
         {
-            if (isWorld) chat.SendChat("comprehensive", text + " " + sender.User.Nickname);
+            if (ChatRoom.Of(talk) != null) chat.SendChat(ChatRoom.World.Key, text + " " + sender.User.Nickname);
         });
-        await chat.JoinComprehensiveChatRoom((_, _, _, _) => { });
+        await chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
         code.SetResult(player.ShortId);
         await device.Until(() => isLeft);
         Assert.Empty(player.friendInfos);

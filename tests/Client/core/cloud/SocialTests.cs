@@ -191,30 +191,30 @@ public sealed class SocialTests
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
         await otherChat.Open();
-        await Say("comprehensive", "nobody is there");
+        await Say(ChatRoom.World.Key, "nobody is there");
         await device.SignIn.Anew();
         var history = new List<string>();
         void Show(FriendRecord sender, string text, long time, bool isFirst) => history.Add(text + (isFirst ? "" : "-"));
-        await Chat.JoinComprehensiveChatRoom(Show);
+        await Chat.JoinComprehensiveChatRoom(ChatRoom.World, Show);
         Assert.Empty(history);
 
-        var room = Assert.Single(await otherChat.FindRooms("comprehensiveChatRoom"));
+        var room = Assert.Single(await otherChat.FindRooms(ChatRoom.World.Name));
         await otherChat.Join(room);
         for (int i = 1; i <= 45; i++) await otherChat.Send(room, $"{i}");
-        await Chat.JoinComprehensiveChatRoom(Show);
-        await Chat.RefreshComprehensiveChat(Show);
-        await Chat.RefreshComprehensiveChat(Show);
-        await Chat.RefreshComprehensiveChat(Show);
+        await Chat.JoinComprehensiveChatRoom(ChatRoom.World, Show);
+        await Chat.RefreshComprehensiveChat(ChatRoom.World, Show);
+        await Chat.RefreshComprehensiveChat(ChatRoom.World, Show);
+        await Chat.RefreshComprehensiveChat(ChatRoom.World, Show);
         Assert.Equal(Enumerable.Range(1, 45).Reverse().Select(i => i > 25 ? $"{i}" : $"{i}-"), history);
 
-        var live = new List<(bool, string, string)>();
-        await Chat.AddListener((isWorld, sender, text, _) => live.Add((isWorld, sender.User.Id, text)));
+        var live = new List<(string, string, string)>();
+        await Chat.AddListener((talk, sender, text, _) => live.Add((talk, sender.User.Id, text)));
         var heard = new List<string>();
         otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
         await otherChat.Send(room, "hello");
-        await Say("comprehensive", "hi");
+        await Say(ChatRoom.World.Key, "hi");
         await device.Until(() => live.Count + heard.Count == 2);
-        Assert.Equal((true, user.Id, "hello"), live.Single());
+        Assert.Equal((ChatRoom.World.Key, user.Id, "hello"), live.Single());
         Assert.Equal("hi", heard.Single());
         Assert.Empty(Chat.friendChatOrder);
     });
@@ -225,7 +225,7 @@ public sealed class SocialTests
         await device.SignIn.Anew();
         var (other, _) = await device.Server.Enter();
         var chat = new ChatClient(other);
-        var room = await chat.MakeRoom("comprehensiveChatRoom");
+        var room = await chat.MakeRoom(ChatRoom.World.Name);
         var lines = new List<string>();
         device.Late = answered => answered.Name is nameof(OpenChat) or nameof(JoinRoom) or nameof(ListMessages)
             ? chat.Send(room, "after " + answered.Name) : Task.CompletedTask;
@@ -233,7 +233,7 @@ public sealed class SocialTests
         for (int i = 0; i < 2; i++)
         {
             lines.Clear();
-            await Chat.JoinComprehensiveChatRoom((_, text, _, _) => lines.Insert(0, text));
+            await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, text, _, _) => lines.Insert(0, text));
             await chat.Send(room, "last " + i);
             await device.Until(() => lines.Contains("last " + i));
             Assert.Equal((await chat.Messages(room, 100, long.MaxValue)).Select(static message => message.Text), lines);
