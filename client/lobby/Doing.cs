@@ -23,6 +23,7 @@ public sealed class Doing(GameLobby lobby)
     string? Now => lobby.State switch
     {
         LobbyState.Match when RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished => "结算中",
+        // The words are agreed on, though "ranked" stands for all others: friends read both alike.
         LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + Begun(match),
         LobbyState.Search => "匹配中",
         _ when !IsFree => "忙碌",

@@ -11,7 +11,7 @@ public sealed class RoomPanel() : Panel("room")
 
     static readonly Color own = Colours.Parse("#FFD800");
 
-    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, soloTxt = null!;
+    [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget change = null!;
     readonly Widget[] watchers = new Widget[Watchers];
     Place[][] benches = [];
@@ -71,7 +71,7 @@ public sealed class RoomPanel() : Panel("room")
         var has = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
         roomName.Text = isCustom ? RichText.Plain(has.Get(InRoom.Title)) : MenuManager.Localization(MatchMode.Of(lobby.modeType).Name);
-        soloTxt.Visible = lobby.modeType == MatchModeType.Solo;
+        modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
         start.Visible = isMaster && !has.Get(InRoom.HasBegun);

@@ -9,9 +9,14 @@ public sealed unsafe partial class LanePaths
 {
     [State] public MapEntity[] Entities = [];
 
+    /// <summary>The ways that only this lane needs: open, unless a mode does without it.</summary>
+    internal static int RegionOf(LaneType lane) => ~(int)lane;
+
     /// <summary>Puts everything in its place, for the side on whose half it stands.</summary>
     public void Populate(Frame frame)
     {
+        foreach (var lane in Enum.GetValues<LaneType>())
+            if (!frame.Config.Mode.Lanes.Contains(lane)) frame.Navigation.SetRegion(RegionOf(lane), false);
         foreach (ref readonly var place in Entities.AsSpan())
         {
             var entity = frame.Create(place.Prototype);

@@ -26,6 +26,9 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 
         /// <summary>Polygons that open with a passage, by its <see cref="MovableType"/>.</summary>
         public Dictionary<string, int[][]> Gates { get; set; } = [];
+
+        /// <summary>Polygons past which only one lane leads, by its <see cref="LaneType"/>.</summary>
+        public Dictionary<string, int[][]> Lanes { get; set; } = [];
     }
 
     public const string Garden = "map/garden", View = "map/view";
@@ -83,7 +86,8 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     {
         var ways = half.Ways;
         var polygons = ways.Polygons.Select(corners => (corners, Gate: 0))
-            .Concat(ways.Gates.SelectMany(gate => gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key))))).ToArray();
+            .Concat(ways.Gates.SelectMany(gate => gate.Value.Select(corners => (corners, Gate: (int)Enum.Parse<MovableType>(gate.Key)))))
+            .Concat(ways.Lanes.SelectMany(lane => lane.Value.Select(corners => (corners, Gate: LanePaths.RegionOf(Enum.Parse<LaneType>(lane.Key)))))).ToArray();
         int count = ways.Vertices.Length;
         return new(half.WithMirror(ways.Vertices), [.. polygons.SelectMany(p => new[] { p.corners, [.. p.corners.Select(v => v + count)] })],
             [.. polygons.SelectMany(p => new[] { p.Gate, p.Gate })]);

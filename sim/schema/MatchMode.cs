@@ -66,6 +66,9 @@ public sealed record CreditGate(int Credit, string Refusal, string Name);
 /// <param name="Gate">null: anybody may play</param>
 public sealed record MatchMode(string Name, int TeamSize, int Seats, Foes Foes, bool HasTeamRoom, Minds Bots, Gains Gains, CreditGate? Gate)
 {
+    /// <summary>Where mice run, and bots walk with them.</summary>
+    public LaneType[] Lanes { get; init; } = [LaneType.Up, LaneType.Down];
+
     static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Make)];
 
     public static MatchMode Of(MatchModeType mode) => all[(int)mode];

@@ -38,7 +38,14 @@ public sealed class RuntimeConfig : IWire
     public Fp TotalField;
     public string? LanguagesCode = "en";
 
-    public MatchMode Mode => MatchMode.Of(MatchModeType);
+    MatchMode? rules;
+
+    /// <summary>What follows from the mode; tests play by rules that no mode has.</summary>
+    public MatchMode Mode
+    {
+        get => rules ?? MatchMode.Of(MatchModeType);
+        set => rules = value;
+    }
 
     public byte[] ToByteArray() => BitStream.Write(this);
 

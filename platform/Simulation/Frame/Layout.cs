@@ -52,7 +52,7 @@ unsafe struct FrameHead
     public FrameRandom Random;
     public ulong Systems;                           // enabled ones, by their own bit
     public ulong Dropped;                           // kinds of component that went in this tick
-    public ulong Regions;                           // open parts of the navigation mesh
+    public ulong Regions;                           // parts of the navigation mesh that were opened or closed
     public ListOf<int> Contacts;                    // who touched whom in the last tick
     public Bits Alive, Resting;
     public fixed int Version[Frame.MaxEntities];

@@ -21,7 +21,7 @@ public sealed class NavMesh
     /// <summary>Opens or closes a region of the mesh.</summary>
     public void SetRegion(int gate, bool open)
     {
-        if (open) frame.OpenRegions |= 1UL << gate;
+        if (open == gate > 0) frame.OpenRegions |= 1UL << gate;
         else frame.OpenRegions &= ~(1UL << gate);
     }
 

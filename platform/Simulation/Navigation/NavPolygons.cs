@@ -2,7 +2,7 @@ namespace Velmora.Simulation;
 
 /// <summary>
 /// The ground that agents walk on, as convex polygons, already a walker's radius away from everything.
-/// A polygon with a gate belongs to a region that a match opens and closes.
+/// A polygon with a gate belongs to a region that a match opens and closes; one below zero is open until then.
 /// </summary>
 public sealed class NavPolygons
 {
@@ -11,13 +11,13 @@ public sealed class NavPolygons
 
     internal sealed record Polygon(FpVec2[] Points, int Gate, Door[] Doors)
     {
-        public bool IsOpen(ulong regions) => Gate == 0 || (regions >> Gate & 1) != 0;
+        public bool IsOpen(ulong regions) => Gate == 0 || (regions >> Gate & 1) != 0 == Gate > 0;
     }
 
     readonly Polygon[] polygons;
     readonly Boxes boxes = new();
 
-    /// <param name="gates">For each polygon its region, 1 to 63; 0 is always open.</param>
+    /// <param name="gates">For each polygon its region, from -31 to 31; 0 is always open.</param>
     public NavPolygons(FpVec2[] vertices, int[][] polygons, int[] gates)
     {
         var outlines = polygons.Select(corners => CounterClockwise([.. corners.Select(v => vertices[v])])).ToArray();

@@ -61,6 +61,37 @@ public sealed class WaveTests
         Assert.All(births.Where(birth => birth.Type == MinionType.SuperSoldier), birth => Assert.Equal(winner, birth.Team));
     }
 
+    [Theory]
+    [InlineData(LaneType.Up)]
+    [InlineData(LaneType.Down)]
+    public void Where_a_mode_has_one_lane_mice_and_ways_keep_to_it(LaneType lane)
+    {
+        var content = Content.Load();
+        var config = content.NewConfig();
+        (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
+        config.Mode = config.Mode with { Lanes = [lane] };
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
+        var frame = session.Verified;
+        while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10) session.RunTick();
+
+        var mice = new List<LaneType>();
+        foreach (var entity in frame.With<MinionAI>()) mice.Add(frame.Get<MinionAI>(entity).LaneType);
+        Assert.NotEmpty(mice);
+        Assert.All(mice, one => Assert.Equal(lane, one));
+
+        // Both begin on the other side of the towers, so that the other lane would be shorter.
+        int seat = lane == LaneType.Up ? 1 : 0;
+        var lanes = frame.LanePaths;
+        FpVec2 at = lanes.GetHeroSpawnPoint(0, seat), goal = lanes.GetHeroSpawnPoint(1, seat);
+        FpVec2 first = lanes.GetTowerPoint(0, 1), last = lanes.GetTowerPoint(1, 1);
+        for (int corners = 0; corners < 30 && at != goal; corners++)
+        {
+            at = frame.Navigation.NextCorner(at, goal);
+            if (at.X > first.X && at.X < last.X) Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up), $"the way leads past {at}");
+        }
+        Assert.Equal(goal, at);
+    }
+
     [Fact]
     public void A_creature_comes_back_a_while_after_it_has_fallen()
     {
