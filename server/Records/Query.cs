@@ -46,16 +46,22 @@ sealed partial class Query
         var fields = search.Conditions.Select(static c => c.Field).Concat(search.Orders.Select(static o => o.Field));
         bool isSeen = rights.Shown is not { } shown || fields.All(field => shown.Contains(field) || !Column(field).StartsWith("data"));
         if (rights.Readers == Readers.Nobody || !isSeen) return "";
-        if (rights.Readers == Readers.Friends)
-            return " or exists (select 1 from record link where link.class = '_Friend' and link.id = record.owner || ':' || @who)";
         // How many matches somebody has played everybody may know.
-        if (rights.HiddenBy is not { } hides || counts && fields.All(static field => field is Owner or nameof(PlayedMatch.isFinish))) return null;
+        bool isOpen = counts && rights.Readers == Readers.Everybody && fields.All(static field => field is Owner or nameof(PlayedMatch.isFinish));
+        if (rights.Wish is not { } wish || isOpen) return rights.Readers == Readers.Everybody ? null : " or " + IsAmong(rights.Readers);
         Values.Add("yes", "true");
         return $"""
-             or not exists (select 1 from record wish where wish.class = '{Permissions.Class}' and wish.owner = record.owner and wish.slot = ''
-                and wish.data->'{hides}' = {database.Json("@yes")})
+             or case when exists (select 1 from record wish where wish.class = '{Permissions.Class}' and wish.owner = record.owner and wish.slot = ''
+                and wish.data->'{wish.Permission}' = {database.Json("@yes")}) then {IsAmong(wish.Readers)} else {IsAmong(rights.Readers)} end
             """;
     }
+
+    static string IsAmong(Readers readers) => readers switch
+    {
+        Readers.Nobody => "1 = 0",
+        Readers.Friends => "exists (select 1 from record link where link.class = '_Friend' and link.id = record.owner || ':' || @who)",
+        _ => "1 = 1"
+    };
 
     /// <summary>Nobody makes the database go through all players' rows.</summary>
     static bool IsQuick(Search search, Rights rights) => rights.Readers == Readers.Nobody || rights.IsGlobal

@@ -17,8 +17,8 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     /// <summary>When given, the only fields that others read.</summary>
     public string[]? Shown { get; init; }
 
-    /// <summary>Others don't read them while their player has switched on this field of his permissions.</summary>
-    public string? HiddenBy { get; init; }
+    /// <summary>Who reads them in place of <see cref="Readers"/> while their player has switched on this field of his permissions.</summary>
+    public (string Permission, Readers Readers)? Wish { get; init; }
 
     /// <summary>How many characters a row holds when a player has written it, and how many rows he has. What the server writes fits in any case.</summary>
     public int Size { get; init; } = 4 << 10;
@@ -56,7 +56,10 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
         [SeasonPass.Class] = earned,
         [TodaysTasks.Class] = earned,
         [MonthlyCard.Class] = earned,
-        [PetInfo.Class] = earned with { Readers = Readers.Friends, Told = nameof(PetStories.meowFriendCircles) },
+        [PetInfo.Class] = earned with
+        {
+            Readers = Readers.Friends, Shown = ["userId", nameof(PetStories.meowFriendCircles)], Told = nameof(PetStories.meowFriendCircles)
+        },
         [Battles.Class] = earned,
         [PlayerRank.Class] = earned with { Readers = Readers.Everybody, Ladder = [nameof(PlayerRank.level), nameof(PlayerRank.stars)] },
         [Credit.Class] = earned with { Readers = Readers.Everybody },
@@ -69,7 +72,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
         [Community.Class] = oneEach,
 
         [FinishedMatch.Class] = new(Rows.Many, Writers.Nobody, Readers.Everybody),
-        [PlayedMatch.Class] = new(Rows.Many, Writers.Nobody, Readers.Everybody) { HiddenBy = nameof(Permissions.hideRecord) },
+        [PlayedMatch.Class] = new(Rows.Many, Writers.Nobody, Readers.Everybody) { Wish = (nameof(Permissions.hideRecord), Readers.Nobody) },
         [PlayerMail.Class] = new(Rows.Many) { Open = new() { [nameof(PlayerMail.type)] = 100 }, Size = 16 << 10 },
         [Purchase.Class] = new(Rows.Many, Writers.Nobody),
         [HandoutForPlayer.Class] = new(Rows.Many, Writers.Nobody),

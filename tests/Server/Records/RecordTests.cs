@@ -154,6 +154,8 @@ public sealed class RecordTests : IAsyncLifetime
         var home = new Search(PetInfo.Class).Where("userId", user.Id);
         int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new CountRows(home))));
         Assert.Equal([1, 1, 0], homes);
+        var read = (await tom.Ask(new FindRows(home))).Single();
+        Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);                // friends read the stories, and not his purse
         var told = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new FindPlayers(Id: user.Id))));
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
         Assert.Equal(0, await tom.Ask(new CountRows(new Search(Gear.Class).Where("userId", user.Id))));
