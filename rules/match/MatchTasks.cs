@@ -2,10 +2,13 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>What tasks and the season hear of a match: kills and assists of every one, the rest when he was really there.</summary>
+/// <summary>What tasks and the season hear of a match. Most of it counts only when he was really there.</summary>
 public static class MatchTasks
 {
-    /// <summary>What a match adds to the daily tasks that wait for an action. A new task needs its line here.</summary>
+    /// <summary>
+    /// What a match adds to the daily tasks that wait for an action. A new task needs its line here: <c>scores.Own!.Did</c> is what he has
+    /// done, a <see cref="Score"/>.
+    /// </summary>
     static readonly Dictionary<string, Func<MatchScores, Seat?, int>> daily = new()
     {
         [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),

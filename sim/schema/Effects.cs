@@ -95,7 +95,7 @@ public partial struct TractionForceEffect
     /// <summary>It pushes along with the shot, not toward where that set out.</summary>
     public bool IsFireDirection;
 
-    /// <summary>Nobody is pulled.</summary>
+    /// <summary>It finds its target and leaves it where it stands.</summary>
     public bool IsForceOwner;
 
     /// <summary>It pulls also who is free of magic control.</summary>
@@ -108,10 +108,10 @@ public partial struct TractionForceEffect
 
     [State] public Fp ApplyTime;
 
-    /// <summary>How hard it pulls.</summary>
+    /// <summary>Units a second by which it pulls, for each tick in which it acts.</summary>
     public Fp Intensity;
 
-    /// <summary>Nobody nearer to where the shot set out is pulled.</summary>
+    /// <summary>Nobody nearer to where the shot set out, which is its owner's place, is pulled.</summary>
     public Fp MinDistance;
 }
 

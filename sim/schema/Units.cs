@@ -291,9 +291,19 @@ public partial struct PlayerData
 [Component(20), State]
 public partial struct Score
 {
+    /// <summary>Health that he has taken from heroes.</summary>
     public Fp TotalDamage;
+
+    /// <summary>Health that heroes have taken from him.</summary>
     public Fp TotalSufferDamage;
+
+    /// <summary>
+    /// Health that skill objects of his have given to heroes, himself among them; not what lifesteal brings. Of a blow that heals in place
+    /// of hurting, its owner has the merit.
+    /// </summary>
     public Fp TotalHeal;
+
+    /// <summary>Seconds for which he has kept others from moving.</summary>
     public Fp TotalControlTime;
     public int MinionKills;
     public int TowerKills;
@@ -303,6 +313,8 @@ public partial struct Score
     public int Deaths;
     public bool BaseKill;
     public int HeroContinuousKills;
+
+    /// <summary>Seconds for which he was away.</summary>
     public Fp HangUpTime;
 }
 

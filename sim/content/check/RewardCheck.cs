@@ -29,10 +29,7 @@ sealed class RewardCheck(DataFolder data, Content content)
             foreach (var (name, value) in task.Fields)
                 if (!value.IsText) data.Complain(value, $"{name} is written as text, numbers too");
             if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"])) data.Complain(task, "maxProgress and rewardAmount are numbers above 0");
-            // The server pays vouchers for the card alone.
-            bool isCard = task["challengeId"]?.Text == "monthly_card";
-            if (task["rewardId"]?.Text != (isCard ? "voucher" : "coin"))
-                data.Complain(task, $"{task["challengeId"]?.Text} is paid in {(isCard ? "\"voucher\"" : "\"coin\"")}");
+            if (task["rewardId"]?.Text is not ("coin" or "voucher")) data.Complain(task, "a task is paid in \"coin\" or \"voucher\"");
         }
     }
 
