@@ -10,5 +10,7 @@ public sealed class Custom : IRow
 
     /// <summary>Where the buttons of a match lie, by the button's name.</summary>
     public Dictionary<string, string> customLayout = [];
+
+    /// <summary>Settings that are numbers. This version leaves them to the device and keeps what others have written here.</summary>
     public Dictionary<string, float> internalSetting = [];
 }
