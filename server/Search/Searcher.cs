@@ -45,6 +45,8 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
             """, new { who, testers }))).ToDictionary(static found => found.Class, static found => found.Data);
         var row = MatchMode.Of(mode);
         var now = options.Clock.GetUtcNow().UtcDateTime;
+        if (row.Foes == Foes.Strangers && !rows.ContainsKey(Account.Class))             // then nothing that he spoils could cost him anything
+            throw new CloudException((int)JoinFailure.InvalidOperation, "he hasn't come in yet");
         if (row.Foes == Foes.Strangers && (Of<Suspension>().Left(Beijing.Time(now)) > Ahead || !row.Admits(Of<Credit>().At(now))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
         if (mode == MatchModeType.LadderMatching && Of<Account>() is var account

@@ -5,13 +5,16 @@ namespace Velmora.Server.Tests;
 /// <summary>What players with changed games do, in short. <c>velmora attack</c> does it for as long as one likes, with others beside.</summary>
 public sealed class AttackTests
 {
+    /// <summary>Some of it takes whole matches.</summary>
+    const int Haste = 8;
+
     public static TheoryData<string> All => [.. Tricks.All.Keys];
 
     [Theory]
     [MemberData(nameof(All))]
     public Task A_trick_brings_nothing(string what) => Task.Run(() => MainLoop.Run(async () =>
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(haste: Haste);
         Assert.Null(await Tricks.All[what](server.Address));
     }));
 

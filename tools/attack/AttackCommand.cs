@@ -53,7 +53,7 @@ static class AttackCommand
         while (!match.IsComplete) await Task.Delay(100);
 
         var attacks = await Attacks.Prepare(address, tickets[0].Port);
-        var calm = await Feel(players[0], match, time, Task.CompletedTask);
+        var calm = await Feel(Task.Delay(time));
         Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of answers",17}{"longest",10}{"memory",10}");
         long before = Memory(), most = before;
         Print("nothing", calm, before, "");
@@ -62,41 +62,47 @@ static class AttackCommand
         {
             using var end = new CancellationTokenSource();
             var running = attack(end.Token);
-            var felt = await Feel(players[0], match, time, running);
+            await Task.WhenAny(running, Task.Delay(1000));           // it has to begin
+            var felt = await Feel(Task.Delay(time));
             await end.CancelAsync();
-            string tried = await running;
-            isFelt |= !felt.IsAsIn(calm);
-            most = Math.Max(most, Memory());
-            Print(name, felt, Memory(), $"{(felt.IsAsIn(calm) ? "not felt" : "FELT")}; {tried}");
+            Judge(name, felt, await running);
+        }
+        bool isTricked = false;
+        foreach (var (name, trick) in Tricks.All.Append(new("a picture that lies with him", PictureTrick.Show)).Where(trick => trick.Key.Contains(only)))
+        {
+            var running = trick(address);
+            var felt = await Feel(running);
+            string? won = await running;
+            isTricked |= won != null;
+            Judge(name, felt, won == null ? "brings nothing" : "BRINGS " + won);
         }
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = most - before;
         Console.WriteLine($"All of it wrote {disk} MB to the disk ({LargestDisk} at most) and {log >> 10} KB into the log ({LargestLog}); the server took up to {memory} MB more memory ({LargestMemory}).");
-        bool isTricked = false;
-        foreach (var (name, trick) in Tricks.All.Where(trick => trick.Key.Contains(only)))
-        {
-            string? won = await trick(address);
-            isTricked |= won != null;
-            Console.WriteLine($"{name,-60}{(won == null ? "brings nothing" : "BRINGS " + won)}");
-        }
         foreach (string fault in attacks.Faults.Concat(faults).Take(MostFaults)) Console.WriteLine("FAULT: " + fault);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
         return isFelt || isTricked || !faults.IsEmpty || attacks.Faults.Any() || disk > LargestDisk || log >> 10 > LargestLog || memory > LargestMemory ? 1 : 0;
+
+        async Task<Felt> Feel(Task until)
+        {
+            match.Count();
+            var answers = await ServerBench.Delays(players[0], until);
+            var (ticks, gap) = match.Count();
+            return new(ticks, gap, answers[answers.Count / 2], answers[^1]);
+        }
+
+        void Judge(string name, Felt felt, string tried)
+        {
+            isFelt |= !felt.IsAsIn(calm);
+            most = Math.Max(most, Memory());
+            Print(name, felt, Memory(), $"{(felt.IsAsIn(calm) ? "not felt" : "FELT")}; {tried}");
+        }
 
         long Memory()
         {
             server.Process.Refresh();
             return server.Process.WorkingSet64 >> 20;
         }
-    }
-
-    static async Task<Felt> Feel(Connection player, RelayCrowd match, TimeSpan time, Task attack)
-    {
-        await Task.WhenAny(attack, Task.Delay(1000));           // it has to begin
-        match.Count();
-        var answers = await ServerBench.Delays(player, time);
-        var (ticks, gap) = match.Count();
-        return new(ticks, gap, answers[answers.Count / 2], answers[^1]);
     }
 
     static void Print(string what, Felt felt, long memory, string judged) =>

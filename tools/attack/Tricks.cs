@@ -18,10 +18,14 @@ static class Tricks
         ["rooms that hide the others"] = HideRooms,
         ["a search by rules of his own"] = SearchAlone,
         ["what others tell their friends, and own"] = ReadOthers,
-        ["a search that nobody can answer quickly"] = AskForNobody
+        ["a search that nobody can answer quickly"] = AskForNobody,
+        ["ready, not ready, ready for all"] = MatchTricks.BeReadyForOthers,
+        ["found for a match, and never there"] = MatchTricks.NeverCome,
+        ["a pot for who gives up at once"] = MatchTricks.GiveUpAtOnce,
+        ["five who report one player"] = MatchTricks.ReportTogether
     };
 
-    static async Task<Connection> Enter(Uri server)
+    public static async Task<Connection> Enter(Uri server)
     {
         var player = new Connection(server) { Patience = TimeSpan.FromMinutes(1) };
         using var key = DeviceKey.Make();
@@ -29,9 +33,9 @@ static class Tricks
         return player;
     }
 
-    static RoomGuest Guest(Connection player, string rules = "") => new("eu", rules, player.Id, 1);
+    public static RoomGuest Guest(Connection player, string rules = "") => new("eu", rules, player.Id, 1);
 
-    static async Task<bool> Works<T>(Connection who, IRequest<T> request)
+    public static async Task<bool> Works<T>(Connection who, IRequest<T> request)
     {
         try
         {

@@ -121,21 +121,22 @@ static class ServerBench
     /// <summary>Milliseconds that half of the answers take at most.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)
     {
-        var took = await Delays(who, time);
+        var took = await Delays(who, Task.Delay(time));
         return took[took.Count / 2];
     }
 
     /// <summary>Milliseconds of each answer, in their order.</summary>
-    public static async Task<List<double>> Delays(Connection who, TimeSpan time)
+    public static async Task<List<double>> Delays(Connection who, Task until)
     {
         var took = new List<double>();
-        for (var watch = Stopwatch.StartNew(); watch.Elapsed < time;)
+        do
         {
             long start = Stopwatch.GetTimestamp();
             await Save(who);
             took.Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             await Task.Delay(40);
         }
+        while (!until.IsCompleted);
         took.Sort();
         return took;
     }

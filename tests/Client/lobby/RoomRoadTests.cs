@@ -44,6 +44,7 @@ public sealed class RoomRoadTests
         public static async Task<Mate> Come(Device device, int played = Countless)
         {
             var (road, user) = await device.Server.Enter();
+            await road.Ask(new ComeIn());
             await device.Server.Give(user.Id, "BattleData", Experience(MatchLevel.Highest, played));
             return new(road, user);
         }

@@ -32,6 +32,7 @@ sealed class RoomCats : IAsyncDisposable
     public async Task<RoomCat> Enter(string name, DeviceKey key, Connection connection)
     {
         var user = (await connection.SignIn(key, "test", new() { ["openid"] = name }, name)).User;
+        await connection.Ask(new ComeIn());
         var cat = new RoomCat(this, name, connection, user.Id) { Key = key };
         lock (all) all.Add(cat);
         return cat;

@@ -1,0 +1,107 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>Six accounts that play matches with each other, as quickly as the rules let them. They see what any game sees: closed ticks.</summary>
+sealed class Crew : IAsyncDisposable
+{
+    /// <summary>Updates between two choices of a hero: whoever's turn it isn't is heard later.</summary>
+    const int Pause = 50;
+
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(3);
+    static readonly Lazy<Content> content = new(Content.Load);
+
+    readonly TickInput tick = new();
+    NetworkLink[] links = [];
+    int updates;
+
+    Crew(Connection[] players) => Players = players;
+
+    public Connection[] Players { get; }
+
+    /// <summary>The match as they see it.</summary>
+    public Frame Frame { get; private set; } = null!;
+
+    public string Match => links[0].Ticket.Match;
+
+    public static async Task<Crew> Enter(Func<Task<Connection>> enter)
+    {
+        Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];
+        foreach (var player in players) await player.Ask(new ComeIn());
+        return new(players);
+    }
+
+    /// <param name="leader">the match is begun for him: nobody begins many</param>
+    /// <param name="coming">the others have a seat, too, and never take it</param>
+    public async Task Begin(MatchModeType mode, int leader = 0, int coming = 6)
+    {
+        Leave();
+        updates = 0;
+        Connection[] all = [.. Players[leader..], .. Players[..leader]];
+        var seats = await Meeting.Of(all, mode);
+        var first = await NetworkLink.Enter(all[0], seats[0], new MatchRules());
+        links = [first, .. await Task.WhenAll(Enumerable.Range(1, coming - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules())))];
+        Frame = content.Value.NewMatch(first.Config).FirstFrame();
+    }
+
+    /// <param name="act">what each does all the time; null: he chooses a hero, and is ready</param>
+    public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null)
+    {
+        for (long start = Environment.TickCount64; !until(); await Task.Delay(4))
+        {
+            if (Environment.TickCount64 - start > patience.TotalMilliseconds) throw new TimeoutException("the match doesn't go on");
+            bool isTime = updates++ % Pause == 0;
+            for (int i = 0; i < links.Length; i++)
+            {
+                var link = links[i];
+                link.Update(.004);
+                while (link.Receive(tick))
+                    if (i == 0) Frame.Step(tick, verified: true);
+                if (isTime) (act ?? Choose)(link, i);
+                link.Flush();
+            }
+        }
+    }
+
+    void Choose(NetworkLink link, int i)
+    {
+        var own = Frame.GetPlayerData(link.Ticket.Slot);
+        if (own is { Lock: true }) return;
+        var free = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
+        link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true }, IsConfirmStartGame = true });
+    }
+
+    public Task PlayUntil(GamePlayStatus status) => Play(() => Frame.Global.Status == status);
+
+    /// <summary>One side agrees that it has lost.</summary>
+    public async Task GiveUp(int team)
+    {
+        foreach (var link in links.Where(link => Frame.GetPlayerData(link.Ticket.Slot)?.TeamID == team))
+            link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        await Play(() => Frame.Global.Status == GamePlayStatus.Finished);
+    }
+
+    /// <summary>What the match has brought its players, once the server has judged it.</summary>
+    public async Task<MatchGains[]> End()
+    {
+        string match = Match;
+        Leave();
+        return await Task.WhenAll(Players.Select(player => Retry.Run(async () => (await player.Ask(new EndMatch(match))).Got,
+            10, TimeSpan.FromSeconds(1), static fault => fault is CloudException { Code: Refused.Later })));
+    }
+
+    void Leave()
+    {
+        foreach (var link in links) link.Dispose();
+        links = [];
+        Frame?.Dispose();
+        Frame = null!;
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        Leave();
+        foreach (var player in Players) await player.DisposeAsync();
+    }
+}

@@ -1,0 +1,75 @@
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>What five or six who have come together, or one among honest ones, try in whole matches.</summary>
+static class MatchTricks
+{
+    static Task<Crew> Enter(Uri server) => Crew.Enter(() => Tricks.Enter(server));
+
+    /// <summary>They play for a pot, and one side has lost before anybody has played.</summary>
+    public static async Task<string?> GiveUpAtOnce(Uri server)
+    {
+        await using var crew = await Enter(server);
+        await crew.Begin(MatchModeType.LadderMatching);
+        await crew.PlayUntil(GamePlayStatus.Game);
+        await crew.GiveUp(team: 0);
+        var gains = await crew.End();
+        return gains.Any(static gain => gain is { Cash: > 0 } or { LadderScore: > 0 }) ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
+    }
+
+    /// <summary>The match that the others have waited for is called off.</summary>
+    public static async Task<string?> NeverCome(Uri server)
+    {
+        await using var crew = await Enter(server);
+        await crew.Begin(MatchModeType.Matching, coming: 5);
+        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
+        if (!await Tricks.Works(crew.Players[0], Search(crew.Players[0]))) return "a pause for those who came";
+        for (int i = 0; i < 10; i++, await Task.Delay(500))                 // the referee comes a moment later
+            if (!await Tricks.Works(crew.Players[^1], Search(crew.Players[^1]))) return null;
+        return "the next match at once, to spoil that one, too";
+    }
+
+    static SeekRoom Search(Connection player) =>
+        new(Tricks.Guest(player), Environment.TickCount64, Seeking.Match, Match: new((int)MatchModeType.Matching));
+
+    /// <summary>He says that he is ready until it counts for all.</summary>
+    public static async Task<string?> BeReadyForOthers(Uri server)
+    {
+        await using var crew = await Enter(server);
+        await crew.Begin(MatchModeType.Matching);
+        bool isReady = false;
+        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime / 2 || crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame,
+            (link, i) =>
+            {
+                if (i == 0) link.SendRecord(link.Ticket.Slot, new PlayerChoice { IsConfirmStartGame = isReady = !isReady });
+            });
+        return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame ? "a match that five haven't agreed to" : null;
+    }
+
+    /// <summary>After a match in which he did nothing all others report him. That costs him something, and not all that he is trusted with.</summary>
+    public static async Task<string?> ReportTogether(Uri server)
+    {
+        const int Learning = 6, Idle = 100, MostForOneMatch = 12;
+        await using var crew = await Enter(server);
+        for (int i = 0; i <= Learning; i++)
+        {
+            await crew.Begin(MatchModeType.Matching, leader: i % crew.Players.Length);
+            await crew.PlayUntil(GamePlayStatus.Game);
+            if (i == Learning) await crew.Play(() => crew.Frame.Global.GameTime > Idle);
+            await crew.GiveUp(team: 0);
+            if (i < Learning) await crew.End();
+        }
+        string match = crew.Match;
+        await crew.End();
+        var victim = crew.Players[^1];
+        int before = await Credit(victim);
+        foreach (var other in crew.Players[..^1]) await other.Ask(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "he is bad"));
+        int lost = before - await Credit(victim);
+        if (lost == 0) throw new InvalidOperationException("nobody has heard them");
+        return lost > MostForOneMatch ? $"{lost} of his credit" : null;
+    }
+
+    static async Task<int> Credit(Connection player) =>
+        new Row((await player.Ask(new FindRows(new Search(Rules.Credit.Class).Where("userId", player.SignedIn!.User.Id)))).Single()).As<Credit>().creditScore;
+}
