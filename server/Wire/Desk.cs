@@ -77,7 +77,8 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         long start = Stopwatch.GetTimestamp();
-        var bill = Bill.Begin();
+        var bill = new Bill();
+        bill.Begin();
         bool isSearch = envelope.Name == nameof(FindRows);
         if (isSearch) await visitor.Search.WaitAsync();
         try
