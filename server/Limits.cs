@@ -20,7 +20,7 @@ static class Limits
     public static readonly Allowance StrangersCalls = new("the same before signing in", null, new(100, 3000));
 
     /// <summary>Whatever was asked or changed: who wants what is much work waits for it, and not the others.</summary>
-    public static readonly Allowance Worked = new("milliseconds of the database's time for questions", new(100, 3000), new(1000, 20_000));
+    public static readonly Allowance Worked = new("milliseconds of the database's time", new(100, 3000), new(1000, 20_000));
 
     /// <summary>2 GB in an evening.</summary>
     public static readonly Allowance Stored = new("KB written to the disk", new(16, 4 << 10), new(100, 100 << 10));
@@ -69,7 +69,7 @@ static class Limits
     public static readonly Share Seats = new("rooms in which he keeps a seat", 5);
 
     /// <summary>A game sends up to two, and a hundred may play in one house.</summary>
-    public static readonly Share Packets = new("packets to a match in a tick", 4, 400);
+    public static readonly Share Messages = new("messages to a match in a tick", 4, 400);
 
     // ---- what all have together
 

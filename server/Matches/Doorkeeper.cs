@@ -9,10 +9,14 @@ namespace Velmora.Server;
 /// Counts what comes in at a port before anybody looks into it: over each line, and from each address. What is more than games
 /// send is as good as lost on the way. It goes by ticks, so that it costs nobody a look at the clock.
 /// </summary>
+/// <remarks>The network library puts small messages together, up to two hundred into a packet, and each is as much work as one by itself.</remarks>
 sealed class Doorkeeper() : PacketLayerBase(0)
 {
-    /// <summary>Packets in a tick.</summary>
-    static readonly int ofLine = (int)Limits.Packets.Account, ofHouse = (int)Limits.Packets.House;
+    /// <summary>Messages in a tick.</summary>
+    static readonly int ofLine = (int)Limits.Messages.Account, ofHouse = (int)Limits.Messages.House;
+
+    /// <summary>How packets begin that hold several messages, and where the first of these stands, behind its length.</summary>
+    const int Kind = 0x1F, Together = 13, TogetherReliably = 2, First = 1, FirstReliable = 4;
 
     /// <summary>Who has been quiet may send at once what he has saved in so many ticks.</summary>
     public const int Saved = 120;
@@ -33,8 +37,16 @@ sealed class Doorkeeper() : PacketLayerBase(0)
             (length, isPressed) = (0, true);
             return;
         }
-        CollectionsMarshal.GetValueRefOrAddDefault(lines, from, out _)++;
-        CollectionsMarshal.GetValueRefOrAddDefault(houses, house, out _)++;
+        int messages = Count(data.AsSpan(0, length));
+        CollectionsMarshal.GetValueRefOrAddDefault(lines, from, out _) += messages;
+        CollectionsMarshal.GetValueRefOrAddDefault(houses, house, out _) += messages;
+    }
+
+    static int Count(ReadOnlySpan<byte> packet)
+    {
+        int at = packet.IsEmpty ? 0 : (packet[0] & Kind) switch { Together => First, TogetherReliably => FirstReliable, _ => 0 }, count = 0;
+        for (; at > 0 && at + 2 <= packet.Length; count++) at += 2 + BinaryPrimitives.ReadUInt16LittleEndian(packet[at..]);
+        return Math.Max(count, 1);
     }
 
     public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length) { }

@@ -21,7 +21,6 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int InputBytes = 4 + 16;
     const int Piece = 2000;     // ticks, for those who come late
     const int MostSaying = 100, PauseOfSaying = 15;             // records of a guest: at once, and the ticks for each in the long run, as the relay takes them
-    const int Messages = 4, MostMessages = 120 * Messages;      // of a guest: in a tick, and at once of who has been quiet. A game sends up to two
     const int LargestCommand = 160, LargestChoice = 16;       // bytes: a message of 31 characters; a hero and what he wears
     const int LargestHistory = 4 << 20;         // the ticks of some hours
 
@@ -136,10 +135,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     {
         lonely = guests.Count == 0 ? lonely + 1 : 0;
         foreach (var guest in guests)
-        {
-            guest.Messages = Math.Max(guest.Messages - Messages, 0);
             if (ticks.Log.Count % PauseOfSaying == 0) guest.Saying = Math.Max(guest.Saying - 1, 0);
-        }
         if (relay == null)
         {
             if (isMoved && !Remembers()) return;
@@ -266,12 +262,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         guest.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
     }
 
-    /// <summary>Many messages come in one packet: who sends more than a game does isn't read, as that is the dear part.</summary>
-    public void Receive(Guest guest, NetDataReader packet)
-    {
-        if (relay == null || guest.Messages++ < MostMessages) For(guest, () => Take(guest, packet));
-        else guest.Messages--;
-    }
+    public void Receive(Guest guest, NetDataReader packet) => For(guest, () => Take(guest, packet));
 
     /// <summary>
     /// Whatever is done with something that a guest has said, now or later, is done in here: it can fail for him alone. Thrown
@@ -361,9 +352,6 @@ sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
     /// <summary>What he has told so far of what happened on the machine before, and whether that was all.</summary>
     public MemoryStream Told = new();
     public bool HasSpoken;
-
-    /// <summary>That he has sent, and that no tick has made good yet.</summary>
-    public int Messages;
 
     /// <summary>What he says of himself is looked up: how much of it no tick has made good yet, and the last of it.</summary>
     public int Saying;

@@ -13,6 +13,8 @@ static class AttackCommand
     const long Heap = 1500L << 20;
     const int Honest = 6, LargestLog = 100, LargestDisk = 150, LargestMemory = 300, MostFaults = 20;
 
+    static readonly TimeSpan longestCalm = TimeSpan.FromSeconds(20);
+
     /// <summary>What was felt in some seconds.</summary>
     /// <param name="Ticks">closed in a second, for whoever had the fewest</param>
     /// <param name="Gap">the longest time without one, in milliseconds</param>
@@ -25,6 +27,7 @@ static class AttackCommand
 
     public static int Run(Options options)
     {
+        if (options.Flag("plays")) return HonestMatch.Play();
         int seconds = options.Number("seconds", 8, 2, 3600, does: "for so long");
         string only = options.Word() ?? "";
         options.End();
@@ -49,11 +52,9 @@ static class AttackCommand
         var players = await ServerBench.Enter(address, Honest);
         var seats = await Meeting.Of(players, MatchModeType.Matching);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(seats[i])));
-        using var match = new RelayCrowd(address.Host, tickets);
-        while (!match.IsComplete) await Task.Delay(100);
-
+        using var match = new HonestMatch(address.Host, tickets);
         var attacks = await Attacks.Prepare(address, tickets[0].Port);
-        var calm = await Feel(Task.Delay(time));
+        var calm = await Feel(Task.Delay(time < longestCalm ? time : longestCalm));
         Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of answers",17}{"longest",10}{"memory",10}");
         long before = Memory(), most = before;
         Print("nothing", calm, before, "");
@@ -71,7 +72,7 @@ static class AttackCommand
         foreach (var (name, trick) in Tricks.All.Append(new("a picture that lies with him", PictureTrick.Show)).Where(trick => trick.Key.Contains(only)))
         {
             var running = trick(address);
-            var felt = await Feel(running);
+            var felt = await Feel(Task.WhenAll(running, Task.Delay(time)));
             string? won = await running;
             isTricked |= won != null;
             Judge(name, felt, won == null ? "brings nothing" : "BRINGS " + won);

@@ -27,6 +27,7 @@ sealed class Attacks : IAsyncDisposable
         ("long messages to a match, without their ends", end => Intrude(10, end, static one => one.SendEndless(), 1 << 20, "MB")),
         ("small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
         ("everything that can be said, said wrongly", Mutate),
+        ("the same in matches: wrongly said, chosen and pressed", MutateMatches),
         ("questions that are hard to answer", end => Everybody(end, AskMuch, "answers")),
         ("signing in again and again", SignIn),
         ("all talk at once", end => Everybody(end, Talk, "lines said")),
@@ -100,6 +101,38 @@ sealed class Attacks : IAsyncDisposable
     {
         await Task.WhenAll(crowd.Select(one => mutations.Say(one, int.MaxValue, end)));
         return $"{mutations.Sent} messages of {Mutations.Kinds.Length} kinds, {mutations.Done} made sense, {mutations.Faults.Count} had no answer";
+    }
+
+    /// <summary>Whoever is sent away comes back, and when a match has ended, the next one begins.</summary>
+    async Task<string> MutateMatches(CancellationToken end)
+    {
+        MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
+        int sent = 0, away = 0;
+        await Task.WhenAll(crowd.Chunk(6).Select(async (some, i) =>
+        {
+            for (; !end.IsCancellationRequested; i++)
+                try
+                {
+                    var seats = await Meeting.Of(some, modes[i % modes.Length]);
+                    await Task.WhenAll(some.Select((one, seat) => Play(one, seats[seat], new(i * Accounts + seat))));
+                }
+                catch (CloudException) { await Task.Delay(1000, CancellationToken.None); }
+        }));
+        return $"{sent} messages, for {away} of them somebody was sent away";
+
+        async Task Play(Connection one, EnterMatch seat, Random random)
+        {
+            for (; !end.IsCancellationRequested; Interlocked.Increment(ref away))
+            {
+                using var intruder = new Intruder(server.Host, await one.Ask(seat));
+                for (; !intruder.HasGone && !end.IsCancellationRequested; await Task.Delay(10, CancellationToken.None))
+                    if (intruder.IsThere)
+                    {
+                        intruder.Say(MatchMutations.Next(random));
+                        Interlocked.Increment(ref sent);
+                    }
+            }
+        }
     }
 
     static Task AskMuch(Connection one, int i) => (i % 3) switch

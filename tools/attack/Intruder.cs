@@ -44,6 +44,7 @@ sealed class Intruder : IDisposable
     }
 
     public bool IsThere => relay.ConnectionState == ConnectionState.Connected;
+    public bool HasGone => relay.ConnectionState == ConnectionState.Disconnected;
 
     /// <returns>bytes</returns>
     public int SendEndless()
@@ -58,6 +59,8 @@ sealed class Intruder : IDisposable
         for (int i = 0; i < count && IsThere; i++) relay.Send(small, DeliveryMethod.Unreliable);
         return IsThere ? count : 0;
     }
+
+    public void Say(byte[] message) => relay.Send(message, DeliveryMethod.ReliableOrdered);
 
     public void Dispose() => net.Stop();
 }

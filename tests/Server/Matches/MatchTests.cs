@@ -255,9 +255,9 @@ public sealed class MatchTests
     public void Who_sends_more_than_a_game_isnt_heard_and_his_neighbours_are()
     {
         var door = new Doorkeeper();
-        int Heard(string from, int packets) => Enumerable.Range(0, packets).Count(_ =>
+        int Heard(string from, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
-            var (place, data, length) = (System.Net.IPEndPoint.Parse(from), new byte[20], 20);
+            var (place, data, length) = (System.Net.IPEndPoint.Parse(from), (byte[])[.. begins, .. new byte[20]], 20);
             door.ProcessInboundPacket(ref place, ref data, ref length);
             return length > 0;
         });
@@ -267,6 +267,8 @@ public sealed class MatchTests
         Assert.InRange(Heard("10.0.0.1:5000", 100), 2, 10);
         Assert.InRange(Enumerable.Range(1024, 60_000).Sum(port => Heard($"10.0.0.1:{port}", 2)), 1, 60_000);
         Assert.Equal(100, Heard("10.0.0.2:5000", 100));
+        // Of packets with many messages each fewer are heard.
+        foreach (byte[] together in (byte[][])[[13], [2, 0, 0, 0]]) Assert.InRange(Heard($"10.0.0.3:{together.Length}", 1000, together), 30, 80);
     }
 
     [Fact]

@@ -1,0 +1,32 @@
+using Velmora.Sim;
+using Velmora.Simulation;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// What a game tells its match, of every kind that there is, with a few bytes changed. Most of it still has its form, and goes on into the
+/// rules of the match.
+/// </summary>
+static class MatchMutations
+{
+    const int MostInputs = 20, InputBytes = 20, Changed = 4;
+
+    static readonly ToRelay[] kinds = Enum.GetValues<ToRelay>();
+    static readonly MatchRules rules = new();
+
+    public static byte[] Next(Random random)
+    {
+        var kind = kinds[random.Next(kinds.Length)];
+        int command = random.Next(rules.Commands.Count);
+        byte[] message = kind switch
+        {
+            ToRelay.Inputs => new byte[5 + random.Next(MostInputs) * InputBytes],
+            ToRelay.Command => [(byte)kind, (byte)command, .. new byte[4], .. BitStream.Write(rules.Commands[command]())],
+            ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(new PlayerChoice
+                { HeroIndex = random.Next(20), IsConfirmStartGame = true, Lock = random.Next(2) == 0 })],
+            _ => [(byte)kind, .. new byte[random.Next(500)]]
+        };
+        for (int i = random.Next(Changed); i > 0; i--) message[random.Next(1, message.Length)] = (byte)random.Next(256);
+        return random.Next(50) == 0 ? message[..random.Next(message.Length)] : message;
+    }
+}
