@@ -78,7 +78,8 @@ static class AttackCommand
             Judge(name, felt, won == null ? "brings nothing" : "BRINGS " + won);
         }
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = most - before;
-        Console.WriteLine($"All of it wrote {disk} MB to the disk ({LargestDisk} at most) and {log >> 10} KB into the log ({LargestLog}); the server took up to {memory} MB more memory ({LargestMemory}).");
+        Console.WriteLine($"All of it wrote {disk} MB to the disk ({LargestDisk} at most) and {log >> 10} KB into the log ({LargestLog}); "
+            + $"the server took up to {memory} MB more memory ({LargestMemory}).");
         foreach (string fault in attacks.Faults.Concat(faults).Take(MostFaults)) Console.WriteLine("FAULT: " + fault);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();

@@ -69,7 +69,8 @@ sealed class Crew : IAsyncDisposable
         var own = Frame.GetPlayerData(link.Ticket.Slot);
         if (own is { Lock: true }) return;
         var free = content.Value.Heroes.Where(static hero => hero.Price == null).ToArray();
-        link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true }, IsConfirmStartGame = true });
+        link.SendRecord(link.Ticket.Slot, new PlayerChoice
+            { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true }, IsConfirmStartGame = true });
     }
 
     public Task PlayUntil(GamePlayStatus status) => Play(() => Frame.Global.Status == status);

@@ -15,7 +15,8 @@ static class MatchTricks
         await crew.PlayUntil(GamePlayStatus.Game);
         await crew.GiveUp(team: 0);
         var gains = await crew.End();
-        return gains.Any(static gain => gain is { Cash: > 0 } or { LadderScore: > 0 }) ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
+        return gains.Any(static gain => gain is { Cash: > 0 } or { LadderScore: > 0 })
+            ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
     }
 
     /// <summary>The match that the others have waited for is called off.</summary>

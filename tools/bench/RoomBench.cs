@@ -5,7 +5,10 @@ namespace Velmora.Tools;
 /// <summary>Rooms: how fast a crowd finds its matches, what each waiting player costs, and what several servers carry together.</summary>
 static class RoomBench
 {
-    const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500;
+    const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500, First = 50;
+
+    /// <summary>Searches of an account. Then somebody else of his household goes on: nobody is let open rooms without end.</summary>
+    const int Evening = 60;
 
     /// <summary>A server runs for weeks; at first it still compiles what it does, and finds more from one moment to the next.</summary>
     const int Warming = 10;
@@ -39,7 +42,8 @@ static class RoomBench
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            double before = Memory(server.Process);
+            foreach (var one in ServerBench.Enter(address, First).GetAwaiter().GetResult()) one.DisposeAsync().AsTask().GetAwaiter().GetResult();
+            double before = Memory(server.Process);             // what the first ones make it compile isn't kept for each of them
             Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult().Select(connection => new Player(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
             yield return new($"{crowd} players who search at once are in rooms", Gather(players), 2, " s");
@@ -187,6 +191,11 @@ static class RoomBench
             var guest = new RoomGuest("eu", "", player.Connection.Id, Searching);
             for (long number = 1; goesOn; number++)
             {
+                if (number % Evening == 0)
+                {
+                    using var next = DeviceKey.Make();
+                    await player.Connection.SignIn(next, isNew: true);
+                }
                 await player.Connection.Ask(new SeekRoom(guest, number, Seeking.JoinRandomOrCreate, null, new(PlayersOfMatch, new() { { "C0", 4 } }), options));
                 Interlocked.Increment(ref found);
             }
