@@ -72,6 +72,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * share;
     }
 
+    /// <summary>Eyes, nose and mouth, which tell players whom they see.</summary>
+    internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale, new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
+
     public override Box Cover => IsBuilding ? Figure : default;
 
     internal Box Figure

@@ -110,12 +110,14 @@ sealed class Pose
         return placed.AsSpan(0, count);
     }
 
-    /// <summary>How far below its ground point the upper edge of a part is at a frame: mostly less than zero. 0: it isn't there.</summary>
-    public float TopOf(string id, float frame)
+    /// <summary>How far below its ground point the highest tip of head, ears and hat is at a frame: mostly less than zero.</summary>
+    public float TopOfHead(float frame)
     {
+        float top = 0;
         foreach (ref readonly var p in At(frame))
-            if (p.Part.Id == id) return Vector2.Transform(new(p.Part.Bounds.Middle.X, p.Part.Bounds.Y), p.To).Y;
-        return 0;
+            if (p.Part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back")
+                top = Math.Min(top, Vector2.Transform(new(p.Part.Bounds.Middle.X, p.Part.Bounds.Y), p.To).Y);
+        return top;
     }
 
     /// <summary>The box around all parts at a frame, from the ground point.</summary>

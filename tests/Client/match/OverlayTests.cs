@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class OverlayTests : IDisposable
 {
-    readonly TestMatch match = new();
+    TestMatch match = new();
 
     public void Dispose() => match.Dispose();
 
@@ -93,6 +93,35 @@ public sealed class OverlayTests : IDisposable
         }
         match.Run(1);
         Assert.False(match.Part<CharacterUIMain>(match.Foe).Bar!.Find("strikes").Visible);
+    }
+
+    [Fact]
+    public void The_bar_of_a_mouse_is_gone_while_it_would_cross_a_heros_face()
+    {
+        match.Dispose();
+        match = new("shidun");
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;              // he grows with it: mice reach to his chin
+        var mouse = FindMouse();
+        for (; mouse.IsNone; mouse = FindMouse()) match.Run(1);
+        var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Part<CharacterUIMain>(mouse).Bar!);
+        foreach (Fp away in (Fp[])[0, 6, 0])
+        {
+            for (int i = 0; i < 10; i++)
+            {
+                ref var unit = ref match.Frame.Get<CharacterData>(mouse);
+                unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue / 2;
+                match.Frame.Get<Transform2D>(match.Me).Position = match.Frame.Get<Transform2D>(mouse).Position + new FpVec2(away, (Fp)(-0.5));
+                match.Frame.Get<CharacterData>(match.Me).ForceTeleport();
+                match.Run(.1f);
+            }
+            Assert.Equal((true, away != 0, away == 0 ? 0f : 1), (bar.IsShown, bar.Place.Meet(hero.Face).IsEmpty, bar.Alpha));
+        }
+
+        EntityRef FindMouse()
+        {
+            foreach (var unit in match.Frame.With<CharacterData>()) if (match.Frame.Get<CharacterData>(unit).Type == UnitType.Minion) return unit;
+            return default;
+        }
     }
 
     [Fact]

@@ -14,7 +14,10 @@ public sealed class BarSpacing : Component
     /// <summary>So far below the own bar is the own face: no other bar hangs over that, either.</summary>
     const float Face = 80;
 
-    readonly List<(EntityView View, Box Bar)> heroes = [];
+    /// <summary>How quickly the bar of a mouse comes and goes.</summary>
+    const float Fading = 8;
+
+    readonly List<(CharacterEntityView View, Box Bar)> heroes = [];
 
     protected override void OnLateUpdate(float time)
     {
@@ -26,6 +29,17 @@ public sealed class BarSpacing : Component
             heroes[i] = (view, bar);
             view.BarRoom += (new Vector2(bar.X - rest.X, rest.Y - bar.Y) - view.BarRoom) * Math.Min(1, time * Haste);
         }
+        if (EntityViews.Instance is not { } views) return;
+        for (int i = 0; i < views.Count; i++)
+            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view && view.Component<CharacterUIMain>()?.Bar is { Visible: true } small)
+                small.Alpha = Math.Clamp(small.Alpha + (CrossesFace(small.Place) ? -time : time) * Fading, 0, 1);
+    }
+
+    bool CrossesFace(Box bar)
+    {
+        foreach (var (view, _) in heroes)
+            if (Covers(bar, view.Face)) return true;
+        return false;
     }
 
     /// <summary>The nearest free place beside or above the one where it belongs.</summary>

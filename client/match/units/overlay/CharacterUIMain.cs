@@ -10,7 +10,10 @@ public sealed class CharacterUIMain : Component
     /// <summary>Canvas units between the highest tip of a look and its bar.</summary>
     const float Gap = 12;
 
-    /// <summary>Units of its drawing by which a head may rise before its bar makes room: breathing and walking don't move it.</summary>
+    /// <summary>
+    /// Units of its drawing by which a head may rise before its bar makes room, as breathing and walking shouldn't move it. From there
+    /// the bar catches up with the head.
+    /// </summary>
     const float Nod = 24;
 
     /// <summary>Numbers spring from beside the face: so many units below the bar and from the middle of the body.</summary>
@@ -112,7 +115,7 @@ public sealed class CharacterUIMain : Component
         if (strikes != null) strikes.Visible = (strikeLeft -= time) > 0;
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
-        float leap = Math.Max(0, View.Player!.Rise() - Nod) * View.LookScale;
+        float rise = View.Player!.Rise(), leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
         float height = (head + leap) * View.World.Unit / World.PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) + new Vector2(View.BarRoom.X, -height));
