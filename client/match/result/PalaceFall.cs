@@ -13,21 +13,24 @@ public sealed class PalaceFall(EntityView palace) : Component
     const int FlashPictures = 2;
     const float White = .8f;
 
-    /// <summary>Seconds from the last blow until the roof comes down, and the pauses between blows before that.</summary>
+    /// <summary>Seconds from the last blow until the ball of yarn bursts, and the pauses between blows before that.</summary>
     const float Standing = 3, FirstPause = .5f, LastPause = .1f;
+
+    /// <summary>The frame of the palace's last clip in which its roof comes down.</summary>
+    const float Crash = 11;
 
     /// <summary>Canvas units by which everything shakes, and for how long.</summary>
     const float Shake = 6, ShakeTime = .3f;
 
-    /// <summary>Where a palace can be struck, in units from its foot; how far the dust goes.</summary>
+    /// <summary>Where a palace can be struck, in units from its foot; how high its ball of yarn is, and how far the dust goes.</summary>
     static readonly Vector2 walls = new(2.6f, 5.2f);
-    const float Dust = 5.5f;
+    const float Top = 4.6f, Dust = 5.5f;
     static readonly string[] blows = ["hit_heavy", "death_puff", "death_puff"];
 
     Widget? flash;
     float time, next = FirstPause, shaken;
     int pictures;
-    bool isDown;
+    bool hasBurst, isDown;
 
     World World => (World)Node;
 
@@ -56,8 +59,11 @@ public sealed class PalaceFall(EntityView palace) : Component
         Tremble(step);
         if (isDown) return;
         if (time < Standing) Strike();
-        else Collapse();
+        else if (!hasBurst) Burst();
+        else if (!IsRoofUp) Collapse();
     }
+
+    bool IsRoofUp => palace.Player is { Sequence: "death_loop" } or { Sequence: "death_explosion", Frame: < Crash };
 
     void Tremble(float step)
     {
@@ -76,12 +82,23 @@ public sealed class PalaceFall(EntityView palace) : Component
         App.Sound.Play("hits/PhysicalHeavy", .5f);
     }
 
+    void Burst()
+    {
+        hasBurst = true;
+        Puff("hit_heavy", new(0, Top), 5);
+        App.Sound.Play("hits/PhysicalHeavy");
+    }
+
     void Collapse()
     {
         isDown = true;
         shaken = ShakeTime;
         Views.ShowEffect("pulse_dust", palace.Ground, 0).SetRadius(Dust);
-        for (int i = -2; i <= 2; i++) Puff("death_puff", new(i * walls.X / 2, 0), 3.4f - Math.Abs(i) * .4f);
+        foreach (float side in (float[])[-1, 1])
+        {
+            Puff("death_puff", new(side * walls.X * 1.3f, 0), 2.2f);
+            Puff("death_puff", new(side * walls.X * .8f, -.3f), 1.5f);
+        }
     }
 
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;

@@ -14,7 +14,7 @@ public sealed class ResultUI(GameScene match) : Component
     const float FadeTime = .35f;
 
     /// <summary>Until the palace is down nothing dims it.</summary>
-    const float DuskFrom = .7f, DuskTime = .9f;
+    const float DuskFrom = 1.1f, DuskTime = .9f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
