@@ -14,11 +14,16 @@ namespace Velmora.Tools;
 /// </summary>
 static unsafe partial class Cards
 {
-    const int Level = 8, SkillLevel = 3, Ticks = 20 * MatchPlan.TickRate, Passive = 3;
+    public const int Passive = 3;
+
+    const int Level = 8, SkillLevel = 3, Ticks = 20 * MatchPlan.TickRate;
 
     static readonly FpVec2 Middle = new(-11, 5);
 
-    [GeneratedRegex(@"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|(?<seconds>[\d.]+) s\b|(?<part>half|quarter) (a )?second|(?<share>[\d.]+)%|(?<least>\d+)!(?= [a-z ]+, more)|(?<amount>\d+)!")]
+    static readonly string[] counts = ["two", "three", "four", "five", "six"];
+
+    [GeneratedRegex(@"(?<amount>[\d.]+) \(\+(?<more>[\d.]+)% of his maximum health\)|(?<seconds>[\d.]+) s\b|(?<part>half|quarter) (a )?second" +
+        @"|(?<share>[\d.]+)%|(?<least>\d+)!(?= [a-z ]+, more)|(?<amount>\d+)!|\b(?<count>two|three|four|five|six)\b|\d[\d.]*")]
     private static partial Regex Claims { get; }
 
     public static IEnumerable<string> FindLies(Content content) =>
@@ -26,26 +31,34 @@ static unsafe partial class Cards
 
     static IEnumerable<string> FindLies(Content content, HeroInfo hero)
     {
-        var words = File.ReadLines(Path.Combine(DataPath.Root, "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t'))
-            .ToDictionary(static row => row[0], static row => row[2]);
         for (int skill = 0; skill < hero.Skills.Length; skill++)
         {
             var near = Play(content, hero, skill, isAlone: false, out int number, out Fp health);
             var alone = Play(content, hero, skill, isAlone: true, out _, out _);
-            string text = words[hero.Skills[skill].Name + "描述"];
+            string text = TextOf(hero, skill);
             foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
-                if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble()))
+                if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble()) && !(skill == Passive && HasCase(content, hero, claim)))
                     yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
         }
     }
 
+    public static string TextOf(HeroInfo hero, int skill) =>
+        File.ReadLines(Path.Combine(DataPath.Root, "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t'))
+            .First(row => row[0] == hero.Skills[skill].Name + "描述")[2];
+
+    /// <summary>The plain numbers of these passives no scene shows, as they need many blows or levels; a case of their own does.</summary>
+    static bool HasCase(Content content, HeroInfo hero, Match claim) =>
+        claim.Groups.Values.Skip(1).All(static group => !group.Success)
+        && content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW;
+
     static bool Holds(Deeds deeds, Match claim, double health) =>
         claim.Groups["part"] is { Success: true, Value: var part } ? deeds.HasSeconds(part == "half" ? 0.5 : 0.25)
         : claim.Groups["seconds"].Success ? deeds.HasSeconds(Number(claim, "seconds"))
+        : claim.Groups["count"] is { Success: true, Value: var count } ? deeds.HasCount(Array.IndexOf(counts, count) + 2)
         : claim.Groups["share"].Success ? deeds.HasShare(Number(claim, "share") / 100)
         : claim.Groups["least"].Success ? deeds.HasMore(Number(claim, "least"))
         : claim.Groups["more"].Success ? deeds.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
-        : deeds.HasAmount(Number(claim, "amount"));
+        : claim.Groups["amount"].Success && deeds.HasAmount(Number(claim, "amount"));
 
     static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 

@@ -14,9 +14,15 @@ sealed unsafe class Deeds
     readonly Dictionary<(EntityRef, string), Fp> before = [];
     readonly Dictionary<EntityRef, Fp> health = [], lost = [];
 
+    /// <summary>How many blows of a kind have come in a row, and when the last of them; how many skill objects of a kind were there at once.</summary>
+    readonly List<int> rows = [];
+    readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> blows = [];
+    readonly Dictionary<AssetRef<EntityPrototype>, int> there = [], swarms = [];
+
     public bool HasAmount(double value) => amounts.Any(seen => Math.Abs(seen - value) <= 1 + value * Rounding);
     public bool HasMore(double value) => amounts.Any(seen => seen > value && seen < 2 * value);
     public bool HasShare(double value) => shares.Any(seen => Math.Abs(seen - value) <= 0.002 + value * Rounding);
+    public bool HasCount(int value) => rows.Contains(value) || swarms.ContainsValue(value);
     public bool HasSeconds(double value) => seconds.Any(seen => Math.Abs(seen - value) <= Ticks / MatchPlan.TickRate + value / 100);
 
     public void Look(Frame frame)
@@ -33,7 +39,14 @@ sealed unsafe class Deeds
             LookAtStats(frame, entity, unit.BaseStats);
             LookAtHaste(frame, entity);
         }
-        foreach (var item in frame.With<ItemData>()) Lasts(frame, item);
+        there.Clear();
+        foreach (var item in frame.With<ItemData>())
+        {
+            Lasts(frame, item);
+            var kind = frame.Get<View>(item).Prototype;
+            int count = there[kind] = there.GetValueOrDefault(kind) + 1;
+            swarms[kind] = Math.Max(count, swarms.GetValueOrDefault(kind));
+        }
         foreach (var hero in frame.With<Inventory>())
             foreach (ref var piece in frame.Open(frame.Get<Inventory>(hero).Items))
                 foreach (ref var timer in frame.Open(piece.AbilityCds)) seconds.Add(timer.Time.ToDouble());
@@ -56,7 +69,18 @@ sealed unsafe class Deeds
         shares.Add(amount / frame.Get<CharacterData>(change.Target).BaseStats.Health.MaxValue.ToDouble());
         if (change.Amount < 0) lost[change.Owner] = change.Amount;
         else if (lost.TryGetValue(change.Owner, out var blow)) shares.Add((change.Amount / -blow).ToDouble());
-        if (change.Amount < 0) Beat(frame, change.Target);
+        if (change.Amount >= 0) return;
+        Beat(frame, change.Target);
+        Count(frame, (change.Owner, change.Target, change.Amount));
+    }
+
+    void Count(Frame frame, (EntityRef, EntityRef, Fp) blow)
+    {
+        bool goesOn = blows.TryGetValue(blow, out var last) && frame.Tick - last.Tick < MatchPlan.TickRate;
+        if (!goesOn) rows.Add(0);
+        int row = goesOn ? last.Row : rows.Count - 1;
+        rows[row]++;
+        blows[blow] = (row, frame.Tick);
     }
 
     /// <summary>The time between two blows.</summary>

@@ -25,6 +25,13 @@ readonly struct PassiveNumbers(Ring ring)
 {
     public PassiveAbilityData Passive { get; } = ring.Frame.Get<PassiveAbility>(ring.Wearer).Passive;
 
+    /// <summary>One that his card names.</summary>
+    public Fp Said(int place)
+    {
+        var prototype = ring.Frame.Get<View>(ring.Wearer).Prototype;
+        return (Fp)Tools.Said.Of(ring.Content.Heroes.First(hero => hero.Prototype.Id == prototype.Id))[place];
+    }
+
     /// <summary>What the first effect of a skill object does at the wearer's level.</summary>
     public unsafe Fp EffectOf(AssetRef<EntityPrototype> thing)
     {
@@ -39,16 +46,20 @@ static class PassiveCases
 {
     static readonly PassiveCase[] all =
     [
-        new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30, r => After(() => HitOften(r), () => r.Stats.HealthRegen.ModifiedValue)),
+        new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30, r => After(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
+        new(PassiveAbilityData.REACTIVEARMOR, n => n.Said(0) * 30, r => After(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
         new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage, r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent, r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.FIREPOUREDOUT, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
-        new(PassiveAbilityData.GROW, n => -100 + 50 * n.Passive.Grow.PhysicalAttackAddition, r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Said(0) * n.Said(1), r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(2), r => r.Stats.PhysicalResistance.ModifiedValue),
+        new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(3), r => r.Stats.MagicResistance.ModifiedValue),
         new(PassiveAbilityData.TIDEPOWER, _ => 1, r => After(() => r.RunSeconds(7.2), () => Objects(r))),
         new(PassiveAbilityData.DOUBLESTRIKE, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
         new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype), r => r.HitDummy(100, ticks: 240) - 100),
         new(PassiveAbilityData.SHADOWPOWER, _ => 80,
             r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000))),
+        new(PassiveAbilityData.SHADOWPOWER, _ => 2 * 80, HealTwice),
         new(PassiveAbilityData.WINDWARD, _ => 560, r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
         new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance, r => r.HitWearer(100, isBasic: true)),
         new(PassiveAbilityData.INVIOLABILITY, n => 4 + 4 * n.EffectOf(n.Passive.Inviolability.ProjectilePrototype),
@@ -80,9 +91,18 @@ static class PassiveCases
         return see();
     }
 
-    static void HitOften(Ring ring)
+    /// <summary>"Twice as much", as his second skill says.</summary>
+    static Fp HealTwice(Ring ring)
     {
-        for (int i = 0; i < 3; i++) ring.HitWearer(1000);
+        ring[ring.Wearer].PlayerStateTime.DamageConvertedToTreatmentTime = 1;
+        ring.Stats.Health.Value = 3000;
+        ring.HitDummy(400);
+        return ring.Stats.Health.Value - 3000;
+    }
+
+    static void HitOften(Ring ring, int times)
+    {
+        for (int i = 0; i < times; i++) ring.HitWearer(300);
     }
 
     static unsafe void Fire(Ring ring, AbilityType type, int times)

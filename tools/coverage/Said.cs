@@ -7,7 +7,7 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// The numbers that the text of an equipment skill names, for a hero of level 10: 8 % are 0.08, and of "40 to 82" he has 67. Cases have
+/// The numbers that the text of an equipment skill or a passive names, for a hero of level 10: 8 % are 0.08, and of "40 to 82" he has 67. Cases have
 /// to ask for all of them, and every time that it names has to be seen.
 /// </summary>
 sealed partial class Said
@@ -26,7 +26,7 @@ sealed partial class Said
     readonly List<Deeds> deeds = [];
 
     // What has to happen within a time, or above it, lasts no time itself.
-    [GeneratedRegex(@"(?<given>(within|above|After) [\d.]+ s\b)|(?<seconds>[\d.]+) s\b|(?<from>[\d.]+)(%? to (?<to>[\d.]+))?(?<share>%?)")]
+    [GeneratedRegex(@"(?<given>(within|above|After) [\d.]+ s\b)|(?<seconds>[\d.]+) s\b|(?<from>\d+(\.\d+)?)(%? to (?<to>[\d.]+))?(?<share>%?)")]
     private static partial Regex Claims { get; }
 
     Said(string text)
@@ -50,6 +50,9 @@ sealed partial class Said
         string name = content.Assets.All<CommodityInfo>().First(info => info.Index == commodity).Name;
         return new(texts.Value.GetValueOrDefault(name + passive + "描述") ?? texts.Value[passive + "描述"]);
     }
+
+    /// <summary>Of a hero's passive.</summary>
+    public static Said Of(HeroInfo hero) => new(Cards.TextOf(hero, Cards.Passive));
 
     public string Text { get; }
 
