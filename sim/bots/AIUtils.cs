@@ -11,8 +11,6 @@ public static unsafe class AIUtils
     /// <summary>How far heroes stand from each other so that each can be seen.</summary>
     static readonly Fp Step = (Fp)1.25;
 
-    static readonly Fp Beyond = (Fp)0.125;
-
     const int AttacksInAFight = 3, NearTheFront = 8;
 
     /// <summary>True once a period, for each hero on a tick of its own.</summary>
@@ -42,8 +40,6 @@ public static unsafe class AIUtils
     {
         var from = frame.Get<Transform2D>(hero).Position;
         var corner = frame.Navigation.NextCorner(from, place);
-        // Who is almost there looks round it: straight on there may be a hedge.
-        if (FpVec2.Distance(from, corner) <= Fp.Half) corner = frame.Navigation.NextCorner(corner + (corner - from).Normalized * Beyond, place);
         return (corner == from ? place - from : corner - from).Normalized;
     }
 

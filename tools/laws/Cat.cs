@@ -106,17 +106,26 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
     }
 
     /// <summary>If he asked for this skill now nobody would be there, or only somebody who comes or goes just then.</summary>
-    public bool FindsNobody(int button)
+    public bool FindsNobody(int button) => FindsNobody(Frame, button);
+
+    /// <summary>The same before a tick: who appears in it comes too late for what was pressed.</summary>
+    public bool FoundNobody(int button, int tick) => FindsNobody(witness.At(tick - 1), button);
+
+    bool FindsNobody(Frame frame, int button)
     {
         if (button == Heal) return false;
-        var skill = *Frame.Get<Abilities>(entity).GetAbility(Frame, AbilityType.Attack + button);
+        var skill = *frame.Get<Abilities>(entity).GetAbility(frame, AbilityType.Attack + button);
         if (skill.Data.Field == AbilityData.SKILLSHOT)
         {
             skill.Data.SkillShot.AttackRange -= Fp.Half;
             skill.Data.SkillShot.ViewRange -= Fp.Half;
         }
-        else if (skill.Data.Field == AbilityData.RANGESKILL) skill.Data.RangeSkill.AttackRange -= Fp.Half;
-        return skill.FindsNobody(Frame, entity, aims[button]);
+        else if (skill.Data.Field == AbilityData.RANGESKILL)
+        {
+            skill.Data.RangeSkill.AttackRange -= Fp.Half;
+            skill.Data.RangeSkill.SkillRange -= Fp.Half;
+        }
+        return skill.FindsNobody(frame, entity, aims[button]);
     }
 
     // ---- what laws remember. They are asked in every tick

@@ -42,9 +42,10 @@ static class HealthLaws
             (cat.Frame.Tick + cat.Slot) % MatchPlan.TickRate == 0 && (cat.Player ?? cat.Frame.GetPlayerData(cat.Slot)) == cat.Player
                 ? cat.Witness.Twin.Difference(cat) : null),
 
-        // The one life of a cape that was sold stays until it is used.
+        // The one life of a cape that was sold stays until it is used, also one that it has given in that very tick.
         new("what a piece of equipment gives goes with it", static cat =>
-            cat.Now.IsImmuneFatalHurt && !cat.Was.IsImmuneFatalHurt && !cat.Wears(EquipSkillName.DarkCurtain) ? "a deadly blow would be ignored, without a cape"
+            cat.Now.IsImmuneFatalHurt && !cat.Was.IsImmuneFatalHurt && !cat.Wears(EquipSkillName.DarkCurtain)
+                && cat.Command is not ShopCommand { SellEquipment: true } ? "a deadly blow would be ignored, without a cape"
             : cat.Now.BaseStats.MagicShield.Value > 0 && !cat.Wears(EquipSkillName.DenseFog) ? "a shield against magic stands, without what raises it" : null),
 
         new("a mark stays as long as the last blow that left it has promised", static cat =>

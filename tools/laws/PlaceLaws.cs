@@ -26,7 +26,9 @@ static class PlaceLaws
         new("who follows a way comes along", static cat =>
         {
             var trail = cat.Notes<Trail>();
-            int goal = cat.FreeFor == 0 || cat.Input.Direction == 0 ? -1 : Follows(cat, 0) ? 0 : Follows(cat, 1) ? 1 : -1;
+            // Who was thrown into a nook beside the ways finds out of it by himself.
+            bool walks = cat.FreeFor > 0 && cat.Input.Direction != 0 && FromWay(cat.Frame, cat.At) <= Fp.Half;
+            int goal = !walks ? -1 : Follows(cat, 0) ? 0 : Follows(cat, 1) ? 1 : -1;
             if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1)
                 (trail.Goal, trail.Place, trail.Since) = (goal, cat.At, cat.Frame.Tick);
             return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"for 2 s he has walked, and is still at {cat.At}" : null;

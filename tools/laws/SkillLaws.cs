@@ -64,9 +64,12 @@ static class SkillLaws
     {
         if (isPressed && cat.Could(button) is { State: AbilityState.Ready, TimeControl.Enabled: true }) pressed = cat.Frame.Tick;
         if (pressed > 0 && cat.Can(button).AnimationPlayTime > 0) pressed = cat.Frame.Tick;       // he is still at it
-        bool hasBegun = cat.Can(button).State == AbilityState.Warming || !cat.Can(button).TimeControl.Enabled;
+        // Or his other form's has come in its place: in practice nothing else shows it.
+        bool hasBegun = cat.Can(button).State != AbilityState.Ready || !cat.Can(button).TimeControl.Enabled;
         bool hasWalkedOn = button != Heal && cat.Input.Direction != 0 && cat.Frame.Tick - pressed >= Patience;
         if (!cat.Lives || cat.IsHeld || !IsKnown(cat, button) || hasBegun || hasWalkedOn || pressed > 0 && !cat.IsBusy && cat.FindsNobody(button)) pressed = 0;
-        return pressed > 0 && cat.FreeFor > AtOnce && cat.Frame.Tick - pressed > AtOnce;
+        if (pressed == 0 || cat.FreeFor <= AtOnce || cat.Frame.Tick - pressed <= AtOnce) return false;
+        if (cat.FoundNobody(button, pressed)) pressed = 0;
+        return pressed > 0;
     }
 }

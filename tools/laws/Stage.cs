@@ -54,15 +54,22 @@ sealed class Stage(MatchSetup setup) : Session(setup)
     /// <summary>What the players did in a tick of that time.</summary>
     public TickInput InputOf(int tick) => ticks[(tick - 1) % Kept];
 
+    /// <summary>The match as it was after a tick of that time. Valid until the next question.</summary>
+    public Frame At(int tick)
+    {
+        other ??= Setup.NewFrame();
+        other.CopyFrom(Past.First(picture => picture.Tick <= tick));
+        while (other.Tick < tick) other.Step(InputOf(other.Tick + 1), verified: true);
+        return other;
+    }
+
     /// <summary>The last tick once more, after something has been changed before it. Valid until the next question.</summary>
     public Frame Otherwise(Action<Frame> change)
     {
-        other ??= Setup.NewFrame();
-        other.CopyFrom(pictures[^1]);
-        while (other.Tick < Verified.Tick - 1) other.Step(InputOf(other.Tick + 1), verified: true);
-        change(other);
-        other.Step(InputOf(Verified.Tick), verified: true);
-        return other;
+        var before = At(Verified.Tick - 1);
+        change(before);
+        before.Step(InputOf(Verified.Tick), verified: true);
+        return before;
     }
 
     public override void Dispose()

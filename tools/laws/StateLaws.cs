@@ -17,6 +17,10 @@ static class StateLaws
             ref int until = ref cat.Number();
             foreach (var stun in cat.Witness.Stuns)
                 if (stun.Target == cat.Entity) until = Math.Max(until, cat.Frame.Tick + (int)(stun.StunnedTime * MatchPlan.TickRate));
+            // Who is thrown again while he still flies isn't lifted once more: he comes down, and the rest of it holds him there.
+            bool isThrownAgain = cat.Was.Airborne.IsEnabled && cat.Was.PlayerState != PlayerState.Airborne
+                && cat.Now.PlayerState == PlayerState.Airborne && cat.Now.StateTime > cat.Was.Held.Airborne;
+            if (isThrownAgain) until = Math.Max(until, cat.Frame.Tick + (int)(cat.Now.StateTime * MatchPlan.TickRate));
             bool isHeld = cat.Now.PlayerState == PlayerState.Stunned || cat.Now.PlayerState == PlayerState.Airborne && !cat.Now.Airborne.IsEnabled;
             return cat.Lives && isHeld && cat.Now.StateTime > Moment && cat.Frame.Tick > until + AWhile
                 ? $"he should be free, and is {cat.Now.PlayerState} for another {cat.Now.StateTime.ToDouble():0.00} s" : null;

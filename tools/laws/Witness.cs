@@ -110,6 +110,8 @@ sealed class Witness
         return Fp.Max;
     }
 
+    public Frame At(int tick) => stage.At(tick);
+
     /// <summary>How a hero would be after the last tick, had something about him been otherwise before it.</summary>
     public CharacterData Otherwise(EntityRef hero, Action<Frame> change) => stage.Otherwise(change).Get<CharacterData>(hero);
 

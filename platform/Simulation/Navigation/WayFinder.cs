@@ -62,7 +62,7 @@ sealed class WayFinder(NavPolygons ways)
     {
         ref var known = ref steps[polygon];
         bool isNew = known.Search != search;
-        if (!isNew && (known.IsClosed || known.Walked <= step.Walked)) return;
+        if (!isNew && (known.IsClosed || known.Whole <= step.Whole)) return;         // by another door it may be farther from here
         if (isNew) open[openCount++] = polygon;
         known = step;
         known.Search = search;

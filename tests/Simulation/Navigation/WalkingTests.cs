@@ -40,4 +40,20 @@ public class WalkingTests
         Assert.Equal(2, legs.Corners);
         Assert.InRange(highest.ToDouble(), 6.9, 7.3);      // no further up than the corner
     }
+
+    [Fact]
+    public void Of_two_ways_round_a_pond_the_shorter_is_taken()
+    {
+        FpVec2[] corners =
+        [
+            new(-3, 0), new(3, 0), new(3, 1), new(-3, 1), new(-3, 5), new(3, 5), new(3, 6), new(-3, 6),
+            new(-2, 1), new(-2, 5), new(2, 1), new(2, 5),
+        ];
+        var finder = new WayFinder(new(corners, [[0, 1, 2, 3], [4, 5, 6, 7], [3, 8, 9, 4], [10, 2, 5, 11]], [0, 0, 0, 0]));
+        foreach (int side in (int[])[-1, 1])
+        {
+            var goal = new FpVec2(-side * (Fp)0.1, (Fp)5.5);
+            Assert.Equal(new FpVec2(2 * side, 1), finder.NextCorner(new(side * Fp.Half, Fp.Half), ref goal, 0));
+        }
+    }
 }
