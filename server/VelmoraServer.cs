@@ -158,7 +158,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         deeds.Open(desk);
         var credit = new CreditScores(records, edition);
         credit.Open(desk);
-        var settlements = new Settlements(database, records, silo, deeds, credit, log);
+        var settlements = new Settlements(database, records, silo, deeds, credit, players, log);
         settlements.Open(desk);
         new Arrivals(database, records, deeds, settlements, options.Clock, edition).Open(desk);
         new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);

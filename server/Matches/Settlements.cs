@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
 /// fails here is made up for when the player next comes in.
 /// </summary>
-sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, ILogger log)
+sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, Players players, ILogger log)
 {
     const string Result = "_Result", Settled = "_Settled";
     const int Glances = 15;
@@ -56,7 +56,12 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     public async Task End(MatchResult result)
     {
         while (!await Try(work => Keep(work, result))) await Task.Delay(pause);
-        foreach (var seat in result.Seats) await Try(work => Settle(work, seat.Player, result.Match));
+        foreach (var seat in result.Seats)
+            await Try(async work =>
+            {
+                if (!seat.SawEnd) await players.Tell(work, seat.Player, new MatchNotice(result.Match));
+                return await Settle(work, seat.Player, result.Match);
+            });
 
         async Task<bool> Try<T>(Func<Work, Task<T>> step)
         {

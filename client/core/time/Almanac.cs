@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sees when something turns over while the game is open: a day, a week or a season ends, or the line was away and the server has
-/// come back with other prices. Then the player comes in anew, and <see cref="Turns"/> tells all who show something of it. Who is in
-/// a match comes in when he is home.
+/// Sees when something turns over while the game is open: a day, a week or a season ends, a match that he has left is judged, or the line
+/// was away and the server has come back with other prices. Then the player comes in anew, and <see cref="Turns"/> tells all who show
+/// something of it. Who is in a match comes in when he is home.
 /// </summary>
 public sealed class Almanac
 {
@@ -15,7 +15,7 @@ public sealed class Almanac
 
     Connection? road;
     string days = "";
-    volatile bool wasAway;
+    volatile bool hasMissed;
     bool isAsking;
     float wait;
 
@@ -26,15 +26,19 @@ public sealed class Almanac
     static string Days => Beijing.Day(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.Day(DateTimeUtil.GetWorldTime());
 
     /// <summary>The player has come in: all that he knows is of now.</summary>
-    internal void Begin() => (days, wasAway, Turns) = (Days, false, Turns + 1);
+    internal void Begin() => (days, hasMissed, Turns) = (Days, false, Turns + 1);
 
     public void Step(float time)
     {
         if ((wait -= time) > 0) return;
         wait = Glance;
         if (days == "") return;                              // nobody has come in yet, and there may be no server at all
-        if (road != Cloud.Connection) (road = Cloud.Connection).Resumed += () => wasAway = true;
-        if (isAsking || RunningMatches.Current != null || road.SignedIn == null || !wasAway && days == Days) return;
+        if (road != Cloud.Connection)
+        {
+            (road = Cloud.Connection).Resumed += () => hasMissed = true;
+            road.Hear<MatchNotice>(_ => hasMissed = true);
+        }
+        if (isAsking || RunningMatches.Current != null || road.SignedIn == null || !hasMissed && days == Days) return;
         _ = Cloud.Alone(ComeIn);
     }
 

@@ -16,3 +16,6 @@ public sealed record EnterMatch(RoomGuest Guest, [Most(Most.Id)] string Room, [M
 /// <param name="Slot">-1: only watches.</param>
 /// <param name="Config">The settings that all players' programs start from.</param>
 public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config);
+
+/// <summary>A match that the player has left before its end is in his books now.</summary>
+public sealed record MatchNotice(string Match);

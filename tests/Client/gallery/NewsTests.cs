@@ -1,5 +1,4 @@
 using Velmora.Client.Gallery;
-using Velmora.Client.Match;
 
 namespace Velmora.Client.Tests.Gallery;
 
@@ -16,24 +15,16 @@ public sealed class NewsTests
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         var faults = new List<string>();
         int turn = 0;
-        foreach (string table in Panel.Tables.Where(static table => Panel.OfTable(table)!.GetType().Namespace != typeof(GameScene).Namespace))
+        foreach (string table in PageNumbers.Pages)
         {
-            var open = await Open(table);
+            var open = await PageNumbers.Open(test.App, table);
             await Change(account, ++turn);
-            await Pass(test);
-            var (stays, fresh) = (Numbers(open.Widgets, ""), Numbers((await Open(table)).Widgets, ""));
+            await PageNumbers.Settle(test.App);
+            var (stays, fresh) = (PageNumbers.Of(open), PageNumbers.Of(await PageNumbers.Open(test.App, table)));
             foreach (var (place, text) in fresh)
-                if (stays.TryGetValue(place, out var old) && old != text) faults.Add($"{table}, {place}: \"{old}\" stays, and \"{text}\" holds");
+                if (stays.TryGetValue(place, out var old) && old != text) faults.Add($"{place}: \"{old}\" stays, and \"{text}\" holds");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
-
-        async Task<Panel> Open(string table)
-        {
-            var scene = PanelScene.Of(Panel.OfTable(table)!);
-            test.App.Scenes.Load(scene);
-            await Pass(test);
-            return Panel.In(scene, table)!;
-        }
     });
 
     /// <summary>Something of everything, as another device or a match may bring it.</summary>
@@ -51,29 +42,5 @@ public sealed class NewsTests
         await account.Server.Give<Experience>(who, static own => own.xpLevel++);
         await account.Server.Give<PetInfo>(who, static home => (home.diamond, home.silverfish) = (home.diamond + 5, home.silverfish + 6));
         Assert.True(await TapDataStorage.Instance.ComeIn());
-    }
-
-    static Dictionary<string, string> Numbers(Node node, string path)
-    {
-        var all = new Dictionary<string, string>();
-        Read(node, path);
-        return all;
-
-        void Read(Node node, string path)
-        {
-            if (!node.Visible) return;
-            if (node is Widget { Text: { Length: > 0 } text } && text.Any(char.IsAsciiDigit)) all[path] = text;
-            for (int i = 0; i < node.Kids.Count; i++) Read(node.Kids[i], $"{path}/{(node.Kids[i].Name is { Length: > 0 } name ? name : "")}{i}");
-        }
-    }
-
-    static async Task Pass(TestScene test)
-    {
-        for (int i = 0; i < 4; i++)
-        {
-            while (Cloud.Connection.Unanswered > 0) await Task.Delay(1);
-            test.Run(.5f, .05f);
-            await Task.Yield();
-        }
     }
 }

@@ -115,6 +115,26 @@ public sealed class ShopTests
     });
 
     [Fact]
+    public void A_price_that_changes_while_he_is_asked_for_it_is_asked_for_anew() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    {
+        var device = till.Device;
+        await device.Have((Account account) => account.coin = 10000);
+        Unlocking.Ask(device.Screen.Scene, Assortment.Heroes().Find(static offer => offer.Key == "小胖")!, static () => { });
+        var price = device.Screen.Root.Find<Widget>("coinTxt");
+        Assert.Equal("1888", price.Text);
+        await device.Server.Sql<int>(
+            "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
+        device.Tap("coinBtn");
+        await device.Until(() => price.Text == "10");
+        Assert.Equal((10000, true), (Player.Coin, device.IsShown("shopBuyView")));
+        Assert.Contains(MessagesUI.AddTo(device.Screen.Scene).Rows, static row => ((Widget)row).Text == Unlocking.HasChanged);
+        device.Tap("coinBtn");
+        await device.Until(() => !device.IsShown("shopBuyView"));
+        Assert.Equal(9990, Player.Coin);
+
+    });
+
+    [Fact]
     public void What_is_not_for_sale_lies_on_no_shelf_and_each_price_has_its_key() => Till.Run(IapMode.empty, Manner.Prompt, _ =>
     {
         Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);

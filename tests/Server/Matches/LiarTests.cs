@@ -22,7 +22,6 @@ public sealed class LiarTests
             gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = 2 }], [new(), new() { ids = [piece.PieceId] }]));
         var seat = (await Meeting.Of([liar], MatchModeType.AIMatching))[0];
         using var link = await NetworkLink.Enter(liar, seat, new MatchRules());
-        var tick = new TickInput();
 
         var honest = new RuntimePlayer
             { UserId = user.Id, Nickname = "mimi", HeroIndex = Sold.Index, HeroName = Sold.HeroName, HeroPrototype = Sold.Prototype, Lock = true };
@@ -43,21 +42,40 @@ public sealed class LiarTests
         foreach (var (said, right) in records)
         {
             link.SendRecord(0, said);
-            var heard = await Next();
+            var heard = await Next(link);
             Assert.Contains(Sold.Index, heard.UnLockHero!);
             Assert.Equal(right with { UnLockHero = null, AvatrUrl = "" }, heard with { UnLockHero = null });
         }
+    }));
 
-        async Task<RuntimePlayer> Next()
+    /// <summary>Operators may change at any moment who is free.</summary>
+    [Fact]
+    public Task Who_was_free_as_the_match_began_can_be_chosen_in_it() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (player, _) = await server.Enter();
+        await Free(Sold.HeroName);
+        using var link = await NetworkLink.Enter(player, (await Meeting.Of([player], MatchModeType.AIMatching))[0], new MatchRules());
+        await Free("somebody else");
+        link.SendRecord(0, new PlayerChoice { HeroIndex = Sold.Index, Lock = true });
+        Assert.Equal((Sold.Index, true), await Next(link) is var heard ? (heard.HeroIndex, heard.Lock) : default);
+
+        Task Free(string hero)
         {
-            while (true)
-            {
-                link.Update(.004);
-                while (link.Receive(tick))
-                    if (link.Next > 2 && tick.Slots[0].Record is RuntimePlayer record) return record;            // in the first tick stands who he is
-                link.Flush();
-                await Task.Delay(4);
-            }
+            string prices = $$"""{"heroPrice":{"{{Sold.HeroName}}":10},"limitedHeroExemption":{"{{hero}}":1} }""";
+            return server.Sql<int>($"update record set updated = updated + 1, data = '{prices}' where class = 'HeroPriceList' returning 1");
         }
     }));
+
+    /// <summary>What the match hears of him next.</summary>
+    static async Task<RuntimePlayer> Next(NetworkLink link)
+    {
+        for (var tick = new TickInput(); ; await Task.Delay(4))
+        {
+            link.Update(.004);
+            while (link.Receive(tick))
+                if (link.Next > 2 && tick.Slots[0].Record is RuntimePlayer record) return record;                // in the first tick stands who he is
+            link.Flush();
+        }
+    }
 }

@@ -59,6 +59,16 @@ public sealed class MatchEndTests
     });
 
     [Fact]
+    public void Who_has_left_a_match_sees_at_home_what_it_has_cost_him() => Device.Play(async device =>
+    {
+        await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        device.Show(new Velmora.Client.Lobby.MainMenu());
+        device.Screen.Run(2, .1f);
+        await device.Server.End(Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 });
+        await device.Until(() => Store.Own<PlayerRank>().stars == 1);
+    });
+
+    [Fact]
     public void The_first_lesson_gives_its_present_once_also_when_the_line_breaks_at_its_end() => Device.Play(async device =>
     {
         device.Loses = nameof(FinishLesson);
