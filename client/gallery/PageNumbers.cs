@@ -1,3 +1,4 @@
+using System.Text.RegularExpressions;
 using Velmora.Client.Match;
 
 namespace Velmora.Client.Gallery;
@@ -6,7 +7,7 @@ namespace Velmora.Client.Gallery;
 /// The numbers on all pages outside of matches, found by themselves: whoever adds a page is read, too. A page that stays open shows what a
 /// new one shows, and a game that has run all day what shows in one that has just begun.
 /// </summary>
-static class PageNumbers
+static partial class PageNumbers
 {
     const int Breaths = 4;
     const float Breath = .5f, Picture = .05f;
@@ -34,7 +35,7 @@ static class PageNumbers
         }
     }
 
-    /// <summary>By the places where they stand. That a newcomer is called "cat12345678" says nothing.</summary>
+    /// <summary>By the places where they stand.</summary>
     public static Dictionary<string, string> Of(Panel page)
     {
         var all = new Dictionary<string, string>();
@@ -44,8 +45,11 @@ static class PageNumbers
         void Read(Node node, string place)
         {
             if (!node.Visible) return;
-            if (node is Widget { Text: { Length: > 0 } text } && text.Any(char.IsAsciiDigit) && text != UserManager.Instance.UserName) all[place] = text;
+            if (node is Widget { Text: { Length: > 0 } text } && Silent().Replace(text, "").Any(char.IsAsciiDigit)) all[place] = text;
             for (int i = 0; i < node.Kids.Count; i++) Read(node.Kids[i], $"{place}/{node.Kids[i].Name}{i}");
         }
     }
+
+    /// <summary>Digits that count nothing: colours, and what newcomers are called.</summary>
+    [GeneratedRegex(@"<[^>]*>|cat\d{8}")] private static partial Regex Silent();
 }

@@ -28,9 +28,15 @@ sealed class Books
     public void Note(Goods what, long change) => sums[(int)what] += change;
 
     /// <summary>Something has failed that changes these.</summary>
-    public async Task Look(params Goods[] goods)
+    public Task Look(params Goods[] goods)
     {
         Doubts++;
+        return Follow(goods);
+    }
+
+    /// <summary>They change by themselves.</summary>
+    public async Task Follow(params Goods[] goods)
+    {
         var now = await Read();
         foreach (var what in goods) sums[(int)what] = now[(int)what];
     }

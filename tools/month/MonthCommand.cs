@@ -9,8 +9,9 @@ namespace Velmora.Tools;
 
 /// <summary>
 /// Lets players live for a month on a real server whose clock it turns. Answers get lost, players' own clocks are wrong, and each day
-/// the server dies once. In the middle it comes back with other prices, and a season ends. At the end the books are closed: what the
-/// store has of each player is what he was told.
+/// the server dies once. Some days end during matches; in the middle a season does, and the server comes back with other prices. Whatever
+/// players have done, their pages have to show what the server's books say, and at the end the books are closed: what the store has of each
+/// player is what he was told.
 /// </summary>
 static class MonthCommand
 {
@@ -58,12 +59,10 @@ static class MonthCommand
             server.Kill();
             Environment.Exit(1);
         };
-        // A season ends in the middle.
-        var now = DateTime.UtcNow;
-        int first = Math.Max((Season.At(now).End - now).Days + 1 - days / 2, 0);
+        var calendar = new MonthDays(days);
         for (int day = 0; day < days; day++)
         {
-            string word = $"{MonthPlayer.DayWord} {first + day}";
+            string word = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
             server.StandardInput.WriteLine(word);
             Lodger[] present = [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
             Pair(present, day);
@@ -122,7 +121,7 @@ static class MonthCommand
         Task<VelmoraServer>? server = null;
         for (; line?.Split(' ') is [MonthPlayer.DayWord, var day]; line = Console.ReadLine())
         {
-            clock.Days = int.Parse(day, CultureInfo.InvariantCulture);
+            clock.Ahead = new(long.Parse(day, CultureInfo.InvariantCulture));
             server ??= VelmoraServer.Start(
                 new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste,
                     Judges = 2 * Environment.ProcessorCount, Retell = Spare });

@@ -74,7 +74,11 @@ sealed partial class MonthPlayer
         report.Played++;
         report.Met += Enumerable.Range(0, session.Verified.PlayerCount).Count(slot => session.Verified.GetPlayerData(slot) != null) - 1;
         if (ends.HandOver(match, session)) Console.WriteLine(MatchMark + match);
-        return await ends.Of(match, session);
+        var today = DateTimeUtil.GetBeiJingTime().Date;
+        var season = Season.At(DateTimeUtil.GetWorldTime());
+        var last = await ends.Of(match, session);
+        if (today != DateTimeUtil.GetBeiJingTime().Date || season != Season.At(DateTimeUtil.GetWorldTime())) report.Midnights++;
+        return last;
     }
 
     void Earn(int coins)

@@ -38,14 +38,16 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     public int Run(Uri[] servers) => MainLoop.Run(async () =>
     {
         DateTimeUtil.Clock = clock;
+        this.servers = servers;
         Cloud.Connection = new(Task.FromResult(servers)) { Road = Travel };
         OpenShop();
+        LocalizationUtil.Use(app.Texts);
         GameScene.Next = static () => new PlayerWithoutWindow.Menu();
         login = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
         _ = Live();
         while ((await Hear()).Split(' ') is [DayWord, var day, var role, ..] word)
         {
-            clock.Days = int.Parse(day);
+            clock.Ahead = new(long.Parse(day));
             clock.Wrong = wrong[(number + clock.Days) % wrong.Length];
             await SignIn();
             await Day(role, word.ElementAtOrDefault(3));
@@ -121,15 +123,19 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         report.Days++;
         await TakePresents();
         await TakeLetters();
+        await Compare("his presents");
         for (int i = 0; i < report.Matches; i++)
         {
             await Gather();
             if (i == 0 && role is LeadsWord or FollowsWord) await Play(MatchModeType.Matching, team: 2, role == FollowsWord, friend);
             else await Play(modes[(i + clock.Days) % modes.Length]);
+            await Compare("a match");
         }
         await TakeRewards();
+        await Compare("his rewards");
         await Shop();
         await Spend();
+        await Compare("shopping");
         await LookAfterCat();
         await MakeFriends();
         await Talk();

@@ -44,6 +44,10 @@ sealed class MonthReport
     public HashSet<string> Written { get; set; } = [];
     public HashSet<string> Heard { get; set; } = [];
 
+    /// <summary>Numbers on his pages that were held against the server's books, and days that ended while he played.</summary>
+    public int Compared { get; set; }
+    public int Midnights { get; set; }
+
     // ---- what went wrong
 
     /// <summary>Requests that never arrived, and answers that didn't.</summary>

@@ -94,6 +94,12 @@ sealed partial class MonthPlayer
     async Task ReceivePaid()
     {
         await Server.CollectPaid();
+        NotePaid(delivered);
+    }
+
+    /// <param name="delivered">what he has written down of this device's</param>
+    void NotePaid(Dictionary<string, int> delivered)
+    {
         foreach (var product in Products.Store)
         {
             int arrived = Server.HandedOut(product.Key) - delivered.GetValueOrDefault(product.Key);

@@ -19,6 +19,8 @@ static class MonthTables
         Console.WriteLine();
         Line($"{players.Sum(static p => p.Played)} times somebody played on the server, with {players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other people each time");
         Line($"{players.Sum(static p => p.Astray)} requests and answers were lost on their way; {players.Sum(static p => p.Doubts)} times somebody had to look whether the server had heard him");
+        Line($"{players.Sum(static p => p.Midnights)} times a day or a season ended while somebody played");
+        Line($"{players.Sum(static p => p.Compared)} numbers on their pages were held against the books");
         foreach (var lost in players.SelectMany(static player => player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..]))
             .CountBy(static lost => lost))
             Line($"{lost.Value} times {lost.Key}");

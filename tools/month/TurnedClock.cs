@@ -1,14 +1,14 @@
 namespace Velmora.Tools;
 
-/// <summary>The machine's clock, so many days ahead. Time never goes back, whatever somebody sets the clock to.</summary>
+/// <summary>The machine's clock, so far ahead. Time never goes back, whatever somebody sets the clock to.</summary>
 sealed class TurnedClock : TimeProvider
 {
-    public int Days { get; set; }
+    public TimeSpan Ahead { get; set; }
+
+    public int Days => (int)Ahead.TotalDays;
 
     /// <summary>Somebody has set it so wrong.</summary>
     public TimeSpan Wrong { get; set; }
-
-    TimeSpan Ahead => TimeSpan.FromDays(Days);
 
     public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + Ahead + Wrong;
 
