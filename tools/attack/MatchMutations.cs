@@ -24,7 +24,7 @@ static class MatchMutations
             ToRelay.Command => [(byte)kind, (byte)command, .. new byte[4], .. BitStream.Write(rules.Commands[command]())],
             ToRelay.Record => [(byte)kind, 0, .. new byte[4], .. BitStream.Write(new PlayerChoice
                 { HeroIndex = random.Next(20), IsConfirmStartGame = true, Lock = random.Next(2) == 0 })],
-            _ => [(byte)kind, .. new byte[random.Next(500)]]
+            _ => [(byte)kind, .. new byte[1 + random.Next(500)]]
         };
         for (int i = random.Next(Changed); i > 0; i--) message[random.Next(1, message.Length)] = (byte)random.Next(256);
         return random.Next(50) == 0 ? message[..random.Next(message.Length)] : message;

@@ -56,7 +56,7 @@ public sealed class NavPolygons
     /// <summary>The open polygon around a point or nearest to it, -1 if there is none; the point moves into it.</summary>
     internal int Find(ref FpVec2 point, ulong regions)
     {
-        var at = point;
+        var at = new FpVec2(Within(point.X), Within(point.Y));
         for (Fp around = Fp.One; ; around = Fp.Max)
         {
             int best = -1;
@@ -73,6 +73,11 @@ public sealed class NavPolygons
             if (best >= 0 || around == Fp.Max) return best;
         }
     }
+
+    /// <summary>Players name places, too: beyond that no map goes, and distances would no longer fit into a number.</summary>
+    static readonly Fp farthest = 10_000;
+
+    static Fp Within(Fp value) => FpMath.Min(FpMath.Max(value, -farthest), farthest);
 
     static FpVec2 Nearest(FpVec2[] points, FpVec2 at)
     {

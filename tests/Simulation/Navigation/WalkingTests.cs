@@ -56,4 +56,18 @@ public class WalkingTests
             Assert.Equal(new FpVec2(2 * side, 1), finder.NextCorner(new(side * Fp.Half, Fp.Half), ref goal, 0));
         }
     }
+
+    /// <summary>A changed game may name any.</summary>
+    [Fact]
+    public void The_way_to_a_place_beyond_all_maps_leads_to_the_edge_of_this_one()
+    {
+        using var frame = new Yard(new NavigationSystem()).NewFrame();
+        Fp[] numbers = [5, 100_000, int.MaxValue, Fp.FromRaw(long.MaxValue), Fp.FromRaw(long.MinValue)];
+        foreach (var (x, y) in numbers.SelectMany(x => numbers.Select(y => (x, y))))
+        {
+            var corner = frame.Navigation.NextCorner(new(2, 2), new(x, y));
+            Assert.InRange(corner.X.ToDouble(), 0, 20);
+            Assert.InRange(corner.Y.ToDouble(), 0, 20);
+        }
+    }
 }
