@@ -59,14 +59,15 @@ static class SkillLaws
         && !cat.Was.IsSecondForm;
 
     /// <summary>He has pressed a button when what is behind it was ready, nothing holds him any more, and still it doesn't begin.</summary>
-    /// <param name="pressed">the tick in which he did; 0: he waits for nothing</param>
+    /// <param name="pressed">the tick in which he did, or was still at the one before; 0: he waits for nothing</param>
     static bool WaitsInVain(Cat cat, int button, ref int pressed, bool isPressed)
     {
-        if (isPressed && cat.Could(button) is { State: AbilityState.Ready, TimeControl.Enabled: true }) pressed = cat.Frame.Tick;
+        ref int asked = ref cat.Number(button);            // in any case the tick in which he did: who walks on is patient from then on
+        if (isPressed && cat.Could(button) is { State: AbilityState.Ready, TimeControl.Enabled: true }) pressed = asked = cat.Frame.Tick;
         if (pressed > 0 && cat.Can(button).AnimationPlayTime > 0) pressed = cat.Frame.Tick;       // he is still at it
         // Or his other form's has come in its place: in practice nothing else shows it.
         bool hasBegun = cat.Can(button).State != AbilityState.Ready || !cat.Can(button).TimeControl.Enabled;
-        bool hasWalkedOn = button != Heal && cat.Input.Direction != 0 && cat.Frame.Tick - pressed >= Patience;
+        bool hasWalkedOn = button != Heal && cat.Input.Direction != 0 && cat.Frame.Tick - asked >= Patience;
         if (!cat.Lives || cat.IsHeld || !IsKnown(cat, button) || hasBegun || hasWalkedOn || pressed > 0 && !cat.IsBusy && cat.FindsNobody(button)) pressed = 0;
         if (pressed == 0 || cat.FreeFor <= AtOnce || cat.Frame.Tick - pressed <= AtOnce) return false;
         if (cat.FoundNobody(button, pressed)) pressed = 0;

@@ -38,7 +38,10 @@ public sealed unsafe class FindPlace : BotAction
         int commodity = AIUtils.GetCommodityIndex(frame, entity);
         if (!player.AITakeover) return;
         bot.Input.Clear();
-        bot.Input.Direction = Input.ConvertDirectionSet((way.Normalized + AIUtils.Apart(frame, entity)).Normalized);
+        var apart = AIUtils.Apart(frame, entity);
+        // Who is called passes a mate who stands in a narrow place.
+        if (Mode == FindPlaceMode.Call && FpVec2.Dot(way, apart) < 0) apart = default;
+        bot.Input.Direction = Input.ConvertDirectionSet((way.Normalized + apart).Normalized);
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
         frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
     }
