@@ -132,7 +132,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var builder = WebApplication.CreateEmptyBuilder(new());
         builder.WebHost.UseKestrelCore().ConfigureKestrel(k => k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port));
         builder.Services.AddRoutingCore();
-        builder.Services.AddSignalR(o => (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient) = (Limits.LargestCall, 10))
+        builder.Services.AddSignalR(static o =>
+                (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient, o.KeepAliveInterval) = (Limits.LargestCall, 10, Pulse.Pause))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
         builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         var web = builder.Build();

@@ -139,9 +139,24 @@ public partial class MenuManager
     {
         bool isKnown = await Waiting.For(Node, IsKnown());
         if (isKnown && !IsDestroyed && lobby.App != null && !IsAtHome) return;
-        if (isKnown && !IsDestroyed && lobby.App != null && lobby.Gates.Admits(mode)) lobby.Take(new Goes(Gates.Of(mode)));
+        if (isKnown && !IsDestroyed && lobby.App != null && lobby.Gates.Admits(mode)) Begin(mode);
         else Team.Wanted = null;
     });
+
+    void Begin(MatchModeType mode)
+    {
+        lobby.Take(new Goes(Gates.Of(mode)));
+        if (mode == MatchModeType.LadderMatching) ExcellentPerformance();
+    }
+
+    /// <summary>Ladder matches come without bots. Who looks for his first one on this device reads why that takes longer.</summary>
+    void ExcellentPerformance()
+    {
+        const string told = "excellentPerformance";
+        if (App.Preferences.Has(told)) return;
+        App.Preferences.SetInt(told, 1);
+        popUp?.ShowPopUp("提示", "鉴于您在对局中表现优异，接下来的对局将不再填充机器人，匹配等待时长约1-2分钟。如果挑战难度过大，可在人机匹配中先练习", "确定", "");
+    }
 
     async Task<bool> IsKnown()
     {

@@ -44,7 +44,7 @@ public sealed class LoginScene : Scene
         Root.Attach(new GUISoundManager());
         App.Sound.Volume = SettingView.SoundOf(App);
         buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
-        consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Cloud.Alone(LoginProcess)));
+        consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Press.Run(Root, LoginProcess)));
         Root.Attach(new ServerQuestion());
         Login.TakeEdition();
         if (!Edition.IsRegionCN) region = Root.Attach(new ServerView(screen));

@@ -75,9 +75,12 @@ public static class PlayTime
         Log.Message($"防沉迷回调code: {code}");
     }
 
-    static void Ask(string title, string message) =>
-        PopUpUI.Of(app.Value!.Scenes.All[^1])
-            .ShowPopUp(title, message, "切换账号2", "退出游戏", () => _ = Cloud.Alone(() => Login.Logout(app.Value)), () => _ = Cloud.Alone(Quit));
+    static void Ask(string title, string message)
+    {
+        var scene = app.Value!.Scenes.All[^1];
+        PopUpUI.Of(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",
+            () => _ = Press.Run(scene.Root, () => Login.Logout(app.Value)), () => _ = Press.Run(scene.Root, Quit));
+    }
 
     static async Task Quit()
     {

@@ -3,20 +3,20 @@ using Velmora.Simulation;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Knows within three seconds whether there is a line to the server, wherever the player is, and also while his game has nothing
-/// to ask. A match has a line of its own, which counts as well.
+/// Knows within three seconds whether there is a line to the server, wherever the player is: the server says each second that it is
+/// there, and is asked when it doesn't. A match has a line of its own, which counts as well.
 /// </summary>
 public sealed class ServerLine
 {
     /// <summary>Seconds.</summary>
-    const float Quiet = 1, ToldAfter = 2;
+    const float Quiet = 2.1f, Pause = 1, ToldAfter = .8f, LostAfter = 2;
 
     App? watched;
     Task<bool>? question;
     float waited, asked, lost;
 
     /// <summary>He should know it, and nothing that needs a line looks well.</summary>
-    public bool IsAway => waited > ToldAfter || lost > ToldAfter;
+    public bool IsAway => waited > ToldAfter || lost > LostAfter;
 
     /// <summary>From now on it is looked after.</summary>
     public void Watch(App app)
@@ -33,7 +33,7 @@ public sealed class ServerLine
         lost = RunningMatches.Current is RelaySession { Link: NetworkLink { IsAway: true } } ? lost + time : 0;
         if (road.SignedIn == null || road.SinceHeard.TotalSeconds < Quiet || question is { IsCompleted: true, Result: true })
             (question, waited, asked) = (null, 0, 0);
-        else if (question == null || question.IsCompleted && waited > asked + Quiet) (question, asked) = (Ask(road), waited);
+        else if (question == null || question.IsCompleted && waited > asked + Pause) (question, asked) = (Ask(road), waited);
         else waited += time;
     }
 

@@ -18,7 +18,7 @@ public sealed partial class CharacterSelectionManager
         [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
 
     [Id] readonly Rows toggles = null!, HeroesContainer = null!;
-    [Id] readonly Widget LockInButton = null!, InputField = null!;
+    [Id] readonly Widget LockInButton = null!, InputField = null!, tryTxt = null!;
 
     HeroSelectButton[] heroes = [];
     List<HeroSelectButton> shown = [];
@@ -47,6 +47,7 @@ public sealed partial class CharacterSelectionManager
         HeroesContainer.Bind = (row, i) => shown[i].Show(row, shown[i].Info.Index == CurrentHeroIndex, MayTake(shown[i].Info.Index));
         HeroesContainer.OnTap(i => OnClicked(shown[i]));
         Filter(0);
+        tryTxt.Visible = UserManager.Instance.Prices.roomHeroExemption && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
         LockInButton.Visible = false;
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);

@@ -23,7 +23,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
     Line? line;
-    TimeSpan heard, quiet;
+    TimeSpan heard, quiet, beat;
     int waiting;
 
     /// <summary>Players who know several servers begin anywhere among them, and so spread over them.</summary>
@@ -52,8 +52,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>For how long somebody has waited for an answer, and nothing has come.</summary>
     public TimeSpan Silence => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : WakingTime.Now - quiet;
 
-    /// <summary>How long ago the last answer has come.</summary>
-    public TimeSpan SinceHeard => WakingTime.Now - heard;
+    /// <summary>How long ago the server has last said anything, be it only that it is there.</summary>
+    public TimeSpan SinceHeard => WakingTime.Now - (heard > beat ? heard : beat);
+
+    /// <summary>Whether that comes through, for tests.</summary>
+    public Func<bool> HasPulse { get; init; } = static () => true;
 
     /// <summary>Who is signed in; null: nobody.</summary>
     public SignedIn? SignedIn { get; internal set; }
@@ -182,7 +185,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             var made = new Line(await Address().ConfigureAwait(false), From, notice =>
             {
                 if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
-            });
+            }, () => beat = HasPulse() ? WakingTime.Now : beat);
             using var patience = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
             if ((await servers.ConfigureAwait(false)).Length > 1) patience.CancelAfter(silence);
             try

@@ -1,7 +1,10 @@
 using System.Collections.Concurrent;
 using System.Net;
+using Microsoft.AspNetCore.SignalR;
 using Microsoft.AspNetCore.SignalR.Client;
+using Microsoft.AspNetCore.SignalR.Protocol;
 using Microsoft.Extensions.DependencyInjection;
+using Microsoft.Extensions.Options;
 
 namespace Velmora.Online;
 
@@ -12,14 +15,19 @@ sealed class Line : IAsyncDisposable
     readonly ConcurrentDictionary<Guid, TaskCompletionSource<Answer>> asked = [];
 
     /// <param name="from">see <see cref="Connection.From"/></param>
-    public Line(Uri server, IPAddress? from, Action<Notice> hear)
+    /// <param name="beat">the server has said something, be it only that it is there</param>
+    public Line(Uri server, IPAddress? from, Action<Notice> hear, Action beat)
     {
-        hub = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
+        var builder = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
         {
             o.SkipNegotiation = true;
             if (from != null) o.Headers["X-Forwarded-For"] = from.ToString();
             o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
-        }).AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions)).Build();
+        });
+        var language = new JsonHubProtocolOptions();
+        CloudJson.Set(language.PayloadSerializerOptions);
+        builder.Services.AddSingleton<IHubProtocol>(new Pulse(new JsonHubProtocol(Options.Create(language)), beat));
+        hub = builder.Build();
         hub.On("Tell", hear);
         hub.On<Guid, Answer>("Answer", (number, answer) =>
         {

@@ -1,5 +1,6 @@
 using System.Collections.Concurrent;
 using Velmora.Client.Gallery;
+using Velmora.Client.Match;
 
 namespace Velmora.Client.Tests.Gallery;
 
@@ -50,7 +51,7 @@ public sealed class PressTests
         test.App.Browse = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Travel);
         var faults = new SortedSet<string>();
-        foreach (string table in Panel.Tables.Where(static table => Panel.OfTable(table)!.GetType().Namespace != typeof(Client.Match.GameScene).Namespace))
+        foreach (string table in Panel.Tables)
         {
             var finger = new Finger(test, table);
             await finger.Open();
@@ -92,6 +93,10 @@ public sealed class PressTests
     /// <summary>Presses everything that it can reach, in a page and in whatever that opens.</summary>
     sealed class Finger(TestScene test, string table)
     {
+        /// <summary>A word that says something, and a player whom one can find by it.</summary>
+        const string somebody = "PurrfectStorm";
+        const int Patience = 1000;
+
         readonly HashSet<string> done = [];
         readonly HashSet<Node> read = [];
         Scene scene = null!;
@@ -103,16 +108,39 @@ public sealed class PressTests
 
         public async Task Open()
         {
-            if (scene == null || !test.App.Scenes.All.Contains(scene) || Page is not { IsOpen: true })
-                test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
-            do await Pass();
-            while (Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard);
+            await Until(static () => Outbox.Instance.Waiting.Count == 0 && !TapDataStorage.Instance.HasUnheard);
+            bool isThere = scene != null && test.App.Scenes.All.Contains(scene);
+            if (isThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match lasts
+            else if (!isThere || Page is not { IsOpen: true }) test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
+            await Until(() => Page is { IsOpen: true });
+        }
+
+        async Task Until(Func<bool> happened)
+        {
+            for (int i = 0; i < Patience; i++)
+            {
+                await Pass();
+                if (happened()) return;
+            }
+            Assert.Fail($"{table} doesn't come to rest after {Way}");
+        }
+
+        /// <summary>Every field that he can reach has something sensible in it, as far as it takes that.</summary>
+        void Write()
+        {
+            foreach (var place in Buttons(scene.Root).Where(static button => button.Look is "field").ToArray())
+            {
+                test.App.Stage.Tap(place);
+                if (test.App.Stage.Focus is TextField { Text: "" } field) field.Typed(field.Most == InRoom.KeyLength ? "123456" : somebody);
+                test.App.Stage.SetFocus(null);
+            }
         }
 
         /// <summary>What lies uppermost comes first.</summary>
         public Widget? Next()
         {
             test.App.Stage.Lay();
+            Write();
             string opener = Way.Split(" > ")[0];
             foreach (var layer in scene.Root.Kids.Where(static layer => layer.IsShown).Reverse().ToArray())
             {

@@ -199,6 +199,7 @@ sealed class Device : IAsyncDisposable
         Cloud.Connection = new Connection(device.Server.Address)
         {
             Patience = patience,
+            HasPulse = () => !device.IsCutOff,
             Road = async (envelope, send) =>
             {
                 var answer = await device.Travel(envelope, send, isBadRoad);

@@ -18,8 +18,10 @@ public sealed class LineTests
             return match.App.Time - start;
         }
 
-        await Play(4, () => band.IsShown);
-        Assert.Equal((false, true), (band.IsShown, ping.Text.EndsWith("ms")));          // he asks nothing, and has a line
+        await Play(2, static () => false);
+        int asked = device.Asked;
+        await Play(6, () => band.IsShown);
+        Assert.Equal((false, true, asked), (band.IsShown, ping.Text.EndsWith("ms"), device.Asked));          // he asks nothing, and has a line
         device.IsCutOff = true;
         Assert.InRange(await Play(9, () => band.IsShown), 1, 3.2);
         await Play(1, static () => false);
