@@ -31,7 +31,8 @@ public sealed class ServerLine
     {
         if (Cloud.Road is not { } road) return;
         lost = RunningMatches.Current is RelaySession { Link: NetworkLink { IsAway: true } } ? lost + time : 0;
-        if (road.SignedIn == null || road.SinceHeard.TotalSeconds < Quiet || question is { IsCompleted: true, Result: true })
+        bool isQuiet = road.SinceHeard.TotalSeconds > Quiet || road.Silence.TotalSeconds > Quiet;
+        if (road.SignedIn == null || !isQuiet || question is { IsCompleted: true, Result: true })
             (question, waited, asked) = (null, 0, 0);
         else if (question == null || question.IsCompleted && waited > asked + Pause) (question, asked) = (Ask(road), waited);
         else waited += time;

@@ -258,8 +258,12 @@ public sealed class RoomRoadTests
             await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
             Menu.Team.OnStartMatching();
             await device.Until(() => Menu.isMatching && Room != null && Room != home);
-            await friend.Search(home);
-            await device.Until(static () => RunningMatches.Current != null);
+            string search = (await friend.Search(home)).Name;
+            await device.Until(async () =>
+            {
+                await friend.HasHeard(search, static _ => false);                       // his window still stands open
+                return RunningMatches.Current != null;
+            });
             Game.Leave(Menu.WayFromHere([friend.Id], searchesAgain: false));
             device.Show(new MainMenu());
             await device.Until(static () => Reads("没有及时准备"));
