@@ -148,7 +148,7 @@ public sealed unsafe partial class Frame : IDisposable
     }
 
     // It happens alike on all clients, so the match goes on.
-    internal void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} in tick {Tick}: {fault}");
+    internal void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} in tick {Tick}: {fault}", same: $"{fault}");
 
     // ---- ticks
 

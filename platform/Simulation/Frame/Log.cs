@@ -24,27 +24,30 @@ public static class Log
     /// <summary>Errors since the start, repeated ones too: tests and tools hold them against a match.</summary>
     public static int Errors => own.Value.Errors;
 
-    public static void Error(string text)
+    public static void Error(string text) => Error(text, same: text);
+
+    /// <param name="same">what it has in common with others: only the first of them is written</param>
+    public static void Error(string text, string same)
     {
         Interlocked.Increment(ref own.Value.Errors);
         own.Value.Heard?.Invoke(LogKind.Error, text);
-        Once("error: " + text);
+        Once("error: " + text, same);
     }
 
     public static void Warning(string text)
     {
         own.Value.Heard?.Invoke(LogKind.Warning, text);
-        if (!IsForErrors) Once("warning: " + text);
+        if (!IsForErrors) Once("warning: " + text, text);
     }
 
     /// <summary>Something worth knowing later: it goes to whoever hears, not to the console.</summary>
     public static void Message(string text) => own.Value.Heard?.Invoke(LogKind.Message, text);
 
-    static void Once(string line)
+    static void Once(string line, string same)
     {
         var written = own.Value.Written;
         lock (written)
-            if (written.Count < 1000 && written.Add(line)) Console.Error.WriteLine(line);
+            if (written.Count < 1000 && written.Add(same)) Console.Error.WriteLine(line);
     }
 }
 
