@@ -1,7 +1,6 @@
 using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Gallery;
-using Velmora.Running;
 using Velmora.Screen;
 using Velmora.Screen.Storage;
 
