@@ -61,7 +61,7 @@ public sealed record CreditGate(int Credit, string Refusal, string Name);
 
 /// <summary>All that is different from one mode to the next.</summary>
 /// <param name="Name">as players read it in their history</param>
-/// <param name="Seats">people in a room. With one the match begins at once, and takes the commands of practice</param>
+/// <param name="Seats">people in a room, up to four who only watch among them. With one the match begins at once, and takes the commands of practice</param>
 /// <param name="HasTeamRoom">friends search together, and find back to each other</param>
 /// <param name="Gate">null: anybody may play</param>
 public sealed record MatchMode(string Name, int TeamSize, int Seats, Foes Foes, bool HasTeamRoom, Minds Bots, Gains Gains, CreditGate? Gate)
