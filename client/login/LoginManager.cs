@@ -85,6 +85,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     {
         int visit = ++visits;
         (IsWelcome, IsCutOff) = (true, false);
+        Kept.Device = preferences;                                     // home asks what he has chosen as soon as it is known who he is
         TakeEdition();
         bool isThere = false;
         await Cloud.Alone(async () =>
@@ -92,7 +93,6 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await signIn();
             PendingPurchase.Begin(preferences);
-            Kept.Device = preferences;
             _ = GameLobby.Instance.Deliver();
             await ReadRecords();
             if (visit != visits) return;

@@ -9,21 +9,37 @@ namespace Velmora.Client.Core;
 sealed class Choices(HeldRows rows)
 {
     /// <param name="Had">what stood there</param>
-    sealed record Choice(JsonElement? Had, JsonElement Wanted);
+    /// <param name="IsBlind">nobody knew yet what that was</param>
+    sealed record Choice(JsonElement? Had, JsonElement Wanted, bool IsBlind = false);
 
     /// <summary>By field.</summary>
     readonly Kept<Dictionary<string, Choice>> kept = new("unheard-" + rows.Class);
     Dictionary<string, Choice>? repeated;
 
-    Dictionary<string, Choice> Unheard => kept.Value;
+    /// <summary>What somebody chooses while he is still being signed in.</summary>
+    readonly Dictionary<string, Choice> early = [];
+
+    static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
+
+    Dictionary<string, Choice> Unheard
+    {
+        get
+        {
+            if (!IsSignedIn) return early;
+            foreach (var (name, choice) in early) kept.Value[name] = choice;
+            early.Clear();
+            return kept.Value;
+        }
+    }
 
     public bool AreWaiting => Unheard.Count > 0;
 
     /// <param name="fields">as in <see cref="Change.Set"/></param>
     public Task Make(Fields fields)
     {
-        foreach (var (field, wanted) in fields) Unheard[field] = new(rows.Mine?.Find(field), wanted);
+        foreach (var (field, wanted) in fields) Unheard[field] = new(rows.Mine?.Find(field), wanted, IsBlind: !rows.IsKnown);
         rows.Renew();
+        if (!IsSignedIn) return Task.CompletedTask;
         kept.Save();
         return Tell(fields);
     }
@@ -33,7 +49,8 @@ sealed class Choices(HeldRows rows)
     public Task CatchUp(Row? now)
     {
         foreach (var (field, choice) in Unheard)
-            if (!IsSame(now?.Find(field), choice.Had)) Unheard.Remove(field);
+            if (choice.IsBlind) Unheard[field] = new(now?.Find(field), choice.Wanted);
+            else if (!IsSame(now?.Find(field), choice.Had)) Unheard.Remove(field);
         kept.Save();
         return Tell(new(Unheard.Select(static choice => KeyValuePair.Create(choice.Key, choice.Value.Wanted))));
     }
@@ -44,7 +61,11 @@ sealed class Choices(HeldRows rows)
         foreach (var (field, choice) in Unheard) row.Lay(field, choice.Wanted);
     }
 
-    public void Clear() => kept.Clear();
+    public void Clear()
+    {
+        kept.Clear();
+        early.Clear();
+    }
 
     async Task Tell(Fields fields)
     {

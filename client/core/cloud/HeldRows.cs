@@ -42,6 +42,9 @@ sealed class HeldRows(string className)
 
     public Row? Mine => rows.GetValueOrDefault(Own);
 
+    /// <summary>Whether the player has such a row, and what stands in it.</summary>
+    public bool IsKnown => wasRead || Mine != null;
+
     /// <summary>How often the player's own row was told.</summary>
     public int News { get; private set; }
 

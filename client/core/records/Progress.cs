@@ -12,6 +12,10 @@ public partial class TapDataStorage
 
     public Task<Community?> GetShareForm() => Get<Community>();
 
-    public Task UpdateShareForm(bool joinDiscord) =>
-        Tell<Community>(new() { [nameof(Community.userName)] = Player.UserName, [nameof(Community.joinDiscord)] = joinDiscord });
+    public Task UpdateShareForm(bool joinDiscord)
+    {
+        var own = new Fields { [nameof(Community.joinDiscord)] = joinDiscord };
+        if (IsSignedIn) own[nameof(Community.userName)] = Player.UserName;
+        return Tell<Community>(own);
+    }
 }

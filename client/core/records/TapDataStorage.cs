@@ -68,8 +68,9 @@ public sealed partial class TapDataStorage
     /// <summary>Somebody has to be signed in, and a refusal is no answer.</summary>
     static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
 
-    /// <summary>Writes what is a matter of taste, in the player's row. It counts at once.</summary>
-    public Task Tell<T>(Fields fields) where T : IRow => IsSignedIn ? Cloud.Alone(() => Of<T>().Choices.Make(fields)) : Task.CompletedTask;
+    /// <summary>Writes what is a matter of taste, in the player's row. It counts at once, also while he is still being signed in.</summary>
+    public Task Tell<T>(Fields fields) where T : IRow =>
+        IsSignedIn || LoginManager.Instance is { IsWelcome: true } ? Cloud.Alone(() => Of<T>().Choices.Make(fields)) : Task.CompletedTask;
 
     /// <summary>Entries of a map: what else stands there stays.</summary>
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>

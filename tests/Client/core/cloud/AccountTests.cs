@@ -130,7 +130,12 @@ public sealed class AccountTests
         await Store.UpdateInheritPage(0);
         await device.Server.Give(Player.ObjectId, (Account account) => account.skinsIndex = new() { ["小胖"] = 3, ["悟空"] = 3 });
         await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos[1].name = "theirs");
-        if (hasEnded) Store.ClearMemoryData();
+        if (hasEnded)
+        {
+            Store.ClearMemoryData();
+            Kept.Device = null;
+            device.Delay = static _ => Task.FromResult(Player.skinSelectedIndex);           // home shows what he has, while he is being signed in
+        }
         device.IsCutOff = false;
         if (hasEnded) Assert.True(await device.Enter());
         await device.Until(static async () => (await Store.GetCustomData())?.preparation.GetValueOrDefault("圣女") == "/4204"
@@ -140,6 +145,23 @@ public sealed class AccountTests
             string.Join(", ", (await Store.GetUserData())!.As<Account>().skinsIndex.OrderBy(look => look.Key, StringComparer.Ordinal)
                 .Select(look => $"{look.Key} {look.Value}")));
         if (hasEnded) Assert.Equal((2, "/4204"), (Player.skinSelectedIndex["圣女"], Player.preparation["圣女"]));
+    });
+
+    [Fact]
+    public void What_he_chooses_while_he_is_being_signed_in_counts_at_once_and_is_written() => Device.Run(async device =>
+    {
+        var entering = device.Enter();
+        Assert.Equal("", Player.ObjectId);
+        await Store.SetUserCustomPermissions(hideRecord: true);
+        Assert.True(Player.hideRecord);
+        Assert.True(await entering);
+        Store.ClearMemoryData();
+        Assert.True((await Store.GetUserCustomPermissions(""))!.hideRecord);
+
+        await device.SignIn.Out();
+        LoginManager.Instance = null;
+        await Store.SetUserCustomPermissions(hideRecord: true);
+        Assert.False(Player.hideRecord);                                // nobody is there whose choice it could be
     });
 
     [Fact]
