@@ -10,7 +10,9 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class NetworkLink : IRelayLink, IDisposable
 {
-    const int Pause = 200, PingEvery = 250, DeadAfter = 1000;
+    const int PingEvery = 250, DeadAfter = 1000;
+
+    static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
     readonly GameRules rules;
     readonly Connection server;
@@ -89,26 +91,22 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     async Task ComeBack()
     {
         relay = null;
-        while (!isOver)
-            try
-            {
-                (Ticket, address) = (await server.Ask(match with { Has = Math.Max(Log.Count, 1) }), await server.Address());
-                if (isOver) return;
-                var broken = net;
-                _ = Task.Run(broken.Stop);          // its thread may take a new connection to the same place for the old one, and drop it
-                net = Open();
-                Connect();
-                return;
-            }
-            catch (CloudException refusal)
-            {
-                if (refusal.Code is Refused.NotFound or Refused.Forbidden || server.SignedIn == null)      // it is over, or not his
-                {
-                    Lost = refusal.Message;
-                    return;
-                }
-                await Task.Delay(Pause);
-            }
+        try { await Retry.Run(EnterAgain, attempts: int.MaxValue, pause, fault => fault is CloudException refusal && !IsLastWord(refusal)); }
+        catch (CloudException refusal) { Lost = refusal.Message; }
+    }
+
+    /// <summary>The match is over, or not his.</summary>
+    bool IsLastWord(CloudException refusal) => refusal.Code is Refused.NotFound or Refused.Forbidden || server.SignedIn == null;
+
+    async Task EnterAgain()
+    {
+        if (isOver) return;
+        (Ticket, address) = (await server.Ask(match with { Has = Math.Max(Log.Count, 1) }), await server.Address());
+        if (isOver) return;
+        var broken = net;
+        _ = Task.Run(broken.Stop);          // its thread may take a new connection to the same place for the old one, and drop it
+        net = Open();
+        Connect();
     }
 
     public void Update(double seconds)
