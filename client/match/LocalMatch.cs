@@ -6,8 +6,6 @@ namespace Velmora.Client.Match;
 /// <summary>Starts a match on this machine: one player, bots for everybody else.</summary>
 public static class LocalMatch
 {
-    public static void Play(App app, HeroInfo hero) => app.Scenes.Load(Make(hero, MatchModeType.AIMatching, 0, Random.Shared.Next(), app.Texts.Language));
-
     /// <summary>The first match of a player: alone against one.</summary>
     public static void Teach(App app) => app.Scenes.Load(Lesson(app));
 

@@ -51,9 +51,6 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
     /// <summary>He can have as much health as before.</summary>
     public bool IsAsLarge => Was.BaseStats.Health.MaxValue == Now.BaseStats.Health.MaxValue;
 
-    /// <summary>Somebody or something has struck him in this tick, if in vain.</summary>
-    public bool IsStruck => Now.InjuredFrame == Frame.Tick;
-
     /// <summary>In his first match nobody can be felled, and he gets gold and a skill back for what he has learnt.</summary>
     public bool IsLesson => Frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 

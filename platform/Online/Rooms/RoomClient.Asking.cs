@@ -36,7 +36,6 @@ public sealed partial class RoomClient
         if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
         var before = State;
         State = RoomClientState.Joining;
-        lastRoom = name ?? "";
         early.Clear();
         talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options, match),
             room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>

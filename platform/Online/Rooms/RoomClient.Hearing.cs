@@ -70,7 +70,6 @@ public sealed partial class RoomClient
         State = RoomClientState.InRoom;
         CurrentRoom = room;
         LocalPlayer = room.Members.Find(p => p.Number == state.You)!;
-        lastRoom = state.Name;
         LocalPlayer.UserId = UserId;
         if (wasListing) listener.OnLeftLobby();
         if (state.IsNew && run == entered) listener.OnCreatedRoom();

@@ -17,13 +17,12 @@ public sealed partial class RoomClient
     readonly IRoomListener listener;
     readonly ConcurrentQueue<(int Run, Action Call)> arrived = [];
     RoomSettings? settings;
-    string lastRoom = "";
     RoomTalk? talk;
 
     /// <summary>The current connecting: what belongs to an earlier one isn't heard any more.</summary>
     int run;
     long asked;
-    bool isNew, rejoins;
+    bool isNew;
 
     public RoomClient(Connection connection, IRoomListener listener)
     {
@@ -63,28 +62,11 @@ public sealed partial class RoomClient
 
     public bool Connect(RoomSettings settings)
     {
-        if (settings.AppId.Length == 0) return false;
-        var before = this.settings;
+        if (settings.AppId.Length == 0 || State != RoomClientState.Disconnected) return false;
         this.settings = settings;
-        if (Begin(isRejoin: false)) return true;
-        this.settings = before;
-        return false;
-    }
-
-    public bool ReconnectToMaster() => Begin(isRejoin: false);
-
-    /// <summary>Back into the room that was lost, in one step.</summary>
-    public bool ReconnectAndRejoin() =>
-        lastRoom.Length > 0 && (State is RoomClientState.Master or RoomClientState.InLobby ? RejoinRoom(lastRoom) : Begin(isRejoin: true));
-
-    bool Begin(bool isRejoin)
-    {
-        if (State != RoomClientState.Disconnected || settings == null) return false;
         State = RoomClientState.Connecting;
         run = Interlocked.Increment(ref runs);
-        isNew = true;
-        rejoins = isRejoin;
-        return true;
+        return isNew = true;
     }
 
     public void Disconnect(DisconnectCause cause = DisconnectCause.DisconnectByClientLogic)
@@ -176,8 +158,7 @@ public sealed partial class RoomClient
             talk.Listen(() => Question(guest), Take, Refuse);
             Take(news.Lobbies);
             if (run != started) return;
-            if (!rejoins) listener.OnConnectedToMaster();
-            else RejoinRoom(lastRoom);
+            listener.OnConnectedToMaster();
         }, refusal => End(Cause(refusal, DisconnectCause.ExceptionOnConnect)));
     }
 

@@ -40,13 +40,9 @@ public sealed class Clip
 {
     readonly List<(float Frame, string Face)> faces = [];
 
-    public required string Name { get; init; }
     public required int Frames { get; init; }
     public required float Fps { get; init; }
     public bool Loops { get; init; }
-
-    /// <summary>The frame of the blow, −1 when there is none.</summary>
-    public int Hit { get; init; } = -1;
     internal Dictionary<string, Track> Tracks { get; } = [];
 
     /// <summary>The face at a frame.</summary>
@@ -65,9 +61,8 @@ public sealed class Clip
         {
             var clip = clips[c.Name] = new()
             {
-                Name = c.Name, Fps = fps, Frames = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
-                Loops = c.Value.TryGetProperty("loop", out var loop) && loop.GetBoolean(),
-                Hit = c.Value.TryGetProperty("hit", out var hit) ? hit.GetInt32() : -1
+                Fps = fps, Frames = Math.Max(1, c.Value.GetProperty("frames").GetInt32()),
+                Loops = c.Value.TryGetProperty("loop", out var loop) && loop.GetBoolean()
             };
             foreach (var track in c.Value.GetProperty("tracks").EnumerateObject())
             {

@@ -11,7 +11,7 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
     public static readonly Fp Zero = new(0), One = new(RawOne), Half = new(RawOne / 2);
 
     /// <summary>The ends of the range that rules may use: every whole number of 32 bits.</summary>
-    public static readonly Fp Max = new(int.MaxValue * RawOne), Min = new(int.MinValue * RawOne);
+    public static readonly Fp Max = new(int.MaxValue * RawOne);
 
     public static Fp FromRaw(long raw) => new(raw);
 

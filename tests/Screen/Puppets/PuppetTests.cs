@@ -25,10 +25,11 @@ public sealed class PuppetTests : IDisposable
         Write("shared.svg", $"""{svg}><g id="shadow" data-pivot="50 90" data-plane="ground"><rect x="40" y="85" width="20" height="10"/></g></svg>""");
         Write("rig.json", """
             { "fps": 10, "parents": { "shadow": "", "head": "body", "face": "head" }, "clips": {
-              "idle": { "frames": 10, "loop": true, "tracks": {} }, "walk": { "frames": 10, "loop": true, "tracks": { "body": [ { "f": 0, "x": 0 }, { "f": 10, "x": 10, "e": "lin" } ] } } } }
+              "idle": { "frames": 10, "loop": true, "tracks": {} },
+              "walk": { "frames": 10, "loop": true, "tracks": { "body": [ { "f": 0, "x": 0 }, { "f": 10, "x": 10, "e": "lin" } ] } } } }
             """);
         Write("cat.json", """
-            { "fps": 10, "clips": { "attack": { "frames": 4, "hit": 2, "tracks": {
+            { "fps": 10, "clips": { "attack": { "frames": 4, "tracks": {
               "body": [ { "f": 0, "x": 0, "a": 1 }, { "f": 4, "x": 40, "a": 0.5, "e": "lin" } ], "head": [ { "f": 0, "r": 90 } ],
               "mark": [ { "f": 0, "a": 1, "z": -5 } ], "face": [ { "f": 0, "v": "face" }, { "f": 2, "v": "face_happy" } ] } } } }
             """);
