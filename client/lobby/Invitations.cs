@@ -18,7 +18,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
     PopUpUIText? popUp;
     bool hasHeard;
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     /// <summary>What came while the line was broken nobody tells again.</summary>
@@ -44,7 +44,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
     /// <summary>Whoever has called him while his line was silent, or he elsewhere, and still waits for him.</summary>
     void HearAll()
     {
-        foreach (var friend in Own.friendInfos.ToArray()) HearOf(friend, friend.RichPresence);
+        foreach (var friend in Player.friendInfos.ToArray()) HearOf(friend, friend.RichPresence);
     }
 
     async Task InitFriendsInfo()
@@ -89,16 +89,17 @@ public sealed class Invitations(params Node[] requestDots) : Component
     {
         if (IsDestroyed) return;
         if (friend == null) Simulation.Log.Error("userInfo Equal to null");
-        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Own.ObjectId)
+        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
             _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
-        else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Own.ObjectId) HearNo(friend);
+        else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Player.ObjectId) HearNo(friend);
         else HearOf(friend, presence);
     }
 
     void HearOf(FriendRecord friend, Dictionary<string, string>? presence)
     {
         foreach (var invitation in Invitation.Read(presence))
-            if (friend.Online && !IsDestroyed && invitation.Player == Own.ObjectId && heard.Value.Add((friend.User.Id, invitation))) Hear(friend, invitation);
+            if (friend.Online && !IsDestroyed && invitation.Player == Player.ObjectId && heard.Value.Add((friend.User.Id, invitation)))
+                Hear(friend, invitation);
     }
 
     void Hear(FriendRecord friend, Invitation invitation)
@@ -107,7 +108,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
         void Decline() => _ = Friends.SetRichPresence(Declined, friend.User.Id);
         if (!lobby.Doing.IsFree) Decline();
         // They call each other at once: both go to the same room.
-        else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Own.ObjectId, friend.User.Id) < 0)
+        else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
             lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
         else Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation), Decline);
     }
@@ -134,8 +135,8 @@ public sealed class Invitations(params Node[] requestDots) : Component
     void Accept(Invitation invitation)
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
-        var mode = MatchMode.Of((MatchModeType)invitation.Mode);
-        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : mode.Admits(Own.CreditScore) ? null : mode.Gate!.Refusal;
+        var mode = (MatchModeType)invitation.Mode;
+        string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : Gates.LackOfCredit(mode);
         if (refusal != null)
         {
             lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
@@ -143,6 +144,6 @@ public sealed class Invitations(params Node[] requestDots) : Component
         }
         Panel.CloseAll(Scene);
         if (Scene.Root.Component<NoticeView>() is { } news) news.Popup.Visible = false;
-        lobby.Follow(invitation.Room, (MatchModeType)invitation.Mode);
+        lobby.Follow(invitation.Room, mode);
     }
 }

@@ -16,7 +16,7 @@ public partial class MenuManager
     public static string matchVersion { get; } = typeof(MenuManager).Assembly.GetName().Version!.ToString(3);
 
     /// <summary>Watches a custom room's match.</summary>
-    public const int ObserverTeamId = 2;
+    public const int ObserverTeamId = InPlayer.Watches;
 
     readonly GameLobby lobby = GameLobby.Instance;
     Task suspension = Task.CompletedTask;
@@ -240,12 +240,4 @@ public partial class MenuManager
     public WayBack? WayFromHere(string[] late, bool searchesAgain) =>
         lobby.State is LobbyState.Match match && (match.Party != null || searchesAgain)
             ? new(match.Mode, match.Party?.Room ?? "", match.Party?.All ?? [], late, searchesAgain) : null;
-}
-
-/// <summary>The one connection to the room service. It outlives the menu: a match needs it, too.</summary>
-public static class UIMain
-{
-    static readonly Own<RoomClient?> client = new();
-
-    public static RoomClient? Client { get => client.Value; set => client.Value = value; }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>Rooms that players open themselves: the list of them, who plays where, who watches, bots and clones.</summary>
 public sealed class OwnRooms(GameLobby lobby)
 {
-    const int Watches = MenuManager.ObserverTeamId;
+    const int Watches = InPlayer.Watches, ThisChannel = (int)Channel.Online;
 
     readonly Dictionary<string, RoomEntry> listed = [];
 
@@ -22,7 +22,7 @@ public sealed class OwnRooms(GameLobby lobby)
     {
         foreach (var room in rooms)
             if (room.IsRemoved) listed.Remove(room.Name);
-            else if (room.Properties.Get(InRoom.Mode) == MatchModeType.CreateRoom && room.Properties.Get(InRoom.Channel) == (int)Gates.Channel
+            else if (room.Properties.Get(InRoom.Mode) == MatchModeType.CreateRoom && room.Properties.Get(InRoom.Channel) == ThisChannel
                 && room.Properties.Get(InRoom.Version) == MenuManager.matchVersion)
                 listed[room.Name] = room;
         lobby.Tell();
@@ -30,23 +30,30 @@ public sealed class OwnRooms(GameLobby lobby)
 
     public static void Seek(RoomClient client, LobbyState.Own wanted)
     {
-        int seats = MatchMode.Of(wanted.Mode).Seats;
-        if (wanted.Key is { } key)
-            client.CreateRoom(wanted.Room,
-                new(seats) { PublishUserId = false, PlayerTtl = Guide.Settings.PlayerTtl,
-                    Properties = Gates.NewRoom(wanted.Mode, key), LobbyProperties = InRoom.ShownInList });
+        if (wanted.Key is { } key) client.CreateRoom(wanted.Room, NewRoom(wanted.Mode, key) with { PublishUserId = false });
         else if (wanted.Room != "") client.JoinRoom(wanted.Room);
         else
         {
             var expected = new Properties
             {
-                { InRoom.Mode, wanted.Mode }, { InRoom.Channel, (int)Gates.Channel }, { InRoom.Lock, "0" },
+                { InRoom.Mode, wanted.Mode }, { InRoom.Channel, ThisChannel }, { InRoom.Lock, "0" },
                 { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }
             };
-            client.JoinRandomOrCreateRoom(new(seats, expected),
-                new(seats) { PlayerTtl = Guide.Settings.PlayerTtl, Properties = Gates.NewRoom(wanted.Mode, "0"), LobbyProperties = InRoom.ShownInList });
+            client.JoinRandomOrCreateRoom(new(MatchMode.Of(wanted.Mode).Seats, expected), NewRoom(wanted.Mode, "0"));
         }
     }
+
+    /// <param name="key">six digits; "0": anybody may enter</param>
+    static RoomOptions NewRoom(MatchModeType mode, string key) => new(MatchMode.Of(mode).Seats)
+    {
+        PlayerTtl = Guide.Settings.PlayerTtl, LobbyProperties = InRoom.ShownInList,
+        Properties = new()
+        {
+            { InRoom.Mode, mode }, { InRoom.Channel, ThisChannel }, { InRoom.Title, UserManager.Instance.UserName },
+            { InRoom.Lock, key }, { InRoom.Version, MenuManager.matchVersion },
+            { InRoom.Begun, 0L }, { InRoom.HasBegun, false }
+        }
+    };
 
     /// <summary>Who comes in gets a side from the room, if one is free.</summary>
     public static void Greet(Online.Room room)
@@ -54,8 +61,10 @@ public sealed class OwnRooms(GameLobby lobby)
         var own = UIMain.Client!.LocalPlayer;
         if (!own.Properties.Has(InPlayer.Side))
             own.SetProperties(new()
-                { { InPlayer.Face, UserManager.Instance.Avatar }, { InPlayer.WantedSide, Watches },
-                    { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } });
+            {
+                { InPlayer.Face, UserManager.Instance.Avatar }, { InPlayer.WantedSide, Watches },
+                { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" }
+            });
         if (MenuManager.IsMaster && !room.Properties.Has(InRoom.HasBots)) room.SetProperties(new() { { InRoom.HasBots, false }, { InRoom.AreClones, false } });
     }
 

@@ -2,7 +2,6 @@ using Velmora.Client.Heroes;
 using Velmora.Client.Profile;
 using Velmora.Client.Ranks;
 using Velmora.Screen.Text;
-using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
@@ -85,8 +84,7 @@ public sealed class Player(Node home) : Component
         if (IsDestroyed || Store.HasFailed<Credit>()) return;
         creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;
-        if (GameLobby.Instance.State is LobbyState.Team team && MatchMode.Of(team.Mode) is var mode && !mode.Admits(Own.CreditScore))
-            GameLobby.Instance.Take(new IsOff(mode.Gate!.Refusal));
+        if (GameLobby.Instance.State is LobbyState.Team team && Gates.LackOfCredit(team.Mode) is { } refusal) GameLobby.Instance.Take(new IsOff(refusal));
     }
 
     // ---- what is there today

@@ -17,8 +17,9 @@ public sealed class RoomMessages(GameLobby lobby)
     readonly List<string> unheard = [];
 
     /// <summary>What was said in the room, the newest last; in grey what is on its way there. Friends who search talk on.</summary>
-    public IReadOnlyList<string> Lines => [.. said, .. unheard.Select(text => $"<color={Grey}>{RichText.Plain(UserManager.Instance.UserName)}：{RichText.Plain(text)}{Sending}</color>")];
+    public IReadOnlyList<string> Lines => [.. said, .. unheard.Select(text => $"<color={Grey}>{Name}：{RichText.Plain(text)}{Sending}</color>")];
 
+    static string Name => RichText.Plain(UserManager.Instance.UserName);
     string Sending => lobby.Guide.IsCutOff ? $"  ({MenuManager.Localization("正在发送")})" : "";
 
     /// <summary>The master has agreed to this player's hero.</summary>

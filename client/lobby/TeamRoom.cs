@@ -199,6 +199,12 @@ public sealed class TeamRoom(GameLobby lobby)
         }
     }
 
+    // ---- whom he has called in
+
+    /// <summary>Whom he has called into this room, and what they read. All of it is said at once: of what is said quickly friends hear the last.</summary>
+    readonly OrderedDictionary<string, string> called = [];
+    int calls = Random.Shared.Next(1000);
+
     /// <summary>Somebody else may still join.</summary>
     public bool HasRoom => lobby.State is LobbyState.Team && lobby.Guide.Room is { } room && room.PlayerCount + previousMatchAllPlayerInfos.Count < Size;
 
@@ -216,10 +222,6 @@ public sealed class TeamRoom(GameLobby lobby)
         _ = TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, Invitation.Join(called.Values));
         return true;
     }
-
-    /// <summary>Whom he has called into this room, and what they read. All of it is said at once: of what is said quickly friends hear the last.</summary>
-    readonly OrderedDictionary<string, string> called = [];
-    int calls = Random.Shared.Next(1000);
 
     public bool HasCalled(string friend) => called.ContainsKey(friend);
 

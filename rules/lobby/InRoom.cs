@@ -67,9 +67,12 @@ public static class InPlayer
     /// <summary>What he says with his other changes; "-1": nothing.</summary>
     public static readonly Key<string> Message = Key.Text("callbackMethod");
 
-    /// <summary>0 and 1 play against each other, 2 watches.</summary>
+    /// <summary>0 and 1 play against each other.</summary>
     public static readonly Key<int> Side = Key.Number("team"), WantedSide = Key.Number("init_select_team");
     public static readonly Key<TeamSelectEntrance> Entrance = Key.One("select_entrance", missing: TeamSelectEntrance.SetTeam);
+
+    /// <summary>The side of who only looks on.</summary>
+    public const int Watches = 2;
 
     public static readonly Key<int> Played = Key.Number("total_field"), Rank = Key.Number("qualifying_level"), LadderScore = Key.Number("ladder_score");
     /// <summary>He is suspended until then, in Unix seconds; and how reliable he is.</summary>

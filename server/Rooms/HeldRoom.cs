@@ -15,7 +15,7 @@ sealed class HeldRoom
     const int MostInvited = 100;
 
     /// <summary>Milliseconds in which somebody reads that he can't stay.</summary>
-    const long Farewell = 5000;
+    public const long Farewell = 5000;
 
     public required string Name { get; init; }
 
@@ -274,7 +274,7 @@ sealed class HeldRoom
 sealed class Member
 {
     /// <summary>Milliseconds. A client asks every five seconds. One whose connection has broken comes back at once, or not.</summary>
-    const long LongestSilence = 15_000, LongestBreak = 3000, Sign = 7000;
+    const long LongestSilence = 15_000, LongestBreak = 3000, JustNow = 7000;
 
     public required string User { get; init; }
     public Properties Properties { get; init; } = [];
@@ -323,7 +323,7 @@ sealed class Member
     public void Expect(long now) => (heard, lostUntil) = (now, now + LongestSilence);
 
     /// <summary>He has been heard just now: no match begins without him.</summary>
-    public bool IsHere(long now) => Away == 0 && !IsLost && now - heard < Sign;
+    public bool IsHere(long now) => Away == 0 && !IsLost && now - heard < JustNow;
 
     public bool IsGone(long now) => now - heard > LongestSilence || (IsLost && now > lostUntil);
 }

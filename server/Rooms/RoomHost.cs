@@ -131,8 +131,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>Whoever has heard his answer finds the room so. But nobody waits for long, should the list be away.</summary>
     async Task Show(HeldRoom held, bool isClosed)
     {
-        var searches = GrainFactory.Get<ISearches>(Rules);
-        var seen = searches.See(held.See(isClosed));
+        var seen = GrainFactory.Get<IRoomDirectory>(Rules).See(held.See(isClosed));
         await Task.WhenAny(seen, Task.Delay(longestNews));
         if (!seen.IsCompletedSuccessfully) return;
         (held.IsSeenAnew, (crowd, bool isHalf)) = (false, seen.Result);

@@ -8,8 +8,6 @@ namespace Velmora.Server;
 /// </summary>
 static class RoomRights
 {
-    const int Watches = 2;
-
     /// <summary>Players count on by themselves when their search goes on in another room.</summary>
     const int Between = 1000;
 
@@ -24,16 +22,16 @@ static class RoomRights
         if (room.Search != null) return [.. said.Where(static p => p.Key != InPlayer.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(InRoom.Mode));
         if (mode.Foes != Foes.Guests || !(said.Has(InPlayer.WantedSide) || said.Has(InPlayer.Side))) return said;
-        int now = about.Properties.Get(InPlayer.Side, Watches), wish = said.Get(InPlayer.WantedSide, now);
+        int now = about.Properties.Get(InPlayer.Side, InPlayer.Watches), wish = said.Get(InPlayer.WantedSide, now);
         int side = said.Get(InPlayer.Entrance) switch
         {
             TeamSelectEntrance.SetTeam => now,
-            TeamSelectEntrance.SwitchTeam => wish == Watches || wish is 0 or 1 && HasSeat(wish) ? wish : now,
-            _ => HasSeat(0) ? 0 : HasSeat(1) ? 1 : Watches
+            TeamSelectEntrance.SwitchTeam => wish == InPlayer.Watches || wish is 0 or 1 && HasSeat(wish) ? wish : now,
+            _ => HasSeat(0) ? 0 : HasSeat(1) ? 1 : InPlayer.Watches
         };
         return [.. said, new(InPlayer.Side.Name, side), new(InPlayer.Entrance.Name, (int)TeamSelectEntrance.SetTeam)];
 
-        bool HasSeat(int side) => room.Members.Count(m => m != about && m.Properties.Get(InPlayer.Side, Watches) == side) < mode.TeamSize;
+        bool HasSeat(int side) => room.Members.Count(m => m != about && m.Properties.Get(InPlayer.Side, InPlayer.Watches) == side) < mode.TeamSize;
     }
 
     /// <summary>

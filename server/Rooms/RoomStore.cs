@@ -97,7 +97,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
         }
         return work.All<string>(text.Append("""
             ) insert into room (id, changed, data) select id, changed, data from given where true
-            on conflict (id) do update set changed = excluded.changed, data = excluded.data where room.changed = (select old from given where given.id = excluded.id)
+            on conflict (id) do update set changed = excluded.changed, data = excluded.data
+            where room.changed = (select old from given where given.id = excluded.id)
             returning id
             """).ToString(), values);
     }

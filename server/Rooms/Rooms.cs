@@ -67,7 +67,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         desk.Answers<FindInRooms, FoundPlayer[]>(async (who, find) =>
         {
             string[] sought = [.. find.Players.Take(Limits.Sought)];
-            string[] rooms = await Searches(await Rules(), searches => searches.Find(who, sought));
+            string[] rooms = await Directory(await Rules(), directory => directory.Find(who, sought));
             var said = await presences.Of(sought);
             return [.. sought.Zip(rooms,
                 (player, room) => new FoundPlayer(player, room.Length > 0 || said.TryGetValue(player, out var one) && one.IsOnline, room))];
@@ -77,7 +77,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     /// <summary>A room whose match begins, or null. Matches ask nothing else of rooms.</summary>
     public async Task<Gathering?> Find(RoomGuest guest, string name) => await Room(await KeyOf(guest, name), static room => room.Gather());
 
-    public async Task<string> KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(await RulesOf(guest), Limits.Check(name, Limits.RoomKey, "a room's name"));
+    public async Task<string> KeyOf(RoomGuest guest, string name) => HeldRoom.KeyOf(await RulesOf(guest), CheckName(name));
+
+    static string CheckName(string room) => Limits.Check(room, Limits.RoomKey, "a room's name");
 
     /// <summary>All who play by the same rules meet here, whichever region they have chosen: that says which server they go to.</summary>
     async Task<string> RulesOf(RoomGuest guest)
@@ -96,8 +98,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     {
         var mode = (MatchModeType)match.Mode;
         if (!Enum.IsDefined(mode) || MatchMode.Of(mode).Foes == Foes.Guests) throw Wrong("nobody searches for such a match");
-        string[]? all = match.TeamRoom == ""
-            ? [who] : await Room(HeldRoom.KeyOf(rules, Limits.Check(match.TeamRoom, Limits.RoomKey, "a room's name")), room => room.LineUp(who, mode));
+        string[]? all = match.TeamRoom == "" ? [who]
+            : await Room(HeldRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.LineUp(who, mode));
         if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "his friends don't search any more");
         return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)]);
     }
@@ -112,7 +114,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         if (isRandom && seek.Search == null) throw Wrong("a search is missing");
         if (seek.Name == null ? seek.How is Seeking.Join or Seeking.Rejoin or Seeking.JoinOrCreate : isRandom)
             throw Wrong("it has to be said which room, or what kind of room");
-        if (seek.Name != null) Limits.Check(seek.Name, Limits.RoomKey, "a room's name");
+        if (seek.Name != null) CheckName(seek.Name);
         if (!makes) return seek with { Options = null };
         if (seek.Options is not { } options) throw Wrong("it isn't said what the room is to be like");
         if (options.MaxPlayers is < 1 or > Limits.Players) throw Wrong($"a room has 1 to {Limits.Players} players");
@@ -143,7 +145,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             isGuess = room.IsNew;                                   // so there was none with this key
             return room;
         }
-        catch (CloudException refusal) when ((JoinFailure)refusal.Code is JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.AlreadyJoined)
+        catch (CloudException refusal) when ((JoinFailure)refusal.Code
+            is JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.AlreadyJoined)
         {
             isGuess = false;
             throw;
@@ -159,7 +162,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         ledger.Wait(Limits.NewRooms, visit.Who, visit.House, weight: 0);
         for (string[] refused = []; ; )
         {
-            var way = await Searches(rules, searches => searches.Seek(visit.Who, seek, searcher, refused));
+            var way = await Directory(rules, directory => directory.Seek(visit.Who, seek, searcher, refused));
             var left = Task.WhenAll(
                 way.Left.Select((other, i) => Room(HeldRoom.KeyOf(rules, other),
                     room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Seats.Account))));
@@ -198,12 +201,12 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
         async Task<View> Next(Task<View>? before)
         {
-            try { return await Searches(rules, searches => searches.Look()); }
+            try { return await Directory(rules, static directory => directory.Look()); }
             catch (CloudException) when (before is { IsCompletedSuccessfully: true }) { return await before; }
         }
     }
 
-    Task<T> Searches<T>(string rules, Func<ISearches, Task<T>> ask) => silo.Ask(rules, ask);
+    Task<T> Directory<T>(string rules, Func<IRoomDirectory, Task<T>> ask) => silo.Ask(rules, ask);
 
     Task<T> Room<T>(string key, Func<IRoomHost, Task<T>> ask) => silo.Ask(key, ask);
 

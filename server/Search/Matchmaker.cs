@@ -8,13 +8,10 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Matchmaker
 {
-    const int FewInLobby = 150, TesterTime = 10;
+    const int TesterTime = 10;
 
-    /// <summary>
-    /// Milliseconds: his friends wait so long for somebody who is away, strangers so long, and who has no part in the match any more goes
-    /// within so long.
-    /// </summary>
-    public const int FriendsWait = 60_000, StrangersWait = 10_000, Farewell = 5000;
+    /// <summary>Milliseconds: so long his friends wait for somebody who is away, and so long strangers do.</summary>
+    public const int FriendsWait = 60_000, StrangersWait = 10_000;
 
     public required MatchModeType Mode { get; init; }
 
@@ -41,8 +38,13 @@ sealed class Matchmaker
     public static Matchmaker For(Searcher first, Random chance) => new()
     {
         Mode = first.Mode, Level = first.Level, IsForTrios = first.IsTrio, Openness = first.HasFriends ? 1 : 0,
-        Longest = (first.Mode, first.Level) switch { (MatchModeType.Qualifying, _) => chance.Next(18, 30),
-            (MatchModeType.AIMatching, _) or (_, 1) => chance.Next(5, 8), (_, 2) => chance.Next(26, 30), _ => 100 }
+        Longest = (first.Mode, first.Level) switch
+        {
+            (MatchModeType.Qualifying, _) => chance.Next(18, 30),
+            (MatchModeType.AIMatching, _) or (_, 1) => chance.Next(5, 8),
+            (_, 2) => chance.Next(26, 30),
+            _ => 100
+        }
     };
 
     public Opening See(HeldRoom room) =>
@@ -127,7 +129,7 @@ sealed class Matchmaker
         Member[] late = [.. room.Members.Except(Players(room))];
         if (late.Length == 0) Leaving = 0;
         else if (Leaving == 0) Leaving = now;
-        else if (now - Leaving > Farewell)
+        else if (now - Leaving > HeldRoom.Farewell)
             foreach (var one in late) room.Remove(one, now);
     }
 
@@ -158,7 +160,7 @@ sealed class Matchmaker
     /// <summary>Few players are about: bots take the empty seats after a while.</summary>
     bool IsQuickTime(Member first, Member[] players, double waited, int inLobby, QuickStart quick, int count)
     {
-        if (inLobby > FewInLobby) return false;
+        if (inLobby > Opening.FewPlayers) return false;
         var who = first.Searcher!;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quick.ModeFor(first.User, who, inLobby);
@@ -175,8 +177,10 @@ sealed class Matchmaker
     {
         var sides = MatchMode.Of(Mode).Foes == Foes.Strangers ? Draw(room, players) : players.ToDictionary(static m => m.User, static _ => 0);
         var news = new Properties
-            { { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) },
-                { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) }, { InRoom.HasBegun, true } };
+        {
+            { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) }, { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) },
+            { InRoom.HasBegun, true }
+        };
         foreach (var player in players)
         {
             room.Say(new() { { InPlayer.Side, sides[player.User] } }, player);

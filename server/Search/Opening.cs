@@ -9,7 +9,10 @@ namespace Velmora.Server;
 [GenerateSerializer, Immutable]
 sealed record Opening(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer)
 {
-    const int FewPlayers = 150, MostTeams = 2;
+    const int MostTeams = 2;
+
+    /// <summary>With so few about, nobody can be choosy.</summary>
+    public const int FewPlayers = 150;
 
     public static Opening By(Searcher first) => new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer);
 

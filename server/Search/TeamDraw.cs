@@ -3,13 +3,6 @@ namespace Velmora.Server;
 /// <summary>Somebody who gets a team.</summary>
 readonly record struct Drawn(string Id, double Score);
 
-/// <summary>Friends who came together, their leader last.</summary>
-/// <param name="Ranks">Among all, by their scores; 1 is the best.</param>
-readonly record struct Friends(string[] Ids, int[] Ranks)
-{
-    public int Sum => Ranks.Sum();
-}
-
 /// <summary>
 /// Divides players into two teams that are about as strong as each other. Friends stay together. Six players go by tables;
 /// with fewer, bots will take the other seats.
@@ -31,6 +24,13 @@ sealed class TeamDraw
         [(2, 3)] = [2, 3, 6], [(2, 4)] = [2, 4, 5], [(2, 5)] = [2, 3, 5], [(2, 6)] = [2, 3, 6], [(3, 4)] = [3, 4, 5],
         [(3, 5)] = [2, 3, 5], [(3, 6)] = [1, 3, 6], [(4, 5)] = [1, 4, 5], [(4, 6)] = [1, 4, 6], [(5, 6)] = [1, 5, 6],
     };
+
+    /// <summary>Friends who came together, their leader last.</summary>
+    /// <param name="Ranks">Among all, by their scores; 1 is the best.</param>
+    readonly record struct Friends(string[] Ids, int[] Ranks)
+    {
+        public int Sum => Ranks.Sum();
+    }
 
     readonly Drawn[] players;
     readonly List<Drawn> sorted;

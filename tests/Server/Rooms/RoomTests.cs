@@ -83,16 +83,16 @@ public sealed class RoomTests
     [Fact]
     public async Task Nobody_is_sent_to_a_room_that_closed_while_somebody_was_on_his_way_there()
     {
-        var searches = new Searches(new(null!, new Clock()));
+        var directory = new RoomDirectory(new(null!, new Clock()));
         string room = await Seek("Mimi", 1);
         Assert.Equal(room, await Seek("Tom", 1));
         var seen = new Sight(room, room, 1, IsClosed: false, IsVisible: true, null, 6, [], "", [new("Mimi", default, 1, 1, IsAway: false)], []);
-        await searches.See(seen);
-        await searches.See(seen with { Number = 2, IsClosed = true, Seats = [] });
+        await directory.See(seen);
+        await directory.See(seen with { Number = 2, IsClosed = true, Seats = [] });
         Assert.NotEqual(room, await Seek("Tom", 2));
 
         async Task<string> Seek(string who, long number) =>
-            (await searches.Seek(who, new(new("eu", "", default, 1), number, Seeking.JoinRandomOrCreate, Search: new(6, []), Options: new(6)), null, [])).Room;
+            (await directory.Seek(who, new(new("eu", "", default, 1), number, Seeking.JoinRandomOrCreate, Search: new(6, []), Options: new(6)), null, [])).Room;
     }
 
     [Fact]

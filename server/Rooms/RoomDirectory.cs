@@ -51,8 +51,8 @@ readonly record struct Surroundings(int Crowd, bool IsHalf);
 [GenerateSerializer, Immutable]
 sealed record View(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 
-/// <summary>Everybody who looks for a room to play by the same rules. Their fingerprint is its key.</summary>
-interface ISearches : IGrainWithStringKey
+/// <summary>Tells those who play by the same rules which rooms there are, and where to go. The fingerprint of the rules is its key.</summary>
+interface IRoomDirectory : IGrainWithStringKey
 {
     /// <param name="searcher">null unless he looks for a match</param>
     /// <param name="refused">Rooms that didn't take him after all.</param>
@@ -70,7 +70,7 @@ interface ISearches : IGrainWithStringKey
 /// Knows all rooms of its rules as others see them. Two who search at once come one after the other here, and the second finds
 /// the room to which the first is still on his way.
 /// </summary>
-sealed class Searches(RoomStore store) : Grain, ISearches
+sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 {
     const int Most = 200;
 
@@ -199,7 +199,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         if (room == null && (searcher != null || seek is { Search: not null, How: Seeking.JoinRandom or Seeking.JoinRandomOrCreate }))
         {
             string[] friends = searcher?.Friends ?? [];
-            room = Find(who, seek, searcher, friends, refused);
+            room = Choose(who, seek, searcher, friends, refused);
             if (room == null && seek.How == Seeking.JoinRandom) throw new CloudException((int)JoinFailure.GameDoesNotExist, "there is no such room");
             Send(who, seek, room ??= Plan(seek, searcher), friends);
         }
@@ -233,12 +233,13 @@ sealed class Searches(RoomStore store) : Grain, ISearches
     {
         var made = NewRoom.By(seek, searcher);
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
-        return rooms[name] = new(++opened, new(name, name, 0, false, options.IsVisible
-            && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match, searcher == null
-                ? null : Opening.By(searcher), options.MaxPlayers, options.Listed(options.Properties), "", [], [])) { New = made };
+        bool isForOthers = options.IsVisible && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match;
+        var sight = new Sight(name, name, Number: 0, IsClosed: false, isForOthers, searcher == null ? null : Opening.By(searcher),
+            options.MaxPlayers, options.Listed(options.Properties), House: "", [], []);
+        return rooms[name] = new(++opened, sight) { New = made };
     }
 
-    Room? Find(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
+    Room? Choose(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
     {
         // Friends ask alike, and whoever is first keeps seats for the others: also where all others are shut out by now.
         foreach (string friend in friends)
@@ -249,9 +250,7 @@ sealed class Searches(RoomStore store) : Grain, ISearches
         if (searcher is { IsNew: true }) return null;                   // whoever was there first
         var free = open.Where(r => r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
         if (searcher == null)
-            return free.FirstOrDefault(
-                r => r.Sight.Search == null && (seek.Search!.MaxPlayers == 0 || r.Sight.MaxPlayers == seek.Search.MaxPlayers)
-                    && seek.Search.Fits(r.Sight.Listed));
+            return free.FirstOrDefault(r => r.Sight.Search == null && seek.Search!.Fits(r.Sight));
         (Room? Room, int? Suits) best = default;
         foreach (var room in free)
         {

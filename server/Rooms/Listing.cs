@@ -1,8 +1,12 @@
 namespace Velmora.Server;
 
-/// <summary>What a player wishes of a room, as far as it has a meaning here.</summary>
-static class Seekers
+/// <summary>A room as those see it who look for one.</summary>
+static class Listing
 {
+    /// <summary>It is as he would like it.</summary>
+    public static bool Fits(this RoomSearch search, Sight room) =>
+        (search.MaxPlayers == 0 || room.MaxPlayers == search.MaxPlayers) && search.Fits(room.Listed);
+
     public static bool Fits(this RoomSearch search, Properties listed) => search.Expected.All(e => Equals(listed[e.Key], e.Value));
 
     static readonly string hidden = new('*', InRoom.KeyLength);
