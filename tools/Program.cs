@@ -8,7 +8,8 @@ static class Program
     [
         ("match", "runs a match without a window, as fast as it can; with --server in real time", MatchCommand.Run),
         ("balance", "lets bots play, prints how each hero did, and says whether they are fair", BalanceCommand.Run),
-        ("laws", "lets people and bots do the worst at the worst moments, and prints the smallest story of each law that breaks. [WORD] of which laws", LawsCommand.Run),
+        ("laws", "lets people and bots do the worst at the worst moments, and prints the smallest story of each law that breaks. [WORD] of which laws",
+            LawsCommand.Run),
         ("players", "N lets N players go the whole road, each without a window, from signing in through a shared match and home again", PlayersCommand.Run),
         ("pethome", "lets players look after their cats, and prints what they get", PetHomeCommand.Run),
         ("month", "lets players live for a month on a server that dies each day, and closes their books", MonthCommand.Run),

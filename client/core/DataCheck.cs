@@ -25,7 +25,8 @@ public static class DataCheck
     {
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
             if (task["challengeId"]?.Text != TaskConstants.MonthlyCard && !MatchTasks.Actions.Contains(task["actionId"]?.Text))
-                data.Complain(task, $"nobody reports \"{task["actionId"]?.Text}\": MatchTasks.cs needs a line for it, or the task waits for one of {string.Join(", ", MatchTasks.Actions)}");
+                data.Complain(task, $"nobody reports \"{task["actionId"]?.Text}\": MatchTasks.cs needs a line for it, or the task waits for one of "
+                    + string.Join(", ", MatchTasks.Actions));
         return data.Complaints;
     }
 

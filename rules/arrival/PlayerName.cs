@@ -44,7 +44,8 @@ public static partial class PlayerName
             // a black cat is a cat joined to black
             bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol
                 : isMark ? i > 0 && marks <= MostMarks
-                : kind is not (UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate)
+                : kind is not (UnicodeCategory.Control or UnicodeCategory.Format
+                    or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate)
                     && !empty.Contains(all[i].Value);
             if (!isSeen) return "昵称里有看不见的字符，请去掉";
         }

@@ -97,16 +97,19 @@ public sealed class BadWords
 
     static bool IsIdeograph(char letter) => letter is >= '\u4e00' and <= '\u9fa5';
 
+    static readonly UnicodeCategory[] leftOut =
+    [
+        UnicodeCategory.NonSpacingMark, UnicodeCategory.EnclosingMark, UnicodeCategory.Format, UnicodeCategory.PrivateUse,
+        UnicodeCategory.OtherNotAssigned, UnicodeCategory.OtherSymbol, UnicodeCategory.OtherNumber
+    ];
+
     /// <summary>Small letters without accents; what shows nothing, or is strewn in, is left out.</summary>
     static List<Letter> Fold(string text)
     {
         var letters = new List<Letter>(text.Length);
         for (int at = 0; at < text.Length; at++)
         {
-            if (char.IsSurrogate(text[at]) || Strewn.Contains(text[at])) continue;
-            if (char.GetUnicodeCategory(
-                text[at]) is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark or UnicodeCategory.Format or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.OtherSymbol or UnicodeCategory.OtherNumber)
-                continue;
+            if (char.IsSurrogate(text[at]) || Strewn.Contains(text[at]) || leftOut.Contains(char.GetUnicodeCategory(text[at]))) continue;
             char letter = char.ToLowerInvariant(text[at] is >= FirstWide and <= LastWide ? (char)(text[at] - Wider) : text[at]);
             letters.Add(new(Accented.IndexOf(letter) is >= 0 and var accent ? Plain[accent] : letter, at));
         }

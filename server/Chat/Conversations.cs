@@ -41,7 +41,8 @@ sealed class Conversations(Database database, Records records, Players players, 
         {
             listening[who] = [.. await friendships.BlockedBy(who)];
             var rows = await database.Read(c => c.QueryAsync<Numbered>("""
-                select talk.id, talk.revision, member.data from record member join record talk on talk.class = '_Conversation' and talk.id = member.data->>'conversation'
+                select talk.id, talk.revision, member.data
+                from record member join record talk on talk.class = '_Conversation' and talk.id = member.data->>'conversation'
                 where member.class = '_Member' and member.owner = @who
                 """, new { who }));
             return [.. rows.Select(row =>

@@ -58,8 +58,10 @@ sealed class SiloTable(Database database) : IMembershipTable
     public async Task InitializeMembershipTable(bool tryInitTableVersion)
     {
         if (database.IsShared)
-            await database.Change(work =>
-                work.Execute("insert into record (class, id, owner, slot, revision, created, updated, data) values ('_Silos', '', '', '', 0, 0, 0, '{}') on conflict do nothing"));
+            await database.Change(static work => work.Execute("""
+                insert into record (class, id, owner, slot, revision, created, updated, data)
+                values ('_Silos', '', '', '', 0, 0, 0, '{}') on conflict do nothing
+                """));
     }
 
     async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Ask((last, all) =>

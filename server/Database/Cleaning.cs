@@ -15,12 +15,15 @@ static class Cleaning
             try
             {
                 await database.Change(async work => await work.Execute("delete from answer where at < @now", new { now })
-                    + await work.Execute("delete from record where class in ('_Session', '_Seat', '_Result', '_Settled', '_Report', '_Server') and updated < @then",
-                        new { then })
+                    + await work.Execute("""
+                        delete from record where class in ('_Session', '_Seat', '_Result', '_Settled', '_Report', '_Server') and updated < @then
+                        """, new { then })
                     + await work.Execute("delete from record where class = '_Match' and updated < @begun",
                         new { begun = now - (long)longestMatch.TotalMilliseconds })
-                    + await work.Execute("delete from record where class = '_Rules' and updated < @then and not exists (select 1 from record match where match.class = '_Match' and match.data->>'Rules' = record.id)",
-                        new { then })
+                    + await work.Execute("""
+                        delete from record where class = '_Rules' and updated < @then
+                        and not exists (select 1 from record match where match.class = '_Match' and match.data->>'Rules' = record.id)
+                        """, new { then })
                     + await RoomStore.Clean(work, now) + await Presences.Clean(work, now));
             }
             catch (DbException fault) { log.LogWarning(fault, "Old answers and sessions stay a while longer"); }

@@ -73,7 +73,8 @@ abstract class Database : IAsyncDisposable
             primary key (class, id), unique (class, owner, slot));
         create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
         create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
-        create table if not exists presence (account {text} not null primary key, machine {text} not null, online bigint not null, changed bigint not null, keys text not null);
+        create table if not exists presence
+            (account {text} not null primary key, machine {text} not null, online bigint not null, changed bigint not null, keys text not null);
         create index if not exists presence_machine on presence (machine) where online = 1;
         create index if not exists room_changed on room (changed);
         create index if not exists answer_age on answer (at);
@@ -84,7 +85,8 @@ abstract class Database : IAsyncDisposable
         create index if not exists record_called on record (lower(data->>'nickname')) where class = '_User';
         create unique index if not exists record_code on record ((data->>'shortId')) where class = '_User';
         drop index if exists record_rank;
-        create index if not exists record_ladder on record (class, cast(data->>'level' as numeric) desc{last}, cast(data->>'stars' as numeric) desc{last}, id) where class = 'QualifyingForm';
+        create index if not exists record_ladder on record
+            (class, cast(data->>'level' as numeric) desc{last}, cast(data->>'stars' as numeric) desc{last}, id) where class = 'QualifyingForm';
         """));
 
     public abstract ValueTask DisposeAsync();

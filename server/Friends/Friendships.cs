@@ -89,9 +89,11 @@ sealed class Friendships(Database database, Records records, Players players, Pr
 
     /// <summary>The oldest first; but whoever hasn't played lately stands behind those who have, however many have come only to ask.</summary>
     Task<FriendRecord[]> Linked(string kind, string who, int from, int limit) => Read(who, $"""
-        select other.id, other.owner, other.created, other.updated, other.data from record link join record other on other.class = '_User' and other.id = link.data->>'other'
+        select other.id, other.owner, other.created, other.updated, other.data
+        from record link join record other on other.class = '_User' and other.id = link.data->>'other'
         where link.class = @kind and link.owner = @who
-        order by {(kind == Wish ? "exists (select 1 from record seat where seat.class = '_Seat' and seat.owner = other.id) desc, " : "")}link.created, link.id limit @limit offset @from
+        order by {(kind == Wish ? "exists (select 1 from record seat where seat.class = '_Seat' and seat.owner = other.id) desc, " : "")}link.created, link.id
+        limit @limit offset @from
         """, new { kind, who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
 
     Task<FriendRecord[]> Users(string who, string which, object values) => Read(who, $"{Stored.Where} class = '_User' and {which} limit @Most", values);

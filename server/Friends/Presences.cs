@@ -82,7 +82,8 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     async Task<List<FriendNotice>> Set(Work work, string here, string player, SetPresence change)
     {
         var before = (await work.First<State>("""
-            insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}') on conflict (account) do update set account = excluded.account
+            insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}')
+            on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
         var news = new List<FriendNotice>();
@@ -117,7 +118,8 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         var values = new DynamicParameters();
         string these = Query.List(values, "about", about);
         var friends = await database.Read(c => c.QueryAsync<Friend>($"""
-            select link.owner as player, other.account as other, other.machine as machine from record link join presence other on other.account = link.data->>'other' and other.online = 1
+            select link.owner as player, other.account as other, other.machine as machine
+            from record link join presence other on other.account = link.data->>'other' and other.online = 1
             where link.class = '_Friend' and link.owner in {these}
             """, values));
         foreach (var there in friends.GroupBy(f => (f.Player, f.Machine)))

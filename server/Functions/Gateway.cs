@@ -14,7 +14,8 @@ sealed class Gateway(Database database, Payments payments)
     }
 
     Task Ask(HttpContext context) => Say(context, Read(context) is var (product, _) ? $"""
-        <p>{(product.amount > 0 ? product.amount + " vouchers" : product.name)}, {product.priceString}</p><p>This is a trial: no money is taken.</p><form method="post"><button>Pay</button></form>
+        <p>{(product.amount > 0 ? product.amount + " vouchers" : product.name)}, {product.priceString}</p>
+        <p>This is a trial: no money is taken.</p><form method="post"><button>Pay</button></form>
         """ : null);
 
     async Task Pay(HttpContext context)
@@ -46,7 +47,14 @@ sealed class Gateway(Database database, Payments payments)
     {
         context.Response.StatusCode = page == null ? StatusCodes.Status400BadRequest : StatusCodes.Status200OK;
         context.Response.ContentType = "text/html; charset=utf-8";
-        return context.Response.WriteAsync(
-            $"<!doctype html><title>Velmora</title><style>body {{ font: 24px sans-serif; margin: 4em auto; max-width: 20em; text-align: center }} button {{ font: inherit; padding: .5em 2em }}</style>{page ?? "<p>This order isn't ours.</p>"}");
+        return context.Response.WriteAsync($$"""
+            <!doctype html>
+            <title>Velmora</title>
+            <style>
+              body { font: 24px sans-serif; margin: 4em auto; max-width: 20em; text-align: center }
+              button { font: inherit; padding: .5em 2em }
+            </style>
+            {{page ?? "<p>This order isn't ours.</p>"}}
+            """);
     }
 }

@@ -28,7 +28,8 @@ sealed class TaskSource(Database database, StartRows rows, string address, TimeP
                     return true;
                 });
             }
-            catch (Exception fault) when (fault is HttpRequestException or OperationCanceledException or JsonException or InvalidOperationException or UriFormatException or DbException)
+            catch (Exception fault) when (fault is HttpRequestException or OperationCanceledException or JsonException
+                or InvalidOperationException or UriFormatException or DbException)
             {
                 if (!end.IsCancellationRequested) log.LogWarning(fault, "The day's tasks haven't come yet");
             }

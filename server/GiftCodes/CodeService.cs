@@ -34,7 +34,8 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
             var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
             return answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []);
         }
-        catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or UriFormatException or InvalidOperationException or JsonException)
+        catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or UriFormatException
+            or InvalidOperationException or JsonException)
         {
             throw new CloudException(Refused.NotAvailable, "the service for gift codes doesn't answer: " + fault.Message);
         }

@@ -89,7 +89,8 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     {
         foreach (string match in await work.All<string>("""
             select seat.data->>'match' from record seat join record result on result.class = '_Result' and result.id = seat.data->>'match'
-            where seat.class = '_Seat' and seat.owner = @who and not exists (select 1 from record done where done.class = '_Settled' and done.id = result.id || ':' || @who)
+            where seat.class = '_Seat' and seat.owner = @who
+            and not exists (select 1 from record done where done.class = '_Settled' and done.id = result.id || ':' || @who)
             """, new { who }))
             // else he never came, and the others have played without him
             if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);

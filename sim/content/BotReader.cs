@@ -75,8 +75,8 @@ sealed class BotReader(DataFolder data)
     {
         string name = node.IsObject ? node.Fields[0].Name : node.Text;
         if (!Leaves.TryGetValue(name, out var type) || !type.IsSubclassOf(typeof(T)))
-            throw new DataException(
-                $"{node}: there is no {typeof(T).Name} {name}; there are {string.Join(", ", Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name))}");
+            throw new DataException($"{node}: there is no {typeof(T).Name} {name}; there are "
+                + $"{string.Join(", ", Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name))}");
         object leaf = Activator.CreateInstance(type)!;
         if (leaf is CheckReactionTime look) (look.MinReactionTim, look.MaxReactionTim) = ((int)words["MinReactionTim"], (int)words["MaxReactionTim"]);
         foreach (var (field, value) in node.IsObject ? node.Fields[0].Value.Fields : [])

@@ -39,7 +39,8 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             foreach (var (stat, amount) in value["Datas"]?.Fields ?? [])
                 if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber) info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
                 else
-                    data.Complain(amount, $"a row is a stat with a number, not \"{stat}\": {amount.Text}; stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
+                    data.Complain(amount, $"a row is a stat with a number, not \"{stat}\": {amount.Text}; "
+                        + $"stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
             foreach (var name in value["EquipSkills"]?.Items ?? [])
                 if (!skills.TryGetValue(name.Text, out var skill))
                     data.Complain(name, $"equipment/skills.json has no {name.Text}; it has {string.Join(", ", skills.Keys)}");

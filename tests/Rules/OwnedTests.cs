@@ -8,7 +8,9 @@ public sealed class OwnedTests
     [InlineData(typeof(SeasonPass),
         "BattlePassForm: seasonName level exp isBuyElite signinDate seasonStartTime seasonEndTime receivedLevels eliteReceivedLevels tasks others")]
     [InlineData(typeof(Account),
-        "UserForm: userId userName userAvatar recordId changeNameCount freeChangeNameCount coin cash voucher unlockHero unlockSkins unlockEmoticon skinsIndex isfirstWeekRewards signInDay firstWeekRewardsSignInDay signInTime dailyGiftPackDate receivedRewardIds isCompletedNoviceGuidance isBuyNoviceGiftPack packAttempt packAttemptTime")]
+        "UserForm: userId userName userAvatar recordId changeNameCount freeChangeNameCount coin cash voucher "
+        + "unlockHero unlockSkins unlockEmoticon skinsIndex isfirstWeekRewards signInDay firstWeekRewardsSignInDay signInTime dailyGiftPackDate "
+        + "receivedRewardIds isCompletedNoviceGuidance isBuyNoviceGiftPack packAttempt packAttemptTime")]
     [InlineData(typeof(PetInfo), "PetForm: userName diamond goldfish silverfish homeLevel homeGrowthValue cats collections dicePosition draw")]
     [InlineData(typeof(Experience), "PlayerXpForm: userName xpLevel xpValue")]
     [InlineData(typeof(Credit), "CreditScoreForm: userName creditScore deducted quietSince")]
@@ -39,7 +41,8 @@ public sealed class OwnedTests
     [InlineData(typeof(Helpers), "ChatManageForm: administrators")]
     [InlineData(typeof(Testers), "TestUserForm: testUsers anchors")]
     public void Fields_keep_their_names(Type kind, string names) =>
-        Assert.Equal(names, $"{kind.GetProperty("Class")!.GetValue(null)}: {string.Join(' ', CloudJson.Write(Activator.CreateInstance(kind)).EnumerateObject().Select(static field => field.Name))}");
+        Assert.Equal(names, $"{kind.GetProperty("Class")!.GetValue(null)}: "
+            + $"{string.Join(' ', CloudJson.Write(Activator.CreateInstance(kind)).EnumerateObject().Select(static field => field.Name))}");
 
     [Fact]
     public void Only_what_has_changed_is_written_and_what_nobody_knows_stays()

@@ -310,8 +310,9 @@ public sealed class PetHomeTests
     public void Nonsense_in_an_old_record_counts_as_none()
     {
         player[PetInfo.Class] = JsonSerializer.Deserialize<JsonElement>("""
-            { "diamond": -5, "homeLevel": -3, "collections": [null, { "code": null }, { "code": "gone", "value": 7 }], "dicePosition": -7, "cats": [null, { "id": 99 },
-              { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null, "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
+            { "diamond": -5, "homeLevel": -3, "collections": [null, { "code": null }, { "code": "gone", "value": 7 }], "dicePosition": -7,
+              "cats": [null, { "id": 99 }, { "id": 0, "level": 77, "food": -3, "bookStage": [9], "career": null, "goOutInfo": null,
+                "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
             """);
         Look();
         Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));               // no more than such a meal ever gives

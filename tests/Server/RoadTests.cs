@@ -160,7 +160,9 @@ public sealed class RoadTests
             await using var connection = (await server.Enter()).Item1;
             await connection.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] }));
         }
-        await server.Sql<int>("update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1");
+        await server.Sql<int>("""
+            update record set updated = 1 where class = '_Session' and id = (select min(id) from record where class = '_Session') returning 1
+            """);
         await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
         await server.Restart();
         async Task<long> Left() => (await server.Sql<long>("select (select count(*) from record where class = '_Session') + (select count(*) from answer)"))[0];

@@ -107,8 +107,10 @@ sealed class TestServer : IAsyncDisposable
     {
         id ??= new Ids(TimeProvider.System).Next();
         string data = CloudJson.Write(fields).GetRawText().Replace("'", "''");
-        await Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values (@className, @id, @owner, @id, 1, 1, 1, '{data}') returning 1",
-            new { className, id, owner });
+        await Sql<int>($"""
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            values (@className, @id, @owner, @id, 1, 1, 1, '{data}') returning 1
+            """, new { className, id, owner });
     }
 
     public async ValueTask DisposeAsync()

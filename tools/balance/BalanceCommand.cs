@@ -69,7 +69,8 @@ static class BalanceCommand
         return Print(hit.HardestHit <= 0.3, $"level {level}: no hit takes more than 30 % of a life: {100 * hit.HardestHit:0} %, {Pair(hit)}")
             & Print(second.WorstSecond <= 0.7, $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
             & Print(shortest.Seconds >= 4,
-                $"level {level}: to fell somebody takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; half of them {duels.Select(d => d.Seconds).Half():0.0} s");
+                $"level {level}: to fell somebody takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; half of them "
+                    + $"{duels.Select(d => d.Seconds).Half():0.0} s");
     }
 
     /// <summary>One against one: it should be decided by the fighters, not by their mice.</summary>

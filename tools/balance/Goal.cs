@@ -5,14 +5,12 @@ namespace Velmora.Tools;
 /// <summary>One line of the balance: a promise, what was measured, and whether it holds.</summary>
 static class Goal
 {
-    public static bool Print(bool isMet, FormattableString text)
+    public static bool Print(bool isMet, string text)
     {
         Console.Write(isMet ? "ok      " : "missed  ");
-        Line(text);
+        Console.WriteLine(text);
         return isMet;
     }
-
-    public static void Line(FormattableString text) => Console.WriteLine(text.ToString(CultureInfo.InvariantCulture));
 
     /// <summary>Below which so large a share of the values lies.</summary>
     public static double At(this IEnumerable<double> values, double share)

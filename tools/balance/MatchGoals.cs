@@ -18,8 +18,11 @@ static class MatchGoals
     {
         Console.WriteLine("hero          matches  wins  damage  kills  deaths   gold");
         foreach (var played in ByHero(matches))
-            Line($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} {Wins(played),4:0}% {Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} {played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
-        Line($"scores  winners {Range(matches.SelectMany(m => m.Winners))}, losers {Range(matches.SelectMany(m => m.Losers))}: prizes and ranks count on about 10.4 and 7.5");
+            Console.WriteLine($"{played.Key,2} {content.Heroes[played.Key].Folder,-10} {played.Count(),7} {Wins(played),4:0}% "
+                + $"{Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
+                + $"{played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
+        Console.WriteLine($"scores  winners {Range(matches.SelectMany(m => m.Winners))}, losers "
+            + $"{Range(matches.SelectMany(m => m.Losers))}: prizes and ranks count on about 10.4 and 7.5");
     }
 
     /// <summary>The mean, and where nine in ten are.</summary>
@@ -34,7 +37,8 @@ static class MatchGoals
     {
         foreach (var match in matches)
             foreach (var hero in match.Heroes.Where(h => !h.Plays || h.Idle >= LongestIdle))
-                Line($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level {hero.Level + 1}, bought {hero.Pieces} pieces, recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
+                Console.WriteLine($"{match.Command}: hero {hero.Index} of team {hero.Team} reached level {hero.Level + 1}, bought {hero.Pieces} pieces, "
+                    + $"recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
     }
 
     /// <summary>Whether bots behave like players; that shows in a few matches.</summary>
@@ -60,7 +64,8 @@ static class MatchGoals
         var minutes = matches.Select(m => m.Minutes).ToList();
         var sieges = matches.Select(m => m.Siege).ToList();
         return Print(Lasting(matches, 15) >= 90,
-            $"nine matches in ten take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest {minutes.Min():0.0}, 5 % {minutes.At(0.05):0.0}, half {minutes.Half():0.0}, 95 % {minutes.At(0.95):0.0}, longest {minutes.Max():0.0}")
+            $"nine matches in ten take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest "
+                + $"{minutes.Min():0.0}, 5 % {minutes.At(0.05):0.0}, half {minutes.Half():0.0}, 95 % {minutes.At(0.95):0.0}, longest {minutes.Max():0.0}")
             & Print(sieges.At(0.1) >= LeastSiege,
                 $"nine palaces in ten hold out for {LeastSiege} s: {sieges.At(0.1):0.0} s, half of them {sieges.Half():0.0} s");
     }
@@ -72,7 +77,8 @@ static class MatchGoals
         double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner), oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
         string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Half());
         return Print(turned >= 25,
-            $"who loses the first tower wins one match in four: {turned:0} %; it falls at {first}, and {won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
+            $"who loses the first tower wins one match in four: {turned:0} %; it falls at {first}, and "
+                + $"{won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
             & Print(oneSided <= 35, $"in at most 35 % the winner loses no tower and has twice the kills: {oneSided:0} %");
     }
 
@@ -84,7 +90,8 @@ static class MatchGoals
             & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
                 $"strong ones no fewer: {ofStrong:0.00}, in {strong.Select(m => m.Minutes).Half():0.0} minutes")
             & Print(calm <= LongestCalm,
-                $"a usual match has no more than {Clock(LongestCalm)} without one: {Clock(calm)}, nine in ten {Clock(normal.Select(m => m.Story.LongestCalm).At(0.9))}");
+                $"a usual match has no more than {Clock(LongestCalm)} without one: {Clock(calm)}, nine in ten "
+                    + $"{Clock(normal.Select(m => m.Story.LongestCalm).At(0.9))}");
     }
 
     /// <summary>Whether there is always something to fight for, and to save for.</summary>
@@ -96,7 +103,8 @@ static class MatchGoals
         double late = heroes.Percent(h => h.Left <= 60);
         return Print(alive >= 67, $"creatures live in two thirds of a match: {alive:0} %")
             & Print(beside >= 10, $"one kill in ten happens beside a living creature: {beside:0} %")
-            & Print(late >= 50, $"half of the heroes buy their last piece in the last minute or never: {late:0} %; half of them have it at {Clock(heroes.Select(h => h.Hero.LastPiece).Half())}");
+            & Print(late >= 50, $"half of the heroes buy their last piece in the last minute or never: {late:0} %; half of them have it at "
+                + $"{Clock(heroes.Select(h => h.Hero.LastPiece).Half())}");
     }
 
     public static bool PrintFairness(WatchedMatch[] matches)

@@ -21,7 +21,9 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         {
             var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, i, rank)).ToArray();
             double wins = matches.Percent(m => m.IsWon);
-            Line($"a newcomer at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side {matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and {matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins");
+            Console.WriteLine($"a newcomer at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side "
+                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and "
+                + $"{matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins");
             if (rank == Ranks[0]) first = wins;
             else worst = Math.Max(worst, before - wins);
             before = wins;

@@ -14,7 +14,9 @@ static class Teller
             var pieces = new List<int>();
             foreach (ref var item in cat.Frame.Open(cat.Frame.Get<Inventory>(cat.Entity).Items))
                 if (item.Index != Inventory.Empty) pieces.Add(item.Index);
-            story.Add($"{cat.Name} of team {unit.TeamID}, level {unit.Level + 1}, skills {skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}, health {unit.BaseStats.Health.Value.ToDouble():0} of {unit.BaseStats.Health.MaxValue.ToDouble():0}{(pieces.Count > 0 ? $", wears {string.Join(' ', pieces)}" : "")}{(cat.Frame.Get<PlayerData>(cat.Entity).AITakeover ? ", a bot" : "")}");
+            story.Add($"{cat.Name} of team {unit.TeamID}, level {unit.Level + 1}, skills {skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}, "
+                + $"health {unit.BaseStats.Health.Value.ToDouble():0} of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
+                + (pieces.Count > 0 ? $", wears {string.Join(' ', pieces)}" : "") + $"{(cat.Frame.Get<PlayerData>(cat.Entity).AITakeover ? ", a bot" : "")}");
         }
     }
 
@@ -66,7 +68,8 @@ static class Teller
         ShopCommand { PurchaseEquipment: true, CommodityIndex: var piece } => $"buys {piece}",
         ShopCommand { EquipmentIndex: var place } => $"sells what is in place {place + 1}",
         PracticeSettingCommand practice =>
-            $"sets practice: {string.Join(' ', typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true).Select(static field => field.Name))}",
+            "sets practice: " + string.Join(' ',
+                typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true).Select(static field => field.Name)),
         SurrenderCommand vote => vote.IsSurrender ? "wants to give up" : vote.IsAgree ? "wants to give up, too" : "refuses to give up",
         _ => $"sends a {command.GetType().Name}",
     };

@@ -45,7 +45,8 @@ static class MonthCommand
         var players = Enumerable.Range(1, count).Select(i =>
         {
             int matchesADay = FewestMatches + i % (MostMatches - FewestMatches + 1);
-            string how = $"--alone --server http://127.0.0.1:{port} --number {i} --seed {chance.Next()} --haste {haste} --matches {matchesADay} --ends {matches.FullName}{(i % PaysOneIn == 0 ? " --pays" : "")}";
+            string how = $"--alone --server http://127.0.0.1:{port} --number {i} --seed {chance.Next()} --haste {haste} "
+                + $"--matches {matchesADay} --ends {matches.FullName}{(i % PaysOneIn == 0 ? " --pays" : "")}";
             return new Lodger(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
             {
                 Matches = matchesADay,

@@ -1,5 +1,3 @@
-using System.Globalization;
-
 namespace Velmora.Tools;
 
 /// <summary>What players got in a month, and whether their books are right.</summary>
@@ -8,22 +6,29 @@ static class MonthTables
     /// <param name="letters">how many each player was sent</param>
     public static bool Print(MonthReport[] players, int days, int letters)
     {
-        Line($"{"plays",-26} {"players",7} {"coins a day",12} {"first hero bought",18} {$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} {"player level",13} {"small chests",13}");
+        Console.WriteLine($"{"plays",-26} {"players",7} {"coins a day",12} {"first hero bought",18} "
+            + $"{$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} {"player level",13} {"small chests",13}");
         foreach (var group in players.GroupBy(static player => (player.Pays, player.Matches)).OrderBy(static group => group.Key))
         {
             var all = group.ToArray();
-            Line($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", and pays" : "")}",-26} {all.Length,7} {all.Average(static p => p.Coins / (double)p.Days),12:0} {$"day {Median(all, static p => p.FirstHero)}",18} {$"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}",24} {Median(all, static p => p.Skins),16} {Median(all, static p => p.Season),13} {Median(all, static p => p.Level),13} {Median(all, static p => p.Chests),13}");
+            Console.WriteLine($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", and pays" : "")}",-26} {all.Length,7} "
+                + $"{all.Average(static p => p.Coins / (double)p.Days),12:0} {$"day {Median(all, static p => p.FirstHero)}",18} "
+                + $"{$"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}",24} "
+                + $"{Median(all, static p => p.Skins),16} {Median(all, static p => p.Season),13} {Median(all, static p => p.Level),13} "
+                + $"{Median(all, static p => p.Chests),13}");
         }
         Console.WriteLine();
         PetHomeCommand.Print(days, [("once a day", [.. players.Select(static player => player.Pet)])]);
         Console.WriteLine();
-        Line($"{players.Sum(static p => p.Played)} times somebody played on the server, with {players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other people each time");
-        Line($"{players.Sum(static p => p.Astray)} requests and answers were lost on their way; {players.Sum(static p => p.Doubts)} times somebody had to look whether the server had heard him");
-        Line($"{players.Sum(static p => p.Midnights)} times a day or a season ended while somebody played");
-        Line($"{players.Sum(static p => p.Compared)} numbers on their pages were held against the books");
+        Console.WriteLine($"{players.Sum(static p => p.Played)} times somebody played on the server, with "
+            + $"{players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other people each time");
+        Console.WriteLine($"{players.Sum(static p => p.Astray)} requests and answers were lost on their way; "
+            + $"{players.Sum(static p => p.Doubts)} times somebody had to look whether the server had heard him");
+        Console.WriteLine($"{players.Sum(static p => p.Midnights)} times a day or a season ended while somebody played");
+        Console.WriteLine($"{players.Sum(static p => p.Compared)} numbers on their pages were held against the books");
         foreach (var lost in players.SelectMany(static player => player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..]))
             .CountBy(static lost => lost))
-            Line($"{lost.Value} times {lost.Key}");
+            Console.WriteLine($"{lost.Value} times {lost.Key}");
 
         bool areRight = AreTold(players, letters) & AreClosed(players);
         return areRight;
@@ -34,7 +39,8 @@ static class MonthTables
         foreach (var (i, player) in players.Index())
             foreach (string fault in player.Faults) Console.WriteLine($"missed  player {i + 1}: {fault}");
         bool areClosed = players.All(static player => player.Faults.Count == 0);
-        if (areClosed) Line($"ok      all {players.Length} have what they were told: coins, vouchers, tickets, keys, parts, diamonds, goldfish, silverfish");
+        if (areClosed)
+            Console.WriteLine($"ok      all {players.Length} have what they were told: coins, vouchers, tickets, keys, parts, diamonds, goldfish, silverfish");
         return areClosed;
     }
 
@@ -47,11 +53,9 @@ static class MonthTables
         foreach (var (i, player) in players.Index())
             if (player.Letters != letters) Console.WriteLine($"missed  player {i + 1} has got {player.Letters} letters of {letters}");
         bool areTold = written.SetEquals(heard) && players.All(player => player.Letters == letters);
-        if (areTold) Line($"ok      {written.Count} messages and {letters} letters to all have been read");
+        if (areTold) Console.WriteLine($"ok      {written.Count} messages and {letters} letters to all have been read");
         return areTold;
     }
 
     static int Median(MonthReport[] players, Func<MonthReport, int> of) => players.Select(of).Order().ElementAt(players.Length / 2);
-
-    static void Line(FormattableString text) => Console.WriteLine(text.ToString(CultureInfo.InvariantCulture));
 }

@@ -1,5 +1,3 @@
-using System.Globalization;
-
 namespace Velmora.Tools;
 
 /// <summary>Lets players live in their pet homes for a while, and prints what they get.</summary>
@@ -28,14 +26,17 @@ static class PetHomeCommand
     public static void Print(int days, IEnumerable<(string Looks, PetLife[] Players)> rows)
     {
         int[] shown = [.. told.Where(day => day < days), days];
-        Line($"{"looks in",-24} {$"cat's level on day {string.Join(", ", shown)}",-32} {"home",4} {"stories, finds",15} {"rolls a day",12} {"days without anything new",26}");
+        Console.WriteLine($"{"looks in",-24} {$"cat's level on day {string.Join(", ", shown)}",-32} {"home",4} "
+            + $"{"stories, finds",15} {"rolls a day",12} {"days without anything new",26}");
         foreach (var (looks, all) in rows)
         {
-            Line($"{looks,-24} {string.Join(", ", shown.Select(day => Median(p => p.Levels[Math.Min(day, p.Levels.Count) - 1]))),-32} {Median(static p => p.Home),4} {$"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}",15} {all.Average(static p => (float)p.Rolls / p.Levels.Count),12:0} {all.Average(static p => (float)p.DullDays / p.Levels.Count),13:0%}, in a row {Median(static p => p.LongestDull)}, worst {all.Max(static p => p.LongestDull)}");
+            Console.WriteLine($"{looks,-24} "
+                + $"{string.Join(", ", shown.Select(day => Median(p => p.Levels[Math.Min(day, p.Levels.Count) - 1]))),-32} {Median(static p => p.Home),4} "
+                + $"{$"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}",15} "
+                + $"{all.Average(static p => (float)p.Rolls / p.Levels.Count),12:0} {all.Average(static p => (float)p.DullDays / p.Levels.Count),13:0%}, "
+                + $"in a row {Median(static p => p.LongestDull)}, worst {all.Max(static p => p.LongestDull)}");
 
             int Median(Func<PetLife, int> of) => all.Select(of).Order().ElementAt(all.Length / 2);
         }
     }
-
-    static void Line(FormattableString text) => Console.WriteLine(text.ToString(CultureInfo.InvariantCulture));
 }

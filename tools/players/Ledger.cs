@@ -21,9 +21,9 @@ static class Ledger
     public static async Task<string[]> Check(string database)
     {
         await using var books = Database.At(database);
-        var rows = (await books.Read(c =>
-            c.QueryAsync<Line>($"select class, id, owner, data from record where class in ('_Result', '_Settled', '{Account.Class}', '{Gear.Class}')"))).ToLookup(
-                line => line.Class);
+        var rows = (await books.Read(static c => c.QueryAsync<Line>($"""
+            select class, id, owner, data from record where class in ('_Result', '_Settled', '{Account.Class}', '{Gear.Class}')
+            """))).ToLookup(static line => line.Class);
         var results = rows["_Result"].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows["_Settled"].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
         var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id))

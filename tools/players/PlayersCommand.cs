@@ -71,7 +71,8 @@ static class PlayersCommand
             lock (players)              // the first may have a room before the last is there
                 for (int i = 0; i < count; i++)
                     players.Add(Start(folder.FullName, i + 1,
-                        $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} --rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}",
+                        $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} "
+                            + $"--rounds {rounds} --seconds {seconds} --key {key}{clone}{(i + 1 == late ? " --late" : "")}",
                         team, players));
             if (killed > 0) await Kill(players, killed - 1, after);
             await Task.WhenAll(players.Select(p => p.WaitForExitAsync()));

@@ -16,9 +16,11 @@ static class Check
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
         Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)
-            Console.WriteLine($"{r.Path,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} {r.Small,6:0.0}  {Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
+            Console.WriteLine($"{r.Path,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} {r.Small,6:0.0}  "
+                + $"{Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
         foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Path)))
-            Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
+            Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, "
+                + $"peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
         Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
         return !rows.SelectMany(Faults).Any();
     }

@@ -20,7 +20,8 @@ public static class InheritAttributeItem
 
     public static string TextOf(AttributeType type, Fp value)
     {
-        bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction or AttributeType.CriticalHitProbability or AttributeType.PhysicalBloodSucking or AttributeType.MagicBloodSucking;
+        bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction or AttributeType.CriticalHitProbability
+            or AttributeType.PhysicalBloodSucking or AttributeType.MagicBloodSucking;
         return "+" + MathF.Round(value.ToFloat(), 1).ToString(CultureInfo.InvariantCulture) + (isShare ? "%" : "");
     }
 }

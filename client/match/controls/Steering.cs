@@ -72,7 +72,8 @@ public sealed partial class InputManager
     /// <summary>A stunned or busy hero can't cast: what is held is dropped, with its aim.</summary>
     unsafe bool Lock(Frame frame, in CharacterData unit)
     {
-        bool isControlled = unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear
+        bool isControlled = unit.PlayerState
+            is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear
             || frame.Has<Abilities>(entity) && frame.Get<Abilities>(entity).IsDisableOtherAbility(frame);
         for (int i = 0; i < 3; i++)
         {

@@ -44,7 +44,8 @@ sealed class HeroSheet
     }
 
     void Tell(int skill) =>
-        skillText.Text = $"<color=#FFD79A>{SkillTexts.Name(hero!.Skills[skill], skill < Passive ? Level : 0)}</color>\n{SkillTexts.Describe(hero.Skills[skill], start, Level)}";
+        skillText.Text = $"<color=#FFD79A>{SkillTexts.Name(hero!.Skills[skill], skill < Passive ? Level : 0)}</color>\n"
+            + SkillTexts.Describe(hero.Skills[skill], start, Level);
 
     Fp ValueOf(int stat) => stat switch
     {

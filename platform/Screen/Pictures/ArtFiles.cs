@@ -103,7 +103,8 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
             var g = groups[i];
             bool hidden = (string?)g.Attribute("display") == "none";
             g.Attribute("display")?.Remove();
-            var alone = $"<svg xmlns=\"{svg}\" viewBox=\"{root.Attribute("viewBox")!.Value}\" width=\"{width}\" height=\"{height}\">{shared}{g.ToString(SaveOptions.DisableFormatting)}</svg>";
+            var alone = $"<svg xmlns=\"{svg}\" viewBox=\"{root.Attribute("viewBox")!.Value}\" width=\"{width}\" height=\"{height}\">"
+                + $"{shared}{g.ToString(SaveOptions.DisableFormatting)}</svg>";
             var rect = Numbers(g, "data-rect");
             var slice = Numbers(g, "data-slice");
             var picture = Understand(alone, name);

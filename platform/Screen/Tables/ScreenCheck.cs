@@ -45,7 +45,8 @@ public sealed partial class ScreenCheck
             string table = File.ReadAllText(file), written = TableWriter.Write(table);
             if (table == written) continue;
             int line = table.Split('\n').Zip(written.Split('\n')).TakeWhile(static pair => pair.First == pair.Second).Count() + 1;
-            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget has a line of its own, so that changes can be read; `velmora check --tidy` writes it so");
+            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget has a line of its own, so that changes can be read; "
+                + "`velmora check --tidy` writes it so");
         }
         var screens = new Screens(folder, texts);
         foreach (string screen in screens.Names)
@@ -85,7 +86,8 @@ public sealed partial class ScreenCheck
         if ((string?)widget["text"] is { } text)
             foreach (string term in text.Split('|').Where(term => texts.Find(term) == "").Select(term => Colour().Replace(term, "")))
                 if (term.Any(char.IsLetter) && term[0] is not ('[' or '\'') && texts.Find(term) == "")
-                    found.Add($"{table.Where(text)}: no row of data/texts has the words for \"{term}\"; add one, or write [{term}] when it is a sample, '{term}' when it is the same in every language");
+                    found.Add($"{table.Where(text)}: no row of data/texts has the words for \"{term}\"; "
+                        + $"add one, or write [{term}] when it is a sample, '{term}' when it is the same in every language");
         if ((string?)widget["row"] is { } row && widget["kids"] == null) Check(table, table.Part(row));
         foreach (var kid in widget["kids"] as JsonArray ?? []) Check(table, kid!.AsObject());
     }

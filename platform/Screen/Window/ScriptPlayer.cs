@@ -114,7 +114,8 @@ public sealed class ScriptPlayer
                 waited.Reset();
                 Do(app, lines[next]);
             }
-            catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException or IndexOutOfRangeException or ArgumentException or TimeoutException)
+            catch (Exception e) when (e is KeyNotFoundException or InvalidOperationException or FormatException
+                or IndexOutOfRangeException or ArgumentException or TimeoutException)
             {
                 throw new InvalidOperationException(
                     $"{file}, line {lines[next].Number}, {string.Join(' ', [lines[next].Word, .. lines[next].Rest])}: {e.Message}", e);
@@ -147,7 +148,10 @@ public sealed class ScriptPlayer
             case "pictures": off = rest[0] == "off"; break;
             case "speed":
                 var used = Environment.CpuUsage.TotalTime;
-                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms ({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and {(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; the longest of {pictures} took {longest.TotalMilliseconds:0} ms");
+                Console.WriteLine($"{pictures / clock.Elapsed.TotalSeconds:0} pictures a second, {clock.Elapsed.TotalMilliseconds / pictures:0.00} ms "
+                    + $"({(used - work).TotalMilliseconds / pictures:0.0} of all cores) and "
+                    + $"{(GC.GetAllocatedBytesForCurrentThread() - bytes) / pictures} bytes each; "
+                    + $"the longest of {pictures} took {longest.TotalMilliseconds:0} ms");
                 (pictures, longest, last) = (0, default, default);
                 (bytes, work) = (GC.GetAllocatedBytesForCurrentThread(), used);
                 clock.Restart();

@@ -71,10 +71,17 @@ public static class AssetFill
             return all;
         }
         if (type.IsClass && type != typeof(string) && data.IsObject) return Into(reader, Activator.CreateInstance(type)!, data);
-        reader.Complain(data, $"{(type == typeof(string) ? "a text" : type == typeof(int) ? "a whole number" : type == typeof(Fp) || type == typeof(float) ? "a number" : type == typeof(bool) ? "true or false"
-            : type == typeof(FpVec2) || type == typeof(Vector2) ? "[x, y]" : type.IsArray ? "a list" : $"a {type.Name}")} is wanted here");
+        reader.Complain(data, $"{Describe(type)} is wanted here");
         return null;
     }
+
+    static string Describe(Type type) =>
+        type == typeof(string) ? "a text"
+        : type == typeof(int) ? "a whole number"
+        : type == typeof(Fp) || type == typeof(float) ? "a number"
+        : type == typeof(bool) ? "true or false"
+        : type == typeof(FpVec2) || type == typeof(Vector2) ? "[x, y]"
+        : type.IsArray ? "a list" : $"a {type.Name}";
 
     static Array MakeArray(IDataReader reader, Type element, DataNode data)
     {

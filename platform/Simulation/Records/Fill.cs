@@ -28,7 +28,8 @@ public sealed unsafe partial class Shape
             case ShapeKind.Record:
                 foreach (var (name, value) in data.Fields)
                     if (Members.FirstOrDefault(m => m.Name == name) is not { Shape: { } shape } member)
-                        reader.Complain(value, $"{Name} has no \"{name}\"; it has {string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order())}");
+                        reader.Complain(value,
+                            $"{Name} has no \"{name}\"; it has {string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order())}");
                     else if (member.IsSetting) shape.Fill(reader, heap, at + member.At, value);
                     else reader.Complain(value, $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
                 break;

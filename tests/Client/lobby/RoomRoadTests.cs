@@ -249,7 +249,8 @@ public sealed class RoomRoadTests
             device.IsCutOff = false;
             await device.Until(() => Room == room && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
             Assert.Equal(["one", "two", "three", "four"], Menu.RoomTalk.Select(static line => line.Split("</color>")[^1]));
-            Assert.Equal(["one", "two", "three", "four"], (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
+            Assert.Equal(["one", "two", "three", "four"],
+                (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
         },
         ["who comes back from a match that didn't begin reads which friend wasn't ready"] = async device =>
         {

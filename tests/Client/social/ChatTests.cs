@@ -210,8 +210,10 @@ public sealed class ChatTests
         Say("muted for friends");
         Assert.Equal((3, 1), (chat.Widgets.Find<Rows>("comprehensiveContent").Count, chat.Widgets.Find<Rows>("FriendChatScrollView").Count));
 
-        await device.Server.Sql<int>(
-            $$"""update record set data = '{"endTime":{{CloudJson.Write(DateTime.UtcNow.AddHours(7)).GetRawText()}}}' where class = 'ChatBannedForm' returning 1""");
+        await device.Server.Sql<int>($$"""
+            update record set data = '{"endTime":{{CloudJson.Write(DateTime.UtcNow.AddHours(7)).GetRawText()}}}'
+            where class = 'ChatBannedForm' returning 1
+            """);
         device.Tap("inputField");
         device.Screen.App.Stage.SetFocus(null);
         await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());

@@ -38,7 +38,8 @@ public sealed class ScreensTests : IDisposable
     {
         Write("a", """
             { "widgets": [
-              { "id": "left", "at": [10, 20, 100, 100], "to": "lt" }, { "id": "right", "at": [1800, 960, 100, 100], "to": "rb" }, { "id": "middle", "at": [910, 0, 100, 100], "to": "t" },
+              { "id": "left", "at": [10, 20, 100, 100], "to": "lt" }, { "id": "right", "at": [1800, 960, 100, 100], "to": "rb" },
+              { "id": "middle", "at": [910, 0, 100, 100], "to": "t" },
               { "id": "band", "at": [100, 500, 1720, 50], "to": "lr", "kids": [ { "id": "end", "at": [1700, 0, 20, 50], "to": "r" } ] },
               { "use": "close", "id": "half", "at": [600, 600, 90, 90], "to": "lt", "scale": 0.5 } ] }
             """);
@@ -56,9 +57,11 @@ public sealed class ScreensTests : IDisposable
     public void Shared_parts_are_copied_and_changed_by_id()
     {
         Write("b", """
-            { "parts": { "row": { "id": "row", "at": [0, 0, 200, 50], "kids": [ { "id": "name", "at": [0, 0, 100, 50], "text": "" }, { "id": "mark check", "at": [150, 0, 50, 50], "look": "check_on" } ] } },
+            { "parts": { "row": { "id": "row", "at": [0, 0, 200, 50], "kids": [
+                { "id": "name", "at": [0, 0, 100, 50], "text": "" }, { "id": "mark check", "at": [150, 0, 50, 50], "look": "check_on" } ] } },
               "widgets": [ { "use": "close", "id": "close shut", "at": [1800, 0, 90, 90] },
-                { "id": "list", "at": [0, 100, 400, 300], "row": "row", "across": 2, "step": [210, 60], "rows": [ { "name": "[Kitty]" }, { "mark": false }, { "*": { "alpha": 0.5 } } ] } ],
+                { "id": "list", "at": [0, 100, 400, 300], "row": "row", "across": 2, "step": [210, 60],
+                  "rows": [ { "name": "[Kitty]" }, { "mark": false }, { "*": { "alpha": 0.5 } } ] } ],
               "states": { "empty": { "about": "nobody", "list": false, "shut": { "look": "btn_gold" } } } }
             """);
         var root = Open("b");

@@ -101,7 +101,8 @@ public class TextTests
     {
         var folder = Directory.CreateTempSubdirectory();
         File.WriteAllText(Path.Combine(folder.FullName, "a.tsv"),
-            "term\tzh-TW\ten\tes\tpt\tnote\n购买\t購買\tBuy\tComprar\tComprar\tbutton\n综合1\t綜合\tAll\tTodos\tTodos\tchat = 综合\n{0}天\t{0}天\t{0} days\t{0} días\t{0} dias\t\n");
+            "term\tzh-TW\ten\tes\tpt\tnote\n购买\t購買\tBuy\tComprar\tComprar\tbutton\n"
+            + "综合1\t綜合\tAll\tTodos\tTodos\tchat = 综合\n{0}天\t{0}天\t{0} days\t{0} días\t{0} dias\t\n");
         var texts = new TextTable(folder.FullName);
         folder.Delete(true);
         Assert.Equal("综合", texts.Say("综合1"));

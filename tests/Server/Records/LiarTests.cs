@@ -13,7 +13,11 @@ public sealed class LiarTests
 
     /// <summary>What players write themselves; then what an account is called, and what chance has chosen for it.</summary>
     static readonly HashSet<string> taste = [Custom.Class, LastSearch.Class, Community.Class, Permissions.Class],
-        own = ["userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar", "tasks", "type", "packAttempt", "packAttemptTime"];
+        own =
+        [
+            "userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar",
+            "tasks", "type", "packAttempt", "packAttemptTime"
+        ];
 
     /// <summary>One account, over several connections.</summary>
     sealed class Player(TestServer server, Connection[] doors)

@@ -18,9 +18,10 @@ public sealed class TaskSourceTests
         var asked = await web.GetContextAsync();
         Assert.Equal("start_match", (await Tasks())[0].challengeId);
 
-        asked.Response.Close(Encoding.UTF8.GetBytes(
-            """{ "startDate": "0", "challenges": [ { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2", "rewardId": "coin", "rewardAmount": "70" } ] }"""),
-            willBlock: true);
+        asked.Response.Close(Encoding.UTF8.GetBytes("""
+            { "startDate": "0", "challenges": [
+              { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2", "rewardId": "coin", "rewardAmount": "70" } ] }
+            """), willBlock: true);
         List<DailyChallenge> tasks;
         do tasks = await Tasks(); while (tasks.Count > 1);
         Assert.Equal(("sing", 2, 70), (tasks[0].challengeId, tasks[0].maxProgress, tasks[0].rewardAmount));

@@ -115,7 +115,8 @@ sealed class RoomCat : IRoomListener
     public void OnCreatedRoom() => Note("makes the room");
     public void OnCreateRoomFailed(int code, string message) => Note("can't make the room, " + (JoinFailure)code);
     public void OnJoinedRoom() =>
-        Note($"is in {Call(Room.Name)} with {string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
+        Note($"is in {Call(Room.Name)} with "
+            + $"{string.Join(' ', Room.Players.Select(p => $"{p.NickName}{(p.IsInactive ? "?" : "")}{(p.IsMasterClient ? "!" : "")}"))}");
     public void OnJoinRoomFailed(JoinFailure code, string message) => Note("can't join, " + code);
     public void OnJoinRandomFailed(int code, string message) => Note("finds no room, " + (JoinFailure)code);
     public void OnLeftRoom() => Note("is out");

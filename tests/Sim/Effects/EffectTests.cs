@@ -110,7 +110,9 @@ public sealed class EffectTests : Shots
     public void A_mirror_returns_part_of_a_blow(int distance, double share, int returned)
     {
         Write("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
-        Write("mirror", "", $$"""{ "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4, "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }""");
+        Write("mirror", "", $$"""
+            { "REFRACTIVEDAMAGE": { "ProjectilePrototype": "thorn", "Range": 4, "AttenuationRange": 2, "Attenuation": 0.25, "Value": {{share}} } }
+            """);
         Frame.Get<Transform2D>(Foe).Position = new(distance, 0);
         Arena.Run();
         Shoot("mirror");

@@ -43,7 +43,9 @@ public sealed class ContactTests : Shots
     [Fact]
     public void A_dead_tower_is_touched_and_a_dead_base_is_not()
     {
-        Write("area", """{ "INSTANTIATEONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter", "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
+        Write("area", """
+            { "INSTANTIATEONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter", "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
+            """);
         foreach (bool isBase in new[] { false, true })
         {
             var building = Arena.Tower(1, 0, 6, isBase);

@@ -62,7 +62,9 @@ public sealed class MotionTests : Shots
     [InlineData(-0.5, 2.553)]
     public void A_flight_to_a_point_lives_as_long_as_it_takes(double attenuation, double seconds)
     {
-        Write("lob", $$"""{ "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}}, "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } }, { "TIMEDDESTROY": {} }""");
+        Write("lob", $$"""
+            { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}}, "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } }, { "TIMEDDESTROY": {} }
+            """);
         var lob = Shoot("lob", order: new() { SkillPosition = new(0, 6) });
         Near(seconds, Frame.Open(Item(lob).BehaviorData)[1].TimedDestroy.Timeout);
         Arena.RunSeconds(seconds - 0.05);

@@ -16,7 +16,8 @@ public unsafe class RecordTests
     [InlineData(typeof(AiConfig), "CurrentMode PreviousMode GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime GankTimed Probability " +
         "RandomNumber RandomTimed ReactionTime RNGDirection Input")]
     [InlineData(typeof(Abilities), "ScheduleInterval AutoAttackMode MoveDirection IsAttackLockFixed IsAutoAttack AbilitysPtr ReleaseAbilityListPtr " +
-        "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile CurReleaseAbilityFrame EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
+        "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile CurReleaseAbilityFrame " +
+        "EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
     [InlineData(typeof(StatsEffect),
         "DamageType Applied HasRefreshAttackSpeed IsRefractiveDamage Type ValueType RecoveryEffect Flags Accumulated AddPerLevel " +
         "Attenuation EquipmentEffectBonus MagicPierceThroughPercentage PhysicalPierceThroughPercentage Time Timed Value TriggerEffect AttributeBonus")]

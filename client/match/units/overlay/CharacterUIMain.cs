@@ -137,8 +137,8 @@ public sealed class CharacterUIMain : Component
 
     /// <summary>A mouse hides its bar until it has been hurt.</summary>
     bool IsBarSeen(in CharacterData unit) =>
-        Setting.Instance is not { settingInfo.isShowHealth: false } && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f } && (unit.Type != UnitType.Minion
-            || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
+        Setting.Instance is not { settingInfo.isShowHealth: false } && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f }
+            && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
 
     // ---- numbers
 

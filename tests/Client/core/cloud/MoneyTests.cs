@@ -95,7 +95,8 @@ public sealed class MoneyTests
             Assert.Equal(["金币5", "金币5"], [await first, await again]);
             Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
         }
-        device.Late = envelope => envelope.Name != nameof(ExchangeCode) || heard++ > 0 ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
+        device.Late = envelope => envelope.Name != nameof(ExchangeCode) || heard++ > 0
+            ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
         var unheard = Try(exchange, "unheard");
         (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(), willBlock: true);
         Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, heard));
@@ -129,8 +130,9 @@ public sealed class MoneyTests
             var call = await service.GetContextAsync();
             string body = await new StreamReader(call.Request.InputStream).ReadToEndAsync();
             int time = JsonDocument.Parse(body).RootElement.GetProperty("timestamp").GetInt32();
-            Assert.Equal($$"""{"client_id":"cats","gift_code":"a\u0022b","character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{CodeService.GetSign(time, "MIAOW", "cats")}}"}""",
-                body);
+            Assert.Equal("""{"client_id":"cats","gift_code":"a\u0022b",""" + $$"""
+                "character_id":"{{Player.ObjectId}}","nonce_str":"MIAOW","timestamp":{{time}},"sign":"{{CodeService.GetSign(time, "MIAOW", "cats")}}"}
+                """, body);
             call.Response.StatusCode = status;
             call.Response.Close(Encoding.UTF8.GetBytes("""{"error":100016,"content_obj":[{"name":"金币","number":5}]}"""), willBlock: true);
             Assert.Equal(answer, await result);
