@@ -240,7 +240,7 @@ public partial struct SkillShot
 
     [State] public EntityRef Target;
 
-    /// <summary>How far it reaches.</summary>
+    /// <summary>How far it reaches. Who grows in a match sets that of his basic attack anew.</summary>
     public Fp AttackRange;
 
     [Unread] public Fp SkillRange;

@@ -63,7 +63,7 @@ public partial struct MoveDirectionBehavior
     /// <summary>How far before its owner it appears.</summary>
     public Fp InitOffset;
 
-    /// <summary>Units a second.</summary>
+    /// <summary>Units a second. What a trail leaves is as fast as its head, and what a tank shoots takes a second to its target.</summary>
     public Fp Speed;
 
     /// <summary>What its speed gains in a second; negative slows it until it stands.</summary>
@@ -92,7 +92,7 @@ public partial struct ApplyOnTouchBehavior
 
     [State] public bool IsApplyBuilding;
 
-    /// <summary>Whom it reaches, and whether it ends with that.</summary>
+    /// <summary>Whom it reaches, and whether it ends with that. On its way back a trail reaches nobody.</summary>
     public BehaviorConditions Conditions;
 
     [Unread] public Fp ApplyTime;

@@ -210,7 +210,7 @@ public partial struct StatsData
     /// <summary>What it is at first.</summary>
     public Fp Value;
 
-    /// <summary>The most that it can be; left out, it is the value.</summary>
+    /// <summary>The most that it can be at first; left out, it is the value.</summary>
     public Fp MaxValue;
 
     [State] public Fp Modifier;

@@ -20,10 +20,12 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
     internal void SetNote(string name, string text) => notes[name] = text;
 
     /// <summary>The component as the data have it, or null. Only who reads the data may change it.</summary>
-    public T* Find<T>() where T : unmanaged
+    public T* Find<T>() where T : unmanaged => (T*)FindRaw(ComponentKind.Of<T>());
+
+    internal byte* FindRaw(ComponentKind kind)
     {
         foreach (var part in parts)
-            if (part.Kind.Type == typeof(T)) return (T*)ImageOf(part);
+            if (part.Kind == kind) return ImageOf(part);
         return null;
     }
 

@@ -30,7 +30,7 @@ public partial struct PhysicsCollider2D
     /// <summary>A circle, or a box that turns with its entity.</summary>
     public ShapeType Shape;
 
-    /// <summary>Of a circle.</summary>
+    /// <summary>Of a circle, at first.</summary>
     public Fp Radius;
 
     /// <summary>Half the width and height of a box.</summary>
@@ -42,13 +42,13 @@ public partial struct PhysicsCollider2D
     /// <summary>The map says which layers touch each other.</summary>
     public int Layer;
 
-    /// <summary>Others walk through it, and its contacts are told to the rules.</summary>
+    /// <summary>Others walk through it, and its contacts are told to the rules. So it is with whoever has fallen.</summary>
     public bool IsTrigger;
 
     /// <summary>Without it nobody touches or finds the body.</summary>
     public bool Enabled;
 
-    /// <summary>Which contacts are told: when somebody comes, or as long as he is there.</summary>
+    /// <summary>Which contacts are told: when somebody comes, or as long as he is there. Of what a skill makes, both are.</summary>
     public ContactReports Reports;
 
     /// <summary>The distance from the middle to the farthest point.</summary>

@@ -45,41 +45,64 @@ public sealed class WholeMatchTests
         Assert.Equal(0, WatchedMatch.WinnerOf(frame));
     }
 
-    /// <summary>But for these, whose own sentences say that the match changes them.</summary>
+    /// <summary>What else a match makes of these, their own sentences say: they count down, grow with a level, or are set anew.</summary>
     static readonly string[] both =
-        ["Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "DriftData.Distance", "DriftData.Time", "SkillShot.AttackRange"];
+    [
+        "Abilities.MoveDirection", "Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "ApplyOnTimeBehavior.TimedApply",
+        "ApplyOnTouchBehavior.Conditions", "CharacterData.TeamID", "DriftData.Distance", "DriftData.Time", "FadeOut.StartTime",
+        "FollowBehavior.Distance", "Fruit.Timed", "ItemData.ItemLevel", "MovablePassage.MovementRemaining", "MoveDirectionBehavior.Speed",
+        "MoveDirectionBehavior.StartAttenuationTime", "PhysicsCollider2D.IsTrigger", "PhysicsCollider2D.Radius", "PhysicsCollider2D.Reports",
+        "Range.MinValue", "RefractiveDamageEffect.Value", "SkillShot.AttackRange", "Spawner.TeamID", "Spawner.Time", "StatsData.MaxValue",
+        "StatsData.Value", "StatsEffect.Value", "StunnedEffect.StunnedTime", "TakeBack.Time", "TidePowerPassive.Cooldown",
+        "TimedDestroyBehavior.Timeout"
+    ];
 
     [Theory]
     [InlineData(0, 1, 2, 3, 4, 5)]
     [InlineData(6, 7, 8, 9, 10, 11)]
     [InlineData(12, 13, 14, 15, 16, 17)]
-    public unsafe void Abilities_are_still_as_data_set_them_after_a_fight(params int[] heroes)
+    public unsafe void What_data_set_stays_so_in_a_fight(params int[] heroes)
     {
         var content = Content.Load(ContentCheckTests.Data);
         var plan = MatchPlan.OfBots(content, seed: 3, bots: 6, MatchModeType.CreateRoom, level: 0, heroes);
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 5 * 60) frame.Step(input, verified: true);
-
         var changed = new SortedSet<string>();
-        foreach (var entity in frame.With<Abilities, View>())
+        while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 5 * 60)
         {
-            var prototype = content.Assets.Find(frame.Get<View>(entity).Prototype)!;
-            var now = frame.Open(frame.Get<Abilities>(entity).Abilitys);
-            var first = prototype.Open(prototype.Find<Abilities>()->Abilitys);
-            for (int i = 0; i < now.Count; i++)
-                fixed (Ability* a = &now[i], b = &first[i]) Compare(Shape.Of<Ability>(), (byte*)a, (byte*)b);
+            frame.Step(input, verified: true);
+            if (frame.Tick % 10 == 0) Look();
         }
         Assert.Empty(changed.Except(both));
+
+        void Look()
+        {
+            foreach (var entity in frame.With<View>())
+            {
+                if (content.Assets.Find(frame.Get<View>(entity).Prototype) is not { } prototype) continue;
+                foreach (var kind in frame.Kinds)
+                    if (frame.FindRaw(kind, entity.Index) is var now && now != null && prototype.FindRaw(kind) is var first && first != null)
+                        Compare(kind.Shape, now, first);
+            }
+        }
 
         void Compare(Shape shape, byte* now, byte* first)
         {
             foreach (var member in shape.Kind == ShapeKind.Union ? shape.Members.Skip(*(int*)first - 1).Take(Math.Min(*(int*)first, 1)) : shape.Members)
                 if (!member.IsSetting) continue;
                 else if (member.Shape.Kind is ShapeKind.Record or ShapeKind.Union) Compare(member.Shape, now + member.At, first + member.At);
+                else if (member.Shape.Kind == ShapeKind.List) CompareLists(member, *(int*)(now + member.At), *(int*)(first + member.At), shape.Name);
                 else if (!new Span<byte>(now + member.At, member.Shape.Size).SequenceEqual(new(first + member.At, member.Shape.Size)))
                     changed.Add($"{shape.Name}.{member.Name}");
+        }
+
+        void CompareLists(Member list, int now, int first, string owner)
+        {
+            int count = now == 0 ? 0 : frame.Heap.Count(now);
+            if (count != (first == 0 ? 0 : content.Assets.Heap.Count(first))) changed.Add($"{owner}.{list.Name}");
+            else if (list.Shape.Element is { Kind: ShapeKind.Record or ShapeKind.Union } element)
+                for (int i = 0; i < count; i++) Compare(element, frame.Heap.At(now, i), content.Assets.Heap.At(first, i));
         }
     }
 }
