@@ -57,6 +57,9 @@ public sealed record ServerOptions
     /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>
     public double MatchSpeed { get; init; } = 1;
 
+    /// <summary>By which the ticks of matches close; null: as everything else.</summary>
+    public TimeProvider? MatchClock { get; init; }
+
     /// <summary>So many cores at most play matches along, and half of them those that all have left.</summary>
     public int Judges { get; init; } = Environment.ProcessorCount / 2;
 

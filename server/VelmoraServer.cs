@@ -58,7 +58,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var ledger = new Ledger(options.Clock);
         var (desk, players) = (new Desk(database, ledger, options.Clock, gauges, log), new Players(new()));
         var building = Task.Run(() => Build(options, desk, players, logs));
-        var relays = new Relays(options.Port, options.Clock, options.MatchSpeed, gauges, log);
+        var relays = new Relays(options.Port, options.MatchClock ?? options.Clock, options.MatchSpeed, gauges, log);
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var ids = new Ids(options.Clock);

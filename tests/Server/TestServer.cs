@@ -35,7 +35,7 @@ sealed class TestServer : IAsyncDisposable
     /// <param name="haste">how many seconds of a match pass in one</param>
     public static async Task<TestServer> Start(TimeProvider? clock = null, double haste = 1)
     {
-        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = haste };
+        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = haste, MatchTime = new(haste) };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
         {
@@ -53,6 +53,9 @@ sealed class TestServer : IAsyncDisposable
 
     public Uri Address => server.Address;
 
+    /// <summary>For those that don't last as long as others.</summary>
+    public MatchTime MatchTime { get; private init; } = null!;
+
     /// <summary>The checksum of the match that it has judged last.</summary>
     public ulong Judged { get; private set; }
 
@@ -63,6 +66,7 @@ sealed class TestServer : IAsyncDisposable
         if (server != null) await server.DisposeAsync();
         server = await VelmoraServer.Start(
             new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Data = data, Clock = clock, MatchSpeed = haste,
+                MatchClock = haste == 1 ? null : MatchTime,
                 Matches = Path.Combine(folder.FullName, "matches"), Judged = (_, sum) => Judged = sum });
     }
 

@@ -26,6 +26,7 @@ public sealed class AwayTests
     [InlineData(MatchModeType.Matching, 6)]
     [InlineData(MatchModeType.Qualifying, 6)]
     [InlineData(MatchModeType.LadderMatching, 6)]
+    [InlineData(MatchModeType.CreateRoom, 6)]
     [InlineData(MatchModeType.CreateRoom, 4)]
     [InlineData(MatchModeType.AIMatching, 3)]
     [InlineData(MatchModeType.Solo, 2)]
@@ -44,7 +45,7 @@ public sealed class AwayTests
             await server.Give<Gear>(user.Id,
                 gear => (gear.infos, gear.inheritPageInfos) = ([new() { id = piece.PieceId, level = i + 1 }], [new() { ids = [piece.PieceId] }]));
         }
-        using var match = new Played(accounts, await Meeting.Of(accounts, mode), heroes);
+        using var match = new Played(server, accounts, await Meeting.Of(accounts, mode), heroes);
         await match.Play(isReadyAsked: MatchMode.Of(mode).Foes == Foes.Strangers);
 
         for (int i = 0; i < people; i++)
@@ -67,7 +68,7 @@ public sealed class AwayTests
     }));
 
     /// <summary>A match as its players play it, and as its ticks tell it.</summary>
-    sealed class Played(Connection[] accounts, EnterMatch[] seats, HeroInfo[] heroes) : IDisposable
+    sealed class Played(TestServer server, Connection[] accounts, EnterMatch[] seats, HeroInfo[] heroes) : IDisposable
     {
         readonly Player?[] players = new Player?[accounts.Length];
         readonly Task<Player>?[] entering = new Task<Player>?[accounts.Length];
@@ -78,7 +79,7 @@ public sealed class AwayTests
 
         public Frame Frame { get; private set; } = null!;
 
-        Task<Player> Enter(int seat) => Player.Enter(accounts[seat], seats[seat], heroes[seat]);
+        Task<Player> Enter(int seat) => Player.Enter(server, accounts[seat], seats[seat], heroes[seat]);
 
         /// <param name="isReadyAsked">otherwise the first one isn't there as it begins</param>
         public async Task Play(bool isReadyAsked)
@@ -131,8 +132,15 @@ public sealed class AwayTests
             }
         }
 
-        /// <summary>As his game asks for it, once he is back.</summary>
-        public Task<Done<MatchGains>> Reward(int seat) => RefereeTests.End(accounts[seat], match);
+        /// <summary>As his game asks for it, once he is back. Meanwhile all look at the fallen palace.</summary>
+        public async Task<Done<MatchGains>> Reward(int seat)
+        {
+            for (var reward = RefereeTests.End(accounts[seat], match); ; await Task.Delay(4))
+            {
+                if (reward.IsCompleted) return await reward;
+                foreach (var player in players) player?.Update();
+            }
+        }
 
         public void Dispose()
         {

@@ -13,7 +13,7 @@ public sealed class RefereeTests
     const int Haste = 20, Begun = 60 * 60;
 
     /// <summary>He chooses a hero, and says whatever else he likes.</summary>
-    internal sealed class Player(Connection account, NetworkLink link, HeroInfo hero) : IDisposable
+    internal sealed class Player(MatchTime time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
     {
         /// <summary>Ticks: as far as the relay listens, so that he is there also when the test stands still for a moment.</summary>
         const int Ahead = 120, Step = 20;
@@ -23,6 +23,7 @@ public sealed class RefereeTests
 
         readonly TickInput closed = new();
         int tick;
+        bool isOver;
 
         public Connection Account => account;
         public NetworkLink Link => link;
@@ -31,14 +32,19 @@ public sealed class RefereeTests
         /// <summary>What the match has heard of him last. Who he is it knows from its first tick.</summary>
         public RuntimePlayer? Heard { get; private set; }
 
-        public static async Task<Player> Enter(Connection account, EnterMatch seat, HeroInfo hero) =>
-            new(account, await NetworkLink.Enter(account, seat, new MatchRules()), hero);
+        public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) => server.MatchTime.WaitFor(async () =>
+        {
+            var link = await NetworkLink.Enter(account, seat, new MatchRules());
+            while (link.IsAway) await Task.Delay(1);
+            return new Player(server.MatchTime, account, link, hero);
+        });
 
         public void Say(bool isReady) =>
             link.SendRecord(link.Ticket.Slot, new PlayerChoice { HeroIndex = hero.Index, IsConfirmStartGame = isReady, Lock = !isReady });
 
         public void Update()
         {
+            time.Live();
             link.Update(.004);
             while (link.Receive(closed))
                 if (link.Next > 2 && closed.Slots[link.Ticket.Slot].Record is RuntimePlayer record) Heard = record;
@@ -46,7 +52,13 @@ public sealed class RefereeTests
             link.Flush();
         }
 
-        public void Dispose() => link.Dispose();
+        public void Dispose()
+        {
+            if (isOver) return;
+            isOver = true;
+            link.Dispose();
+            time.Leave();
+        }
     }
 
     static async Task Play(Player[] players, Func<bool> until)
@@ -76,7 +88,7 @@ public sealed class RefereeTests
         // All at once: they have a second and a half to be ready.
         int first = comes ? 0 : late;
         var players = await Task.WhenAll(
-            accounts.Skip(first).Select((account, i) => Player.Enter(account, seats[first + i], heroes[(first + i) % heroes.Length])));
+            accounts.Skip(first).Select((account, i) => Player.Enter(server, account, seats[first + i], heroes[(first + i) % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
             players[i].Say(isReady: first + i >= late);
@@ -145,27 +157,32 @@ public sealed class RefereeTests
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
 
-    /// <summary>His line was away as play began, and all other seats belong to bots.</summary>
+    /// <summary>His line was away as play began, and all other seats belong to bots. For the time in which one played for him he is paid as little as any other.</summary>
     [Theory]
-    [InlineData(MatchModeType.Solo)]
-    [InlineData(MatchModeType.CreateRoom)]
-    public Task Who_comes_late_plays_on_his_own_side_under_his_name_and_for_his_reward(MatchModeType mode) => Task.Run(() => MainLoop.Run(async () =>
+    [InlineData(MatchModeType.Solo, 1, true)]
+    [InlineData(MatchModeType.CreateRoom, 1, true)]
+    [InlineData(MatchModeType.Solo, 3, false)]
+    public Task Who_comes_late_plays_on_his_own_side_under_his_name_and_it_counts_for_him(MatchModeType mode, int minutes, bool isPaid) =>
+        Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: Haste);
         Connection[] accounts = [(await server.Enter()).Item1, (await server.Enter()).Item1];
         foreach (var account in accounts) await account.Ask(new ComeIn());
         var seats = await Meeting.Of(accounts, mode);
         var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
-        using var early = await Player.Enter(accounts[0], seats[0], heroes[0]);
+        using var early = await Player.Enter(server, accounts[0], seats[0], heroes[0]);
         early.Say(isReady: false);
-        await Play([early], () => early.Link.Log.Count > Begun);
-        using var late = await Player.Enter(accounts[1], seats[1], heroes[1]);
+        await Play([early], () => early.Link.Log.Count > minutes * Begun);
+        using var late = await Player.Enter(server, accounts[1], seats[1], heroes[1]);
         late.Say(isReady: false);
-        await Play([early, late], () => late.Link.Log.Count > Begun * 5 / 3);
+        await Play([early, late], () => late.Link.Log.Count > minutes * Begun + Begun * 2 / 3);
         early.Link.SendCommand(early.Link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         var end = End(late);
         await Play([early, late], () => end.IsCompleted);
-        Assert.True((await end).Got.Coin > 0);
+        var (got, rows) = await end;
+        Assert.Equal((isPaid, isPaid), (got.Coin > 0, got.Xp > 0));
+        Assert.Equal(1, new Row(rows.Single(static row => row.Class == Battles.Class)).As<Battles>().totalField);
+        Assert.True(new Row((await late.Account.Ask(new FindRows(new Search(PlayedMatch.Class).Where("userId", late.Id)))).Single()).As<PlayedMatch>().isWin);
         var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
             CloudJson.Options)!;
         Assert.Equal([(early.Id, 0), (late.Id, 1)],
@@ -186,13 +203,13 @@ public sealed class RefereeTests
             new() { ["infos"] = owned, ["inheritPageInfos"] = new InheritPage[] { new(), new() { ids = [piece.PieceId] } } });
         Heirlooms.Sum([piece.PieceId], owned, new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
         var seat = (await Meeting.Of([account], MatchModeType.AIMatching))[0];
-        using (var before = await Player.Enter(account, seat, hero))
+        using (var before = await Player.Enter(server, account, seat, hero))
         {
             before.Link.SendRecord(0, new PlayerChoice { HeroIndex = hero.Index, Page = 1, Lock = true });
             await Play([before], () => before.Link.Log.Count > Begun);
             before.Link.Expect();
         }
-        using var after = await Player.Enter(account, seat, hero);
+        using var after = await Player.Enter(server, account, seat, hero);
         after.Link.SendRecord(0, new PlayerChoice());
         await Play([after], () => after.Heard != null && after.Link.Log.Count > Begun * 5 / 4);
 
@@ -215,13 +232,18 @@ public sealed class RefereeTests
         var (account, _) = await server.Enter();
         await account.Ask(new ComeIn());
         var hero = Sim.Content.Load().Heroes.First(static hero => hero.Price == null);
-        using var player = await Player.Enter(account, (await Meeting.Of([account], MatchModeType.AIMatching))[0], hero);
-        await server.Sql<int>("alter table record rename to away");
-        player.Say(isReady: false);
-        await Play([player], () => player.Heard != null);
-        Assert.Equal((hero.Index, true), (player.Heard!.HeroIndex, player.Heard.Lock));
+        using var player = await Player.Enter(server, account, (await Meeting.Of([account], MatchModeType.AIMatching))[0], hero);
+        while (player.Heard == null)
+        {
+            await Play([player], () => !player.Link.IsAway);
+            await server.Sql<int>("alter table record rename to away");
+            player.Say(isReady: false);
+            // A busy machine may break his line, and now nobody could give him another one.
+            await Play([player], () => player.Heard != null || player.Link.IsAway);
+            await server.Sql<int>("alter table away rename to record");
+        }
+        Assert.Equal((hero.Index, true), (player.Heard.HeroIndex, player.Heard.Lock));
         Assert.InRange(player.Link.Log.Count, 1, 10 * RelayPackets.TicksPerSecond);
-        await server.Sql<int>("alter table away rename to record");
     }));
 
     /// <summary>Also when he closes his game, and leaves the others to it.</summary>
