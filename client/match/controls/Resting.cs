@@ -44,6 +44,6 @@ public sealed partial class InputManager
     static void Tint(Widget button, Color colour)
     {
         button.Tint = colour;
-        foreach (var kid in button.Kids) if (kid is Widget { Text: "" } picture) picture.Tint = colour;
+        foreach (var kid in button.Kids) if (kid is Widget { Look: not "", Text: "" } picture) picture.Tint = colour;
     }
 }

@@ -18,13 +18,10 @@ public sealed class InvisibleManager : Component
         if (!View.Has<CharacterData>() || ForOfWar.Instance is not { } fog) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         var clip = View.Player!;
-        if (unit.Invisible.IsInvisible)
-        {
-            if (unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.Mode == RunMode.Spectating ? Pale : 0;
-            else if (clip.Alpha == 1) clip.Alpha = Pale;
-        }
+        if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.Mode == RunMode.Spectating ? Pale : 0;
         else if (animation is not { isHide: false }) return;           // an ability shows something in his place
-        else if (unit.InTheGrass) clip.Alpha = GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;
+        else if (unit.Invisible.IsInvisible || unit.InTheGrass)
+            clip.Alpha = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;
         else if (clip.Alpha < 1 && !animation.IsFading) clip.Alpha = 1;
     }
 }

@@ -11,26 +11,28 @@ public sealed class RangeWarningUI : Component
 {
     static readonly Color green = new(124, 255, 106), yellow = new(255, 235, 4), red = new(255, 58, 58);
 
-    Color? circle;
     float radius;
+
+    /// <summary>Null: it isn't shown. The match tells it anew several times a second, so nothing that was missed or guessed stays.</summary>
+    internal Color? Circle { get; private set; }
 
     EntityView View => (EntityView)Node;
 
     internal static void Hear(UnitEvents events)
     {
         events.To<RangeWarningUI, EventShowRangeCircle>(e => e.Owner, (me, e) => me.OnShowRangeCircle(e));
-        events.ToAll<RangeWarningUI, EventGameEnded>((me, _) => me.circle = null);
+        events.ToAll<RangeWarningUI, EventGameEnded>((me, _) => me.Circle = null);
     }
 
     void OnShowRangeCircle(in EventShowRangeCircle e)
     {
         if (!e.Player.IsNone && !GameManager.IsLocalPlayer(e.Player, true)) return;
-        circle = e.InRange ? e.SafeInRange ? green : red : e.NearRange ? e.SafeInRange ? green : yellow : null;
+        Circle = e.InRange ? e.SafeInRange ? green : red : e.NearRange ? e.SafeInRange ? green : yellow : null;
         radius = e.Range.ToFloat();
     }
 
     internal void Draw(Painter painter)
     {
-        if (circle is { } colour) View.World.DrawRing(painter, "reach", View.Ground, radius, colour);
+        if (Circle is { } colour) View.World.DrawRing(painter, "reach", View.Ground, radius, colour);
     }
 }

@@ -44,8 +44,10 @@ public sealed class StateEffects : Component
         End();
         shownState = state;
         string look = LookOf(state);
-        // Who is held by frost has ice round his feet.
-        if (look is "stun" or "root" && HeroLooks.FolderOf(striker).StartsWith(frost, StringComparison.Ordinal)) look = "frozen";
+        // Who is held by frost has ice round his feet. Of heroes the match itself knows who has struck them.
+        if (look is "stun" or "root" && HeroLooks.FolderOf(unit.Type == UnitType.Hero ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker)
+            .StartsWith(frost, StringComparison.Ordinal))
+            look = "frozen";
         if (look.Length > 0 && !IsShowing(look)) shown = Views.ShowEffect(look, View);
     }
 

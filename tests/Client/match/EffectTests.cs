@@ -70,11 +70,10 @@ public sealed class EffectTests : IDisposable
     {
         match.Dispose();
         match = new("shuangtang");
-        match.Tell(new EventChangesHealth { Target = match.Foe, Owner = match.Me, Amount = -10 });
-        match.Run(.05f);
+        ref var unit = ref match.Frame.Get<CharacterData>(match.Foe);
+        unit.CollectAttackedHeroInfo(match.Frame, match.Me);
         match.Tell(new EventChangesHealth { Target = match.Foe, Owner = match.Foe, Amount = 1 });
         match.Run(.05f);
-        ref var unit = ref match.Frame.Get<CharacterData>(match.Foe);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Stunned, 1);
         match.Run(.05f);
         Assert.Contains("fx/frozen", match.View(match.Foe).Effects.Select(static effect => effect.Player!.Look.Name));

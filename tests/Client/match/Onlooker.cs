@@ -11,11 +11,11 @@ namespace Velmora.Client.Tests.Match;
 /// <summary>Somebody who sees a match in a game of his own, without a window, and can say what he sees.</summary>
 sealed class Onlooker : IDisposable
 {
-    /// <summary>What moves from picture to picture says nothing of what is shown.</summary>
-    static readonly string[] moving = ["Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"];
+    /// <summary>What moves from picture to picture says nothing of what is shown, nor does where somebody looks.</summary>
+    static readonly string[] moving = ["Center", "Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"];
 
     /// <summary>They speak of what has just passed: the line, the blows of the last second, what the shop has just begun to offer.</summary>
-    static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar"];
+    static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"];
 
     static readonly Dictionary<Type, (string Name, Func<object, object?> Read)[]> shown = [];
 
@@ -49,6 +49,9 @@ sealed class Onlooker : IDisposable
         for (; pictures > 0; pictures--) app.Update(1 / 60f);
     }, null);
 
+    /// <summary>He does something in his game.</summary>
+    public void Do(Action<GameScene> what) => ExecutionContext.Run(game, _ => what(scene), null);
+
     /// <summary>All that is to be seen, by what shows it.</summary>
     public Dictionary<string, object> Look()
     {
@@ -57,7 +60,9 @@ sealed class Onlooker : IDisposable
         {
             foreach (var kid in scene.World.Kids)
                 if (kid is EntityView { Visible: true, Player: { } clip } view) Add(seen, view, clip);
-            Add(seen, scene.Canvas, "");
+            Add(seen, "world ", scene.World);
+            foreach (var page in scene.Root.Kids)
+                if (page != scene.World) Add(seen, page, "");
         }, null);
         return seen;
     }
@@ -67,9 +72,7 @@ sealed class Onlooker : IDisposable
         string look = clip.Look.Name.TrimEnd('!');
         if (EntityViews.Instance!.Find(view.Entity) != view)
         {
-            // It stands for nothing in the match, or for nothing any more.
-            string name = "loose " + look;
-            seen[name] = seen.TryGetValue(name, out object? count) ? (int)count + 1 : 1;
+            seen["loose " + look] = "seen";               // it stands for nothing in the match, or for nothing any more
             return;
         }
         string unit = $"{view.Entity.Index} {view.Prototype?.Note("Look")} ";
@@ -77,6 +80,7 @@ sealed class Onlooker : IDisposable
         Add(seen, unit, clip);
         seen[unit + "wears"] = look;
         seen[unit + "carries"] = string.Join(' ', view.Effects.Select(static effect => effect.Player!.Look.Name).Order());
+        seen[unit + "reaches"] = view.Component<RangeWarningUI>()?.Circle ?? default;
         if (view.Component<CharacterUIMain>()?.Bar is { } bar) Add(seen, bar, unit + "bar");
     }
 

@@ -11,31 +11,51 @@ public sealed class SameSightTests
     /// <summary>Pictures until whatever somebody saw begin has ended, and for which he then looks.</summary>
     const int Settling = 90, Looking = 60, Pause = 6;
 
-    static RuntimeConfig Settings()
+    /// <summary>Four in a row show all heroes. VELMORA_MATCHES names others, such as 4-39: each has other teams, and goes another way.</summary>
+    public static TheoryData<int> Matches(int step)
+    {
+        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "0-3").Split('-').Select(int.Parse)];
+        return [.. Enumerable.Range(range[0], range[1] - range[0] + 1).Where(match => match % step == 0)];
+    }
+
+    static RuntimeConfig Settings(int match)
     {
         var config = GameData.Content.NewConfig();
-        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.LobbyTime) = (3, MatchModeType.CreateRoom, 3, 6, 1);
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.LobbyTime) = (3 + match, MatchModeType.CreateRoom, 3, 6, 1);
         return config;
     }
 
     /// <summary>Six of the heroes, from this one on, play over it.</summary>
-    static Relay NewRelay(int first)
+    static Relay NewRelay(int match)
     {
+        HeroInfo[] heroes = [.. GameData.Heroes];
+        if (match >= 4) new Random(match / 4).Shuffle(heroes);
         var relay = new Relay(new MatchRules());
         for (int slot = 0; slot < 6; slot++)
-            relay.Record(slot, LocalMatch.Player(GameData.Heroes[(first + slot) % GameData.Heroes.Length], slot / 3, "P" + slot));
+            relay.Record(slot, LocalMatch.Player(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3, "P" + slot));
         return relay;
     }
 
-    /// <summary>Steered by bots.</summary>
+    /// <summary>Three heroes are steered by bots, the others by people who press whatever they like.</summary>
     /// <param name="after">so many seconds more are seen when the first team has given up</param>
-    static (RuntimeConfig Config, TickLog Log) Play(int first, int seconds, int after = 0)
+    static (RuntimeConfig Config, TickLog Log) Play(int match, int seconds, int after = 0)
     {
-        var relay = NewRelay(first);
-        for (int tick = 0; tick < seconds * 60; tick++) relay.Close();
+        var relay = NewRelay(match);
+        (int Slot, RandomPlayer Player)[] people = [.. ((int[])[1, 2, 4]).Select(slot => (slot, new RandomPlayer(match * 6 + slot, new())))];
+        for (int tick = 0; tick < seconds * 60; tick++)
+        {
+            foreach (var (slot, player) in people) Press(relay, slot, player);
+            relay.Close();
+        }
         for (int slot = 0; after > 0 && slot < 3; slot++) relay.Command(slot, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         for (int tick = 0; tick < after * 60; tick++) relay.Close();
-        return (Settings(), relay.Log);
+        return (Settings(match), relay.Log);
+    }
+
+    static void Press(Relay relay, int slot, RandomPlayer player)
+    {
+        relay.Input(slot, relay.Open, player.NextInput());
+        if (player.NextCommand() is { } command) relay.Command(slot, command);
     }
 
     /// <summary>A player's seat on a perfect line. Who comes back to it goes through what he has missed at once.</summary>
@@ -76,8 +96,12 @@ public sealed class SameSightTests
 
     static IEnumerable<string> Compare(Onlooker one, Onlooker other)
     {
-        one.Run(Settling);
-        other.Run(Settling);
+        Onlooker[] both = [one, other];
+        foreach (var who in both)
+        {
+            who.Do(static scene => Panel.Of<StatisticsView>(scene).Open());
+            who.Run(Settling);
+        }
         var differences = new Differences();
         for (int i = 0; i < Looking; i += Pause)
         {
@@ -86,6 +110,7 @@ public sealed class SameSightTests
             Assert.Equal(one.Tick, other.Tick);
             differences.Add(one.Look(), other.Look());
         }
+        foreach (var who in both) who.Do(static scene => Panel.Of<StatisticsView>(scene).Close());
         return differences.All;
     }
 
@@ -97,13 +122,10 @@ public sealed class SameSightTests
     };
 
     [Theory]
-    [InlineData(0)]
-    [InlineData(6)]
-    [InlineData(12)]
-    [InlineData(18)]
-    public void Who_jumps_in_a_replay_sees_what_he_would_have_seen(int first)
+    [MemberData(nameof(Matches), 1)]
+    public void Who_jumps_in_a_replay_sees_what_he_would_have_seen(int match)
     {
-        var (config, log) = Play(first, 240);
+        var (config, log) = Play(match, 240);
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
         using var always = new Onlooker(Replay());
         using var jumping = new Onlooker(Replay());
@@ -114,21 +136,27 @@ public sealed class SameSightTests
             ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / log.Count);
             while (jumping.Tick < always.Tick) jumping.Run();
             always.Run(jumping.Tick - always.Tick);
+            foreach (var who in (Onlooker[])[always, jumping]) who.Do(static _ => Setting.Instance!.OnChangePlayer());
             foreach (string fault in Compare(always, jumping)) faults.Add($"{second} s: {fault}");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
-    /// <summary>Towers have come down on the way, and the palace falls for both.</summary>
+    /// <summary>Towers have come down on the way, and the palace falls for both. One match is seen with the eyes of who wins.</summary>
     [Theory]
-    [InlineData(0)]
-    [InlineData(12)]
-    public void Who_jumps_past_the_end_sees_how_it_has_ended(int first)
+    [MemberData(nameof(Matches), 2)]
+    public void Who_jumps_past_the_end_sees_how_it_has_ended(int match)
     {
-        const int End = 300, After = 20;
-        var (config, log) = Play(first, End, After);
+        const int Begun = 10, End = 300, After = 20;
+        bool hasWon = match % 4 == 0;
+        var (config, log) = Play(match, End, After);
         using var always = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), log));
         using var jumping = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), log));
+        foreach (var who in (Onlooker[])[always, jumping])
+        {
+            JumpTo(who, Begun);
+            for (int i = 0; hasWon && i < 3; i++) who.Do(static _ => Setting.Instance!.OnChangePlayer());
+        }
         JumpTo(always, End - 10);
         always.Run((End + 2) * 60 - always.Tick);
         JumpTo(jumping, End + 2);
@@ -138,6 +166,7 @@ public sealed class SameSightTests
         jumping.Run(10 * 60);
         string[] faults = [.. Compare(always, jumping)];
         Assert.True(faults.Length == 0, string.Join('\n', faults));
+        jumping.Do(scene => Assert.True(scene.Root.Seek(hasWon ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
 
         void JumpTo(Onlooker who, int second)
         {
@@ -146,14 +175,39 @@ public sealed class SameSightTests
         }
     }
 
-    [Theory]
-    [InlineData(0)]
-    [InlineData(6)]
-    [InlineData(12)]
-    [InlineData(18)]
-    public void Who_comes_back_sees_what_he_would_have_seen(int first)
+    /// <summary>One after the other takes a hero, and makes sure of him two seconds later.</summary>
+    [Fact]
+    public void Who_comes_while_heroes_are_chosen_sees_who_has_whom()
     {
-        var (config, log) = Play(first, 240);
+        var config = Settings(0);
+        config.LobbyTime = 30;
+        RuntimePlayer[] people = [.. Enumerable.Range(0, 6).Select(static slot => LocalMatch.Player(GameData.Heroes[slot], slot / 3, "P" + slot))];
+        var relay = new Relay(new MatchRules())
+            { People = [.. people.Select(static player => player with { HeroIndex = -1, HeroPrototype = default, Lock = false })] };
+        for (int tick = 0; tick < 38 * 60; tick++)
+        {
+            if (tick % 60 == 0 && tick / 60 - 3 is >= 0 and < 24 and var second && second / 4 is var slot)
+                if (second % 4 % 2 == 0) relay.Record(slot, people[slot] with { Lock = second % 4 == 2 });
+            relay.Close();
+        }
+        using var always = new Onlooker(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1));
+        var faults = new List<string>();
+        foreach (int second in (int[])[1, 8, 14, 26, 31])
+        {
+            always.Run(second * 60 - always.Tick);
+            using var late = new Onlooker(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1, from: always.Tick));
+            late.Run();
+            always.Run(late.Tick - always.Tick);
+            foreach (string fault in Compare(always, late)) faults.Add($"{second} s: {fault}");
+        }
+        Assert.True(faults.Count == 0, string.Join('\n', faults));
+    }
+
+    [Theory]
+    [MemberData(nameof(Matches), 1)]
+    public void Who_comes_back_sees_what_he_would_have_seen(int match)
+    {
+        var (config, log) = Play(match, 240);
         using var always = new Onlooker(new Seat(GameData.Content.NewMatch(config), log, slot: 0));
         var faults = new List<string>();
         for (int second = 60; second < 236; second += 60)
@@ -169,22 +223,19 @@ public sealed class SameSightTests
 
     /// <summary>The others steer at random, and what they do is known late: much of what is shown at first never happens.</summary>
     [Theory]
-    [InlineData(0)]
-    [InlineData(6)]
-    [InlineData(12)]
-    [InlineData(18)]
-    public void Who_plays_over_a_long_line_sees_in_the_end_what_is(int first)
+    [MemberData(nameof(Matches), 1)]
+    public void Who_plays_over_a_long_line_sees_in_the_end_what_is(int match)
     {
         const int Seconds = 60;
-        var config = Settings();
-        var relay = NewRelay(first);
+        var config = Settings(match);
+        var relay = NewRelay(match);
         var looks = new Dictionary<int, Dictionary<string, object>>();
         var others = Enumerable.Range(1, 5).Select(static slot => new RandomPlayer(slot, new())).ToArray();
         using (var far = new Onlooker(new RelaySession(new UnsteadyLink(relay, config.ToByteArray(), seed: 1, delay: .1, jitter: .05, loss: .05),
             _ => GameData.Content.NewMatch(config), 0)))
             while (relay.Log.Count < Seconds * 60)
             {
-                for (int slot = 1; slot < 6; slot++) relay.Input(slot, relay.Open, others[slot - 1].NextInput());
+                for (int slot = 1; slot < 6; slot++) Press(relay, slot, others[slot - 1]);
                 relay.Close();
                 far.Run();
                 if (far.Tick / 60 % 10 == 9 && far.Tick % Pause == 0) looks[far.Tick] = far.Look();

@@ -157,7 +157,8 @@ public sealed class RefereeTests
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
 
-    /// <summary>His line was away as play began, and all other seats belong to bots. For the time in which one played for him he is paid as little as any other.</summary>
+    /// <summary>His line was away as play began, and all other seats belong to bots.</summary>
+    /// <param name="isPaid">while one plays for him he is as idle as anybody whose line breaks later: nobody can tell whose fault it is</param>
     [Theory]
     [InlineData(MatchModeType.Solo, 1, true)]
     [InlineData(MatchModeType.CreateRoom, 1, true)]

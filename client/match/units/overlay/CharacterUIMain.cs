@@ -29,7 +29,7 @@ public sealed class CharacterUIMain : Component
     Node? strikes;
     Puppet? look;
     float head, lookScale, strikeLeft;
-    bool isOwn, hasEnded;
+    bool isOwn;
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
 
@@ -40,7 +40,6 @@ public sealed class CharacterUIMain : Component
     {
         events.To<CharacterUIMain, EventChangesHealth>(e => e.Target, (me, e) => me.OnChangesHealth(e));
         events.To<CharacterUIMain, EventAddCoin>(e => e.Target, (me, e) => me.OnAddCoin(e));
-        events.ToAll<CharacterUIMain, EventGameEnded>((me, _) => me.ProcessGameEndedEvent());
     }
 
     /// <summary>Null while nothing hangs there.</summary>
@@ -105,7 +104,12 @@ public sealed class CharacterUIMain : Component
             ShowChangesHealthFeedbacks((int)healthToastAmount, damageType, false);
             healthToastAmount = 0;
         }
-        if (hasEnded || MatchSimulation.Verified is not { } frame) return;
+        if (MatchSimulation.Verified is not { } frame) return;
+        if (frame.Global.Status == GamePlayStatus.Finished)
+        {
+            End();
+            return;
+        }
         var unit = CharacterProxy.Resolve(frame, View.Entity);
         if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
@@ -190,14 +194,6 @@ public sealed class CharacterUIMain : Component
         bool isMinion = View.Has<CharacterData>() && View.Get<CharacterData>().Type == UnitType.Minion;
         // A mouse often falls among fighters: what it pays is smaller than their blows.
         FloatingNumbers.Instance?.Play(FloatingNumberType.Coin, (int)e.Amount, View, new(0, isMinion ? .2f : 1), isMinion ? .9f : 1.5f);
-    }
-
-    // ---- the end
-
-    void ProcessGameEndedEvent()
-    {
-        hasEnded = true;
-        End();
     }
 
     void End()
