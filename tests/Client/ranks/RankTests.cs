@@ -83,7 +83,8 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         await TapFriendsAPI.Instance.InitFriendInfos();
         var boards = await Rankings.Of(device.Screen.Scene).Known();
         foreach (bool isLadder in (bool[])[false, true])
-            Assert.Equal((isLadder, many + 1), (isLadder, boards!.Board(isLadder, isFriends: true).Count(static who => who.IsOwn || who.Level + who.Score > 0)));
+            Assert.Equal((isLadder, many + 1),
+                (isLadder, boards!.Board(isLadder, isFriends: true).Count(static who => who.IsOwn || who.Level + who.Score > 0)));
     });
 
     [Theory]

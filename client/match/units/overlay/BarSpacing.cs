@@ -31,7 +31,8 @@ public sealed class BarSpacing : Component
         }
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view && view.Component<CharacterUIMain>()?.Bar is { Visible: true } small)
+            if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view
+                && view.Component<CharacterUIMain>()?.Bar is { Visible: true } small)
                 small.Alpha = Math.Clamp(small.Alpha + (CrossesFace(small.Place) ? -time : time) * Fading, 0, 1);
     }
 
