@@ -89,6 +89,20 @@ public sealed class RemoteImageTests : IDisposable
         Assert.Empty(folder.GetFiles());
     });
 
+    /// <summary>Players write these addresses, and whoever is asked for a picture learns where the one lives who looks at it.</summary>
+    [Fact]
+    public void No_stranger_is_asked_for_a_picture() => MainLoop.Run(async () =>
+    {
+        var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
+        foreach (string url in (string[])["https://his/cat.png", "http://his/cat.png", "https://pictures.his/a", "https://pictures@his/a"])
+        {
+            image.Look = "";
+            await Load(loader, url, image);
+            Assert.Equal("avatar/cat", image.Look);
+        }
+        Assert.Empty(host.Asked);
+    });
+
     [Fact]
     public void A_row_gets_its_picture_once_it_is_on_the_screen_and_none_when_it_has_gone() => MainLoop.Run(async () =>
     {
