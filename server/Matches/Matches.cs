@@ -215,7 +215,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do, log)
         {
             Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, People = people,
-            Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot) ?? people.ElementAtOrDefault(slot))
+            Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot) ?? people.ElementAtOrDefault(slot)),
+            Paid = slot => settlements.PaidBy(match.Seats[slot].Player, row.Id)
         };
         work.AfterCommit(() => relay.Host(here));
     }

@@ -64,6 +64,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Makes of what the player of a slot chooses the record of him that all see.</summary>
     public required Func<int, PlayerChoice, Task<RuntimePlayer>> Admit { get; init; }
 
+    /// <summary>What the player of a slot has paid into the pot so far.</summary>
+    public required Func<int, Task<int>> Paid { get; init; }
+
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (ticks.Log.Count > 0 && expected.Count == 0 || lonely > LongestLonely);
 
@@ -293,13 +296,24 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         else if (kind is ToRelay.Command or ToRelay.Record)
         {
             int type = Next(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("it names no tick");
-            if (kind == ToRelay.Command) relay.Command(guest.Slot, Read(packet, rules.Commands[type](), LargestCommand), tick);
+            if (kind == ToRelay.Command) TakeCommand(guest, Read(packet, rules.Commands[type](), LargestCommand), tick);
             else if (type == 0) TakeChoice(guest, (PlayerChoice)Read(packet, new PlayerChoice(), LargestChoice));
         }
     }
 
+    /// <summary>All see the stakes on the scoreboard. One that isn't paid raises nothing, but has its tick: his game counts what has arrived.</summary>
+    void TakeCommand(Guest guest, IWire said, int tick)
+    {
+        if (said is RaiseCommand raise)
+            LookUp(guest, () => Paid(guest.Slot), paid => relay!.Command(guest.Slot, raise.RaiseCount <= paid ? raise : new RaiseCommand(), tick));
+        else relay!.Command(guest.Slot, said, tick);
+    }
+
+    void TakeChoice(Guest guest, PlayerChoice said) =>
+        LookUp(guest, () => Admit(guest.Slot, said), right => relay!.Record(guest.Slot, right));         // who has gone says it again when he is back
+
     /// <summary>One after the other, so that the last one holds. Who says more than anybody has to say isn't heard.</summary>
-    void TakeChoice(Guest guest, PlayerChoice said)
+    void LookUp<T>(Guest guest, Func<Task<T>> look, Action<T> then)
     {
         if (guest.Saying == MostSaying) return;
         guest.Saying++;
@@ -309,9 +323,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         async Task Next(Task before)
         {
             await before;
-            var right = Admit(guest.Slot, said);
-            await Task.WhenAny(right);
-            onThread(() => For(guest, () => relay!.Record(guest.Slot, right.GetAwaiter().GetResult())));         // who has gone says it again when he is back
+            var found = look();
+            await Task.WhenAny(found);
+            onThread(() => For(guest, () => then(found.GetAwaiter().GetResult())));
         }
     }
 

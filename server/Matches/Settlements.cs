@@ -111,6 +111,17 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         }, result.Match) != null;
     }
 
+    /// <summary>What he has paid into the pot of a match so far. Raises that nobody can look up don't count, and he gets them back at the end.</summary>
+    public async Task<int> PaidBy(string who, string match)
+    {
+        try { return (await database.Change(work => Seats.Raised(work, match))).GetValueOrDefault(who); }
+        catch (DbException fault)
+        {
+            log.LogWarning(fault, "a raise in match {Match} doesn't count", match);
+            return 0;
+        }
+    }
+
     /// <summary>The pot is what was paid, as far as the match has heard of it in time.</summary>
     static MatchResult Divided(MatchResult result, Dictionary<string, int> paid) => result with
     {

@@ -297,7 +297,7 @@ public sealed class MatchTests
 
         void Host(RelayPort relay, string id) =>
             relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
-                { Moves = 1, Admit = static (_, _) => Task.FromResult(new RuntimePlayer()) });
+                { Moves = 1, Admit = static (_, _) => Task.FromResult(new RuntimePlayer()), Paid = static _ => Task.FromResult(0) });
     }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>

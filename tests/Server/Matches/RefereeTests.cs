@@ -319,7 +319,7 @@ public sealed class RefereeTests
         Assert.Equal((280, 1000 + 280), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
     }
 
-    /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid.</summary>
+    /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid, also while they play.</summary>
     [Fact]
     public Task Nobody_says_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
     {
@@ -333,9 +333,14 @@ public sealed class RefereeTests
             new NoviceGuidanceCommand(), new StartImmediately(),
             new RaiseCommand { RaiseCount = 500 }, new RaiseCommand { RaiseCount = 1000 }
         ];
+        await honest.Account.Ask(new Raise(honest.Link.Ticket.Match, 200));
         await Play(players, () =>
         {
-            if (liar.Link.Log.Count / 300 >= said) liar.Link.SendCommand(slot, tick: 0, lies[said++ % lies.Length]);
+            if (liar.Link.Log.Count / 300 >= said)
+            {
+                liar.Link.SendCommand(slot, tick: 0, lies[said++ % lies.Length]);
+                honest.Link.SendCommand(honest.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = 200 });
+            }
             return players.All(p => p.Link.Log.Count > 3 * Begun);
         });
         await Assert.ThrowsAsync<CloudException>(() => liar.Account.Ask(new Raise(liar.Link.Ticket.Match, -500)));
@@ -346,6 +351,7 @@ public sealed class RefereeTests
         var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
             CloudJson.Options)!;
         Assert.True(result.GameTime > 180, $"it ended after {result.GameTime}");
-        Assert.All(result.ScoresOf("").Heroes, hero => Assert.Equal(100, hero.Stake));
+        Assert.All(result.Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 200 : 0, hero.Raise));
+        Assert.All(result.ScoresOf("").Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 300 : 100, hero.Stake));
     }));
 }
