@@ -8,11 +8,15 @@ sealed unsafe class Layout
 {
     const int Size = 16 << 20;   // pages that nobody touches cost nothing
 
+    /// <summary>Components learn their place from the first frame, and several matches may begin at once.</summary>
+    static readonly Lock placing = new();
+
     public readonly ComponentKind[] Kinds;
     public readonly int Globals, Heap, HeapSize, Total = Size;
 
     public Layout(GameRules rules)
     {
+        using var alone = placing.EnterScope();
         int at = Align(sizeof(FrameHead));
         var kinds = new List<ComponentKind>();
         foreach (var kind in EngineComponents.All) Place(kind);
