@@ -216,7 +216,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         {
             Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, People = people,
             Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot) ?? people.ElementAtOrDefault(slot)),
-            Paid = slot => settlements.PaidBy(match.Seats[slot].Player, row.Id)
+            Paid = slot => MatchMode.Of(mode).Gains.HasFlag(Gains.Stakes) ? settlements.PaidBy(match.Seats[slot].Player, row.Id) : Task.FromResult(0)
         };
         work.AfterCommit(() => relay.Host(here));
     }

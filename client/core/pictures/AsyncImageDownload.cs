@@ -86,7 +86,6 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
 
     sealed class OnceThere(Action then) : Component { protected override void OnCreate() => then(); }
 
-    /// <summary>Null: the file is broken.</summary>
     /// <summary>Null: it isn't there, or damaged, and is fetched anew.</summary>
     static SKImage? Open(string file)
     {

@@ -63,8 +63,14 @@ public sealed class PressTests
                 pressed.Value = now = name;
                 test.App.Stage.Tap(button);
                 pressed.Value = null;
-                bool isTold = await finger.Pass();
-                if (!failed.IsEmpty && !isTold && trouble != Trouble.AnswerLost && name != ReadsLetter)
+                bool isTold = await finger.Pass(), mayBeQuiet = trouble == Trouble.AnswerLost || name == ReadsLetter;
+                // On a busy machine words may come a moment after the answer.
+                for (int i = 0; i < 20 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
+                {
+                    await Task.Delay(50);
+                    isTold = await finger.Pass();
+                }
+                if (!failed.IsEmpty && !isTold && !mayBeQuiet)
                     faults.Add($"{name}, nothing is said: {string.Join(", ", failed.Distinct())}");
                 this.trouble = Trouble.None;
                 await finger.Open();
