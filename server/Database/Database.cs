@@ -38,7 +38,9 @@ abstract class Database : IAsyncDisposable
     public async Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
         await using var connection = await Open();
-        return await Bill.Current.Add(() => work(connection));
+        long start = Stopwatch.GetTimestamp();
+        try { return await work(connection); }
+        finally { Bill.Pay(Stopwatch.GetElapsedTime(start)); }
     }
 
     /// <summary>All that the work does, or nothing.</summary>
@@ -92,28 +94,21 @@ abstract class Database : IAsyncDisposable
     public abstract ValueTask DisposeAsync();
 }
 
-/// <summary>For how long the database has worked for a call, wherever in it that was.</summary>
+/// <summary>For how long the database has worked for a question, wherever in it that was.</summary>
 sealed class Bill
 {
     static readonly AsyncLocal<Bill?> current = new();
-    static readonly Bill house = new();
 
     long ticks;
 
     public TimeSpan Time => new(Volatile.Read(ref ticks));
 
-    /// <summary>Who pays for what the caller does.</summary>
-    public static Bill Current => current.Value ?? house;
+    /// <summary>For all that the caller does from now on, and what that does.</summary>
+    public static Bill Begin() => current.Value = new();
 
-    /// <summary>It is for all that the caller does from now on, and what that does.</summary>
-    public void Begin() => current.Value = this;
-
-    /// <param name="work">the database's, which may be done before there is anything to await</param>
-    public async Task<T> Add<T>(Func<Task<T>> work)
+    public static void Pay(TimeSpan time)
     {
-        long start = Stopwatch.GetTimestamp();
-        try { return await work(); }
-        finally { Interlocked.Add(ref ticks, Stopwatch.GetElapsedTime(start).Ticks); }
+        if (current.Value is { } bill) Interlocked.Add(ref bill.ticks, time.Ticks);
     }
 }
 
@@ -127,12 +122,11 @@ sealed class Work(DbConnection connection, DbTransaction transaction, Database d
     /// <summary>Characters that players have written to the disk with it.</summary>
     public int Written { get; set; }
 
-    public Task<int> Execute(string sql, object? values = null) => Bill.Current.Add(() => connection.ExecuteAsync(sql, values, transaction));
+    public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
 
-    public Task<T?> First<T>(string sql, object? values = null) => Bill.Current.Add(() => connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction));
+    public async Task<T?> First<T>(string sql, object? values = null) => await connection.QueryFirstOrDefaultAsync<T>(sql, values, transaction);
 
-    public async Task<T[]> All<T>(string sql, object? values = null) =>
-        [.. await Bill.Current.Add(() => connection.QueryAsync<T>(sql, values, transaction))];
+    public async Task<T[]> All<T>(string sql, object? values = null) => [.. await connection.QueryAsync<T>(sql, values, transaction)];
 
     /// <summary>What others are told waits until the change has lasted.</summary>
     public void AfterCommit(Action action) => after.Add(action);

@@ -44,10 +44,8 @@ sealed class SqliteDatabase : Database
     public override async Task<T> Change<T>(Func<Work, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
-        var bill = Bill.Current;
         waiting.Enqueue(new(async work =>
         {
-            bill.Begin();                   // whoever commits does it for others, too
             var value = await change(work);
             return () => result.TrySetResult(value);
         }, fault => result.TrySetException(fault)));

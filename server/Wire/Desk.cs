@@ -77,8 +77,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         long start = Stopwatch.GetTimestamp();
-        var bill = new Bill();
-        bill.Begin();
+        var bill = Bill.Begin();
         bool isSearch = envelope.Name == nameof(FindRows);
         if (isSearch) await visitor.Search.WaitAsync();
         try

@@ -44,21 +44,4 @@ public sealed class DatabaseTests
             else await Assert.ThrowsAsync<InvalidOperationException>(() => changes[i]);
         Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0), await server.Sql<int>("select number from note order by number"));
     }
-
-    [Fact]
-    public async Task Each_call_pays_for_its_own_changes_whoever_commits_them()
-    {
-        const int Dear = 5;
-        const string much = "with recursive n(i) as (select 1 union all select i + 1 from n where i < 2000000) select count(*) from n";
-        await using var server = await TestServer.Start();
-        await using var database = Server.Database.At(server.Database);
-        var paid = await Task.WhenAll(Enumerable.Range(0, 10).Select(async i =>
-        {
-            var bill = new Bill();
-            bill.Begin();
-            await database.Change(work => work.First<long>(i == Dear ? much : "select 1"));
-            return bill.Time;
-        }));
-        Assert.Equal(Dear, Array.IndexOf(paid, paid.Max()));
-    }
 }
