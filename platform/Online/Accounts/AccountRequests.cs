@@ -12,8 +12,8 @@ public sealed record SignInWithKey([Most(200)] byte[] Key, [Most(200)] byte[] Si
 
 /// <summary>Signs in with an account of a platform, which is asked whether the proof is good. The key serves from then on.</summary>
 /// <param name="Name">that a newcomer would like; he gets it when he may and nobody else has it</param>
-public sealed record SignInWithPlatform([Most(50)] string Platform, [Most(10, Each = 4000)] Dictionary<string, string> Proof, [Most(200)]
-    byte[] Key, [Most(200)] byte[] Signature, [Most(100)] string Name = "") : IRequest<SignedIn>;
+public sealed record SignInWithPlatform([Most(50)] string Platform, [Most(10, Each = 4000)] Dictionary<string, string> Proof,
+    [Most(200)] byte[] Key, [Most(200)] byte[] Signature, [Most(100)] string Name = "") : IRequest<SignedIn>;
 
 /// <summary>Takes up a session on a new connection.</summary>
 public sealed record ResumeSession([Most(Most.Id)] string Session) : IRequest<User>;

@@ -32,8 +32,8 @@ public sealed record SendMessage([Most(Most.Id)] string Conversation, [Most(1000
 public sealed record WriteTo([Most(Most.Id)] string To, bool IsRoom, [Most(1000)] string Text) : IPosted<ChatMessage>;
 
 /// <summary>The newest messages below a number, or the first ones above another; the oldest first.</summary>
-public sealed record ListMessages([Most(Most.Id)] string Conversation, [Most(1_000_000)] int Limit, [Most(Most.Any)]
-    long? Before = null, [Most(Most.Any)] long? After = null) : IRequest<ChatMessage[]>;
+public sealed record ListMessages([Most(Most.Id)] string Conversation, [Most(1_000_000)] int Limit,
+    [Most(Most.Any)] long? Before = null, [Most(Most.Any)] long? After = null) : IRequest<ChatMessage[]>;
 
 /// <param name="Number">of the last message that he has seen; null: all there are</param>
 public sealed record MarkRead([Most(Most.Id)] string Conversation, [Most(Most.Any)] long? Number = null) : IChange<bool>;

@@ -24,8 +24,8 @@ public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandom
 
 /// <summary>A place in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
-public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How, [Most(Most.Id)]
-    string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
+public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How,
+    [Most(Most.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
 
 /// <param name="GoesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
 public sealed record LeaveRoom(RoomGuest Guest, [Most(Most.Id)] string Room, bool ComesBack, bool GoesHome = false) : IRequest<bool>;
