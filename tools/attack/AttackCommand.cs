@@ -15,16 +15,6 @@ static class AttackCommand
 
     static readonly TimeSpan longestCalm = TimeSpan.FromSeconds(20);
 
-    /// <summary>What was felt in some seconds.</summary>
-    /// <param name="Ticks">closed in a second, for whoever had the fewest</param>
-    /// <param name="Gap">the longest time without one, in milliseconds</param>
-    /// <param name="Half">of the answers came within so many milliseconds</param>
-    readonly record struct Felt(double Ticks, double Gap, double Half, double Longest)
-    {
-        /// <summary>A machine has its moods: what is worse than twice as bad was felt.</summary>
-        public bool IsAsIn(Felt calm) => Ticks > .95 * calm.Ticks && Gap < 2 * calm.Gap + 100 && Half < 2 * calm.Half + 5;
-    }
-
     public static int Run(Options options)
     {
         if (options.Flag("plays")) return HonestMatch.Play();
@@ -52,7 +42,7 @@ static class AttackCommand
         var players = await ServerBench.Enter(address, Honest);
         var seats = await Meeting.Of(players, MatchModeType.Matching);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(seats[i])));
-        using var match = new HonestMatch(address.Host, tickets);
+        using var match = new HonestMatch(address, tickets);
         var attacks = await Attacks.Prepare(address, tickets[0].Port);
         var calm = await Feel(Task.Delay(time < longestCalm ? time : longestCalm));
         Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of answers",17}{"longest",10}{"memory",10}");
@@ -88,9 +78,8 @@ static class AttackCommand
         async Task<Felt> Feel(Task until)
         {
             match.Count();
-            var answers = await ServerBench.Delays(players[0], until);
-            var (ticks, gap) = match.Count();
-            return new(ticks, gap, answers[answers.Count / 2], answers[^1]);
+            await until;
+            return match.Count();
         }
 
         void Judge(string name, Felt felt, string tried)
