@@ -18,8 +18,11 @@ static class Cleaning
                     + await work.Execute("""
                         delete from record where class in ('_Session', '_Seat', '_Result', '_Settled', '_Report', '_Server') and updated < @then
                         """, new { then })
-                    + await work.Execute("delete from record where class = '_Match' and updated < @begun",
-                        new { begun = now - (long)longestMatch.TotalMilliseconds })
+                    // One that runs here is needed, also when this machine has slept for a night in the middle of it.
+                    + await work.Execute("""
+                        delete from record where class = '_Match' and updated < @begun
+                        and not (data->>'Machine' = @Machine and cast(data->>'IsOver' as text) in ('0', 'false'))
+                        """, new { begun = now - (long)longestMatch.TotalMilliseconds, database.Machine })
                     + await work.Execute("""
                         delete from record where class = '_Rules' and updated < @then
                         and not exists (select 1 from record match where match.class = '_Match' and match.data->>'Rules' = record.id)

@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Data.Common;
 using System.Text.Json;
 using Velmora.Sim;
@@ -14,6 +15,15 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     const int Glances = 15;
 
     static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
+
+    /// <summary>
+    /// A machine that has failed may start again and know its matches, and their players find to another one and tell it what has been. Who
+    /// asks sooner hears that it isn't judged yet.
+    /// </summary>
+    static readonly TimeSpan toReturn = TimeSpan.FromMinutes(1);
+
+    /// <summary>Matches that somebody has asked for while the machine that plays them wasn't there, and since when.</summary>
+    readonly ConcurrentDictionary<string, DateTime> missed = [];
 
     public void Open(Desk desk)
     {
@@ -45,11 +55,14 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         }
     }
 
-    /// <summary>The machine that played it has failed, and nobody has gone on with it elsewhere. If somebody still does, all get what it gives.</summary>
+    /// <summary>The machine that played it has failed, and nobody has gone on with it since. If somebody still does, all get what it gives.</summary>
     async Task<bool> IsLost(string id)
     {
         var row = await database.Change(work => work.First<Stored>($"{Stored.Where} class = '_Match' and id = @id", new { id }));
-        return row == null || Matches.Read(row) is var match && (match.IsLost || !match.IsDecided && !await silo.IsRunning(match.Machine));
+        if (row == null || Matches.Read(row) is not { IsLost: false } match) return true;
+        if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return records.WorldTime - missed.GetOrAdd(id, records.WorldTime) >= toReturn;
+        missed.TryRemove(id, out _);
+        return false;
     }
 
     /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
@@ -73,7 +86,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
             catch (Exception fault) when (fault is DbException or CloudException)
             {
                 log.LogWarning(fault, "match {Match} can't be booked yet", result.Match);
-                return fault is CloudException;
+                return fault is CloudException { MayPass: false };
             }
         }
     }

@@ -117,6 +117,14 @@ sealed class TestServer : IAsyncDisposable
             """, new { className, id, owner });
     }
 
+    /// <summary>Writes down a match as the server that runs it does.</summary>
+    public async Task Grant(string id, Server.Matches.Running match)
+    {
+        await using var database = Server.Database.At(Database);
+        await database.Change(work => new Server.Records(database, new(clock), clock)
+            .Insert(work, "_Match", id, "", CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(CloudJson.Write(match)), isOnly: false));
+    }
+
     public async ValueTask DisposeAsync()
     {
         foreach (var connection in connections) await connection.DisposeAsync();

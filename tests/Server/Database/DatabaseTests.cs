@@ -29,6 +29,22 @@ public sealed class DatabaseTests
     }
 
     [Fact]
+    public async Task A_match_that_runs_here_is_kept_while_the_machine_sleeps()
+    {
+        var clock = new Clock(runs: true);
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        foreach (var (id, machine, isOver) in ((string, string, bool)[])[("runs", database.Machine, false), ("over", database.Machine, true), ("lost", "gone", false)])
+            await server.Grant(id, new(machine, "", 0, [], [], [], IsOver: isOver));
+        clock.Passed = TimeSpan.FromHours(8);
+        using var end = new CancellationTokenSource();
+        var cleaned = Cleaning.Run(database, clock, Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, end.Token);
+        await end.CancelAsync();
+        await cleaned;
+        Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
+    }
+
+    [Fact]
     public async Task Of_changes_at_the_same_time_only_the_failed_ones_are_undone()
     {
         await using var server = await TestServer.Start();

@@ -265,18 +265,23 @@ public sealed class RefereeTests
         Assert.InRange(row.As<Suspension>().Left(Beijing.Time(DateTime.UtcNow)), 1, 60);
     }));
 
+    /// <summary>It has a minute to return: nobody hears that a match was for nothing which is booked a moment later.</summary>
     [Fact]
     public async Task Nobody_waits_for_the_end_of_a_match_that_was_lost_with_its_machine()
     {
-        await using var server = await TestServer.Start();
+        var clock = new Clock(runs: true);
+        await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
         foreach (string match in (string[])["m", "n"]) await server.Grant("_Seat", user.Id, new { match }, match + ":" + user.Id);
-        foreach (var (name, match) in ((string, object)[])[("m", new { Machine = "gone", IsDecided = false }),
-            ("n", new { Machine = "gone", IsDecided = true, IsLost = true })])
-        {
-            await server.Grant("_Match", "", match, name);
-            Assert.Equal(Refused.Gone, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch(name)))).Code);
-        }
+        await server.Grant("m", new("gone", "", 0, [], [], []));
+        await server.Grant("n", new("gone", "", 0, [], [], [], IsDecided: true, IsLost: true));
+        var awaited = Refusal("m");
+        for (int i = 0; i < 2; i++) Assert.Equal(Refused.Gone, await Refusal("n"));
+        Assert.False(awaited.IsCompleted);
+        clock.Passed = TimeSpan.FromMinutes(1);
+        Assert.Equal(Refused.Gone, await awaited);
+
+        async Task<int> Refusal(string match) => (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch(match)))).Code;
     }
 
     /// <summary>His line may have broken on the way there, and the others have played without him.</summary>
