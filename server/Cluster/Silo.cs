@@ -91,10 +91,12 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
     }
 
-    /// <summary>Tells players who are connected to the machine with that address.</summary>
-    public async Task Tell<T>(string machine, string[] players, T notice) =>
-        _ = (await Running).Services.GetRequiredService<IGrainFactory>().Get<IPost>(machine).Tell(players, typeof(T).Name,
-            CloudJson.Write(notice).GetRawText());
+    /// <summary>Tells players on all their devices, wherever those are connected.</summary>
+    public async Task Tell<T>(string[] players, T notice)
+    {
+        var (host, text) = (await Running, CloudJson.Write(notice).GetRawText());
+        foreach (var address in Active(host)) _ = Post(host, address).Tell(players, typeof(T).Name, text);
+    }
 
     /// <summary>To all machines but this one.</summary>
     public async Task Pass(string news)
@@ -102,9 +104,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         if (!database.IsShared) return;
         var host = await Running;
         var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
-        foreach (var (address, member) in Members(host).CurrentSnapshot.Members)
-            if (member.Status == SiloStatus.Active && !address.Equals(here)) _ = Post(host, address).Hear(news);
+        foreach (var address in Active(host).Where(address => !address.Equals(here))) _ = Post(host, address).Hear(news);
     }
+
+    static IEnumerable<SiloAddress> Active(IHost host) =>
+        Members(host).CurrentSnapshot.Members.Where(static member => member.Value.Status == SiloStatus.Active).Select(static member => member.Key);
 
     static IClusterMembershipService Members(IHost host) => host.Services.GetRequiredService<IClusterMembershipService>();
     static IPost Post(IHost host, SiloAddress address) => host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(address.ToParsableString());

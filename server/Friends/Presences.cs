@@ -19,7 +19,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
     sealed record State(string Machine, long Online, long Changed, string Keys);
-    sealed record Friend(string Player, string Other, string Machine);
+    sealed record Friend(string Player, string Other);
     sealed record Left(string Player, string Machine);
 
     /// <summary>Friends hear one change after the other.</summary>
@@ -112,18 +112,18 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, player => [new(FriendEvent.Offline, player)]);
     }
 
-    /// <summary>One look at the lists of friends says also where these are.</summary>
+    /// <summary>To all machines: a friend may have a device on each.</summary>
     async Task Tell(string[] about, Func<string, List<FriendNotice>> notices)
     {
         var values = new DynamicParameters();
         string these = Query.List(values, "about", about);
         var friends = await database.Read(c => c.QueryAsync<Friend>($"""
-            select link.owner as player, other.account as other, other.machine as machine
+            select link.owner as player, other.account as other
             from record link join presence other on other.account = link.data->>'other' and other.online = 1
             where link.class = '_Friend' and link.owner in {these}
             """, values));
-        foreach (var there in friends.GroupBy(f => (f.Player, f.Machine)))
-            foreach (var notice in notices(there.Key.Player)) await silo.Tell(there.Key.Machine, [.. there.Select(f => f.Other)], notice);
+        foreach (var of in friends.GroupBy(static friend => friend.Player))
+            foreach (var notice in notices(of.Key)) await silo.Tell([.. of.Select(static friend => friend.Other)], notice);
     }
 
     /// <summary>Of those who have said anything lately.</summary>

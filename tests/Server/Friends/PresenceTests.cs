@@ -60,7 +60,7 @@ public sealed class PresenceTests
     }
 
     [Fact]
-    public async Task Who_signs_out_on_one_device_is_still_there_on_the_other()
+    public async Task Friends_news_reach_both_devices_and_who_signs_out_on_one_is_still_there_on_the_other()
     {
         await using var machines = await Machines.Start();
         await using var mimi = machines.All[0].Connect();
@@ -72,24 +72,33 @@ public sealed class PresenceTests
         await phone.SignIn(key);
         await desk.Ask(new AskFriendship(user.Id));
         await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
-        var invited = new TaskCompletionSource();
-        desk.Hear<FriendNotice>(notice =>
-        {
-            if (notice.RichPresence?.ContainsKey("inviteable") == true) invited.TrySetResult();
-        });
         foreach (var device in (Connection[])[mimi, desk, phone]) await device.Ask(new SetPresence(true));
+        var heard = new[] { desk, phone }.Select(device => Hears(device, "status")).ToArray();
+        await mimi.Ask(new SetPresence(Keys: new() { ["status"] = "plays" }));
+        await Task.WhenAll(heard);
 
+        var invited = Hears(desk, "inviteable");
         await phone.Ask(new SetPresence(false));
         await phone.SignOut();
         await Task.Delay(500);
         while (!await IsThere()) await Task.Delay(50);
         await mimi.Ask(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
-        await invited.Task;
+        await invited;
         await desk.Ask(new SetPresence(false));
         await desk.SignOut();
         while (await IsThere()) await Task.Delay(50);
 
         async Task<bool> IsThere() => (await mimi.Ask(new ListFriends(0, 10))).Single().Online;
+
+        static Task Hears(Connection device, string what)
+        {
+            var heard = new TaskCompletionSource();
+            device.Hear<FriendNotice>(notice =>
+            {
+                if (notice.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
+            });
+            return heard.Task.WaitAsync(TimeSpan.FromMinutes(2));
+        }
     }
 
     [Fact]
