@@ -39,11 +39,14 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
         int vouchers = rows[0].As<Account>().voucher;
         var books = new Books(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T got = rule(books);
-        var changed = new List<RowData>();
-        foreach (var row in books.Changed) changed.Add(Rights.ForOwner((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
+        var told = new List<RowData>();
+        foreach (var row in rows.Where(row => held.ContainsKey(row.Class)))
+            if (row.Changed.Count > 0) told.Add(Rights.ForOwner((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
+            // Another device of his may have done the same a moment ago: then this one doesn't know it yet.
+            else if (row.Class != Account.Class && held[row.Class] is { } known) told.Add(Rights.ForOwner(known.In(row.Class)));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
             await records.Insert(work, "_VoucherChange", ids.Next(), who,
                 new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
-        return new(got, [.. changed]);
+        return new(got, [.. told]);
     }
 }
