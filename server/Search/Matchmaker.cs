@@ -10,6 +10,9 @@ sealed class Matchmaker
 {
     const int TesterTime = 10;
 
+    /// <summary>Seconds. It is looked at once a second: so the seventh look is after seven seconds, also when it comes a little early.</summary>
+    const double HalfLook = .5;
+
     /// <summary>Milliseconds: so long his friends wait for somebody who is away, and so long strangers do.</summary>
     public const int FriendsWait = 60_000, StrangersWait = 10_000;
 
@@ -141,7 +144,7 @@ sealed class Matchmaker
         if (players.Where(m => m.IsHere(now)).MinBy(static m => m.Since) is not { } first) return false;
         var (who, waited) = (first.Searcher!, (now - first.Since) / 1000.0);
         if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || who.IsTester && waited > TesterTime) return true;
-        if (Mode == MatchModeType.AIMatching) return waited > Longest;
+        if (Mode == MatchModeType.AIMatching) return waited > Longest - HalfLook;
         if (Mode == MatchModeType.LadderMatching) return false;
         if (players.Length == 1 && who.IsNew) return true;
         bool isOver = waited > Longest;
