@@ -20,7 +20,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int LongestAnswer = 15 * Second;      // a long match is a megabyte, and goes up a thin line
     const int InputBytes = 4 + 16;
     const int Piece = 2000;     // ticks, for those who come late
-    const int MostSaying = 100, PauseOfSaying = 15;             // records of a guest: at once, and the ticks for each in the long run, as the relay takes them
+    const int MostSaying = 5 * RelayPackets.MostSaid, PauseOfSaying = 15;       // at once, and the ticks for each in the long run, as the relay takes them
     const int LargestCommand = 160, LargestChoice = 16;       // bytes: a message of 31 characters; a hero and what he wears
     const int LargestHistory = 4 << 20;         // the ticks of some hours
 
@@ -31,6 +31,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     readonly List<Guest> guests = [];
     readonly int[] seen = new int[Frame.MaxPlayers];                    // how many ticks each player is known to have
+    readonly int[] saying = new int[Frame.MaxPlayers];                  // what was looked up for each, however often he came, and no tick has made good yet
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> used = [];
     readonly HashSet<int> expected = [];        // who has been here and didn't say goodbye
@@ -137,8 +138,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public void Tick()
     {
         lonely = guests.Count == 0 ? lonely + 1 : 0;
-        foreach (var guest in guests)
-            if (ticks.Log.Count % PauseOfSaying == 0) guest.Saying = Math.Max(guest.Saying - 1, 0);
+        for (int slot = 0; slot < players && ticks.Log.Count % PauseOfSaying == 0; slot++) saying[slot] = Math.Max(saying[slot] - 1, 0);
         if (relay == null)
         {
             if (isMoved && !Remembers()) return;
@@ -312,11 +312,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     void TakeChoice(Guest guest, PlayerChoice said) =>
         LookUp(guest, () => Admit(guest.Slot, said), right => relay!.Record(guest.Slot, right));         // who has gone says it again when he is back
 
-    /// <summary>One after the other, so that the last one holds. Who says more than anybody has to say isn't heard.</summary>
+    /// <summary>
+    /// One after the other, so that the last one holds. Nothing is passed over: a game that says more than games do is sent away, and says
+    /// again what no tick has.
+    /// </summary>
     void LookUp<T>(Guest guest, Func<Task<T>> look, Action<T> then)
     {
-        if (guest.Saying == MostSaying) return;
-        guest.Saying++;
+        if (saying[guest.Slot] == MostSaying) throw new InvalidDataException("no game says so much at once");
+        saying[guest.Slot]++;
         var last = guest.Said;
         guest.Said = Task.Run(() => Next(last));            // a database that is a file answers on the thread that asks
 
@@ -368,8 +371,7 @@ sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
     public MemoryStream Told = new();
     public bool HasSpoken;
 
-    /// <summary>What he says of himself is looked up: how much of it no tick has made good yet, and the last of it.</summary>
-    public int Saying;
+    /// <summary>What he says of himself is looked up: the last of it.</summary>
     public Task Said = Task.CompletedTask;
 
     /// <summary>How many ticks he has, and how many once a piece arrives that can't get lost.</summary>

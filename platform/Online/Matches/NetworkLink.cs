@@ -182,15 +182,16 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         if (read == Log.Count) return false;
         Log.Read(Log[read++], tick);
         if (Ticket.Slot < 0 || sent == 0) return true;
-        if (tick.Slots[Ticket.Slot].Command != null) Arrived(ToRelay.Command);
-        if (tick.Slots[Ticket.Slot].Record != null && read > 1) Arrived(ToRelay.Record);          // in the first tick it is the server who says who he is
+        if (tick.Slots[Ticket.Slot].Command is { } command) Arrived(ToRelay.Command, Log.CommandType(command));
+        if (tick.Slots[Ticket.Slot].Record != null && read > 1) Arrived(ToRelay.Record, type: 0);          // in the first tick the server says who he is
         return true;
     }
 
-    void Arrived(ToRelay kind)
+    /// <summary>A raise that is looked up may be passed by others.</summary>
+    void Arrived(ToRelay kind, int type)
     {
         for (int i = 0; i < sent; i++)
-            if (waiting[i].Kind == kind)
+            if (waiting[i].Kind == kind && waiting[i].Type == type)
             {
                 closed.Add(waiting[i]);
                 waiting.RemoveAt(i);
@@ -215,7 +216,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         if (pace.Take()) TellInputs(relay);
         if (read < welcomeAt) return;      // first see what of his has arrived
         if (isNew) (isNew, sent) = (false, 0);
-        for (; sent < waiting.Count; sent++)
+        for (; sent < Math.Min(waiting.Count, RelayPackets.MostSaid); sent++)
         {
             packet.Reset();
             packet.Put((byte)waiting[sent].Kind);

@@ -15,6 +15,9 @@ public static class RelayPackets
 
     /// <summary>So many inputs fit into a packet that is never cut.</summary>
     public const int MostInputs = 48;
+
+    /// <summary>So many commands and records a client sends ahead of their ticks. What else it has to say waits with it, where nothing gets lost.</summary>
+    public const int MostSaid = 20;
 }
 
 /// <summary>From a client.</summary>

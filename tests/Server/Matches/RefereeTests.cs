@@ -324,6 +324,28 @@ public sealed class RefereeTests
         Assert.Equal((280, 1000 + 280), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
     }
 
+    /// <summary>He can't decide between his heroes, and pays into the pot meanwhile.</summary>
+    [Fact]
+    public Task Of_what_a_game_says_at_once_nothing_gets_lost() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        const int Choices = 150, Stake = 200;
+        var (server, players) = await Begin(MatchModeType.LadderMatching, 1);
+        await using var running = server;
+        using var player = players[0];
+        await player.Account.Ask(new Raise(player.Link.Ticket.Match, Stake));
+        for (int i = 0; i < Choices; i++) player.Say(isReady: false);
+        player.Link.SendCommand(player.Link.Ticket.Slot, tick: 0, new RaiseCommand { RaiseCount = Stake });
+        await Play(players, () => player.Link.Log.Count > Begun);
+        var (tick, choices, raised) = (new TickInput(), 0, 0);
+        for (int i = 1; i < player.Link.Log.Count; i++)
+        {
+            player.Link.Log.Read(player.Link.Log[i], tick);
+            if (tick.Slots[0].Record != null) choices++;
+            if (tick.Slots[0].Command is RaiseCommand raise) raised += raise.RaiseCount.FloorToInt;
+        }
+        Assert.Equal((Choices + 2, Stake), (choices, raised));
+    }));
+
     /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid, also while they play.</summary>
     [Fact]
     public Task Nobody_says_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
