@@ -55,7 +55,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         {
             string key = await rooms.KeyOf(enter.Guest, enter.Room);
             long born = InRoom.IsNamedByKey(enter.Room) && await rooms.Find(enter.Guest, enter.Room) is { } named ? named.Born : 0;
-            var begun = enter.Watches ? null : await database.Change(async work =>
+            var begun = enter.Watches || !await IsThere(key) ? null : await database.Change(async work =>
                 await Find(work, key, born) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
             if (begun != null) return begun;
             var room = await rooms.Find(enter.Guest, enter.Room)
@@ -77,6 +77,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
                 ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
         });
     }
+
+    /// <summary>The first ones find none, and no change waits for that.</summary>
+    Task<bool> IsThere(string key) => database.Read(
+        c => c.ExecuteScalarAsync<bool>("select exists (select 1 from record where class = '_Match' and owner = @key and slot = '')", new { key }));
 
     /// <summary>The match of a room. What was played before in others of the same name isn't meant, and gives up its place.</summary>
     async Task<Stored?> Find(Work work, string key, long born)

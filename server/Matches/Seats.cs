@@ -1,3 +1,6 @@
+using System.Data.Common;
+using Dapper;
+
 namespace Velmora.Server;
 
 /// <summary>
@@ -53,6 +56,11 @@ static class Seats
     }
 
     static int PaidIn(Stored seat) => seat.Fields.TryGetValue(Paid, out var paid) ? paid.GetInt32() : 0;
+
+    /// <summary>What he has paid so far.</summary>
+    public static async Task<int> PaidBy(DbConnection connection, string match, string player) =>
+        await connection.ExecuteScalarAsync<int?>("select cast(data->>'paid' as integer) from record where class = '_Seat' and id = @id",
+            new { id = match + ":" + player }) ?? 0;
 
     /// <summary>What each player has paid into the pot.</summary>
     public static async Task<Dictionary<string, int>> Raised(Work work, string match) =>

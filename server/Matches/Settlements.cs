@@ -1,6 +1,7 @@
 using System.Collections.Concurrent;
 using System.Data.Common;
 using System.Text.Json;
+using Dapper;
 using Velmora.Sim;
 
 namespace Velmora.Server;
@@ -47,7 +48,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         // The last second of a match is still being judged when its players know who has won.
         for (int left = Glances; ; left--)
         {
-            if (await database.Change(work => Settle(work, who, end.Match)) is { } done) return done;
+            if (!await IsAwaited(who, end.Match)) return await database.Change(work => Settle(work, who, end.Match));
             if (left == 0)
                 throw await IsLost(end.Match) ? new CloudException(Refused.Gone, "nobody knows how this match has ended")
                     : new(Refused.Later, "this match isn't judged yet");
@@ -55,10 +56,16 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         }
     }
 
+    /// <summary>He had a seat there, and nobody has judged it yet.</summary>
+    Task<bool> IsAwaited(string who, string match) => database.Read(c => c.ExecuteScalarAsync<bool>("""
+        select exists (select 1 from record where class = '_Seat' and id = @seat)
+        and not exists (select 1 from record where class = '_Result' and id = @match or class = '_Settled' and id = @seat)
+        """, new { match, seat = match + ":" + who }));
+
     /// <summary>The machine that played it has failed, and nobody has gone on with it since. If somebody still does, all get what it gives.</summary>
     async Task<bool> IsLost(string id)
     {
-        var row = await database.Change(work => work.First<Stored>($"{Stored.Where} class = '_Match' and id = @id", new { id }));
+        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<Stored>($"{Stored.Where} class = '_Match' and id = @id", new { id }));
         if (row == null || Matches.Read(row) is not { IsLost: false } match) return true;
         if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return records.WorldTime - missed.GetOrAdd(id, records.WorldTime) >= toReturn;
         missed.TryRemove(id, out _);
@@ -127,7 +134,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     /// <summary>What he has paid into the pot of a match so far. Raises that nobody can look up don't count, and he gets them back at the end.</summary>
     public async Task<int> PaidBy(string who, string match)
     {
-        try { return (await database.Change(work => Seats.Raised(work, match))).GetValueOrDefault(who); }
+        try { return await database.Read(c => Seats.PaidBy(c, match, who)); }
         catch (DbException fault)
         {
             log.LogWarning(fault, "a raise in match {Match} doesn't count", match);
@@ -148,16 +155,13 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         await work.First<Stored>($"{Stored.Where} class = '_Result' and id = @match", new { match }) is { } row
             ? JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options) : null;
 
-    /// <returns>null: the match isn't over</returns>
-    async Task<Done<MatchGains>?> Settle(Work work, string who, string match)
+    async Task<Done<MatchGains>> Settle(Work work, string who, string match)
     {
         await records.Lock(work, Account.Class, null, who);
         string id = match + ":" + who;
         if (await work.First<Stored>($"{Stored.Where} class = '_Settled' and id = @id", new { id }) is { } settled)
             return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
-        if (await Find(work, match) is not { } result)
-            return await work.First<int>("select count(*) from record where class = '_Seat' and id = @id", new { id }) > 0
-                ? null : throw new CloudException(Refused.NotFound, "this player was in no such match");
+        var result = await Find(work, match) ?? throw new CloudException(Refused.NotFound, "this player was in no such match");
         if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         int late = await Seats.Unpay(work, records, match, who) - seat.Raised;
         var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books =>
