@@ -20,10 +20,10 @@ static class Limits
     public static readonly Allowance StrangersCalls = new("the same before signing in", null, new(100, 3000));
 
     /// <summary>
-    /// Whatever was asked: who wants what is hard to find waits for it, and not the others. Changes wait for each other, and that time
+    /// Who wants what is hard to find comes after the others from then on (<see cref="Turns"/>). Changes wait for each other, and that time
     /// isn't his who waits: they are counted by what they write.
     /// </summary>
-    public static readonly Allowance Worked = new("milliseconds of the database's time for questions", new(100, 3000), new(1000, 20_000));
+    public static readonly Allowance Looked = new("milliseconds for which the database looks for answers", new(100, 3000), new(1000, 20_000));
 
     /// <summary>2 GB in an evening.</summary>
     public static readonly Allowance Stored = new("KB written to the disk", new(16, 4 << 10), new(100, 100 << 10));

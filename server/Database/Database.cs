@@ -37,11 +37,15 @@ abstract class Database : IAsyncDisposable
 
     public async Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
+        var asker = Asker.Current;
+        using var turn = asker?.Debt is { Ticks: > 0 } debt ? await turns.Take(debt) : null;
         await using var connection = await Open();
         long start = Stopwatch.GetTimestamp();
         try { return await work(connection); }
-        finally { Bill.Pay(Stopwatch.GetElapsedTime(start)); }
+        finally { asker?.Pay(Stopwatch.GetElapsedTime(start)); }
     }
+
+    readonly Turns turns = new();
 
     /// <summary>All that the work does, or nothing.</summary>
     public virtual async Task<T> Change<T>(Func<Work, Task<T>> change)
@@ -92,24 +96,6 @@ abstract class Database : IAsyncDisposable
         """));
 
     public abstract ValueTask DisposeAsync();
-}
-
-/// <summary>For how long the database has worked for a question, wherever in it that was.</summary>
-sealed class Bill
-{
-    static readonly AsyncLocal<Bill?> current = new();
-
-    long ticks;
-
-    public TimeSpan Time => new(Volatile.Read(ref ticks));
-
-    /// <summary>For all that the caller does from now on, and what that does.</summary>
-    public static Bill Begin() => current.Value = new();
-
-    public static void Pay(TimeSpan time)
-    {
-        if (current.Value is { } bill) Interlocked.Add(ref bill.ticks, time.Ticks);
-    }
 }
 
 /// <summary>A running transaction.</summary>

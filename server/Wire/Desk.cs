@@ -77,7 +77,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         long start = Stopwatch.GetTimestamp();
-        var bill = Bill.Begin();
+        new Asker(ledger, visitor.Account, visitor.From).Begin();
         bool isSearch = envelope.Name == nameof(FindRows);
         if (isSearch) await visitor.Search.WaitAsync();
         try
@@ -103,7 +103,6 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         }
         finally
         {
-            ledger.Add(Limits.Worked, visitor.Account, visitor.From, bill.Time.TotalMilliseconds);
             if (isSearch) visitor.Search.Release();
         }
     }
@@ -111,7 +110,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     TimeSpan Wait(Visitor visitor, string name)
     {
         var (who, from) = (visitor.Account, visitor.From);
-        var wait = Longer(ledger.Wait(who == null ? Limits.StrangersCalls : Limits.Calls, who, from), ledger.Wait(Limits.Worked, who, from, weight: 0));
+        var wait = ledger.Wait(who == null ? Limits.StrangersCalls : Limits.Calls, who, from);
         return who != null && Limits.Slower.TryGetValue(name, out var slower) ? Longer(wait, ledger.Wait(slower, who, from)) : wait;
     }
 

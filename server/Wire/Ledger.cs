@@ -46,6 +46,14 @@ sealed class Ledger(TimeProvider clock)
         }
     }
 
+    /// <summary>Until his share has grown to what he and his neighbours have had.</summary>
+    public TimeSpan Debt(Allowance what, string? account, string house)
+    {
+        var page = Of(what);
+        var (own, all) = (account == null ? null : page.Account?.Debt(account), page.House?.Debt(house));
+        return own > all || all == null ? own ?? TimeSpan.Zero : all.Value;
+    }
+
     /// <summary>It was more than he had asked for, or less: his next turn comes later, or sooner.</summary>
     public void Add(Allowance what, string? account, string house, double weight)
     {

@@ -17,6 +17,9 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     /// <summary>Whether it is his turn. If it isn't, he hasn't come.</summary>
     public bool IsOn(string who, double weight = 1) => Take(who, weight, 0) != null;
 
+    /// <summary>How long his next turn is away.</summary>
+    public TimeSpan Debt(string who) => Take(who, 0, long.MaxValue)!.Value;
+
     /// <summary>What he has got was more than usual: his next turn comes later.</summary>
     public void Add(string who, double weight) => Take(who, weight, long.MaxValue);
 

@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using Dapper;
 
 namespace Velmora.Server.Tests;
@@ -59,5 +60,42 @@ public sealed class DatabaseTests
             if (i % 5 > 0) Assert.Equal(i, await changes[i]);
             else await Assert.ThrowsAsync<InvalidOperationException>(() => changes[i]);
         Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0), await server.Sql<int>("select number from note order by number"));
+    }
+
+    [Fact]
+    public async Task Who_has_asked_for_much_comes_after_the_others_and_nobody_is_refused()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        var ledger = new Ledger(TimeProvider.System);
+        var (begun, end) = (new ConcurrentQueue<string>(), new SemaphoreSlim(0));
+        var greedy = Enumerable.Range(0, 20).Select(_ => Ask("greedy", TimeSpan.FromHours(1))).ToArray();
+        await Begun(Turns.AtOnce);
+        var modest = Ask("modest", TimeSpan.Zero);
+        await Begun(Turns.AtOnce + 1);
+        var late = Ask("late", TimeSpan.FromSeconds(10));
+        end.Release();                                  // of who began first
+        await Begun(Turns.AtOnce + 2);
+        Assert.Equal(["modest", "late"], begun.Skip(Turns.AtOnce).Take(2));
+        end.Release(greedy.Length + 1);
+        await Task.WhenAll([.. greedy, modest, late]);
+
+        async Task Begun(int count)
+        {
+            while (begun.Count < count) await Task.Delay(1);
+        }
+
+        async Task Ask(string who, TimeSpan had)
+        {
+            var asker = new Asker(ledger, who, "house of " + who);
+            asker.Pay(had);
+            asker.Begin();
+            await database.Read(async _ =>
+            {
+                begun.Enqueue(who);
+                await end.WaitAsync();
+                return true;
+            });
+        }
     }
 }
