@@ -84,7 +84,16 @@ sealed class Device : IAsyncDisposable
     {
         await using var server = await TestServer.Start(new TimeThere());
         await using var device = Start(server, isBadRoad);
-        await play(device);
+        var said = new ConcurrentQueue<string>();
+        Simulation.Log.Heard += (kind, text) =>
+        {
+            if (kind == Simulation.LogKind.Error) said.Enqueue(text);
+        };
+        try { await play(device); }
+        catch (Exception fault) when (!said.IsEmpty)
+        {
+            throw new Xunit.Sdk.XunitException($"{fault.Message}\nBefore that the game said:\n{string.Join('\n', said.TakeLast(5))}", fault);
+        }
     });
 
     /// <summary>Somebody else plays at the same server, in a game of his own beside this one.</summary>
