@@ -27,10 +27,14 @@ sealed class SavedTicks(string file, Action gone, ILogger log)
     public void Add(SignedTicks closed)
     {
         if (closed != known) (known, given) = (closed, 0);
-        int count = closed.Log.Count, before = given;
-        if (count - before < AtOnce) return;
+        if (closed.Log.Count - given >= AtOnce) Add();
+    }
+
+    void Add()
+    {
+        int count = known!.Log.Count, before = given;
         given = count;
-        byte[] news = closed.Log.Between(before, count).ToArray(), signature = closed.Signature(count).ToArray();
+        byte[] news = known.Log.Between(before, count).ToArray(), signature = known.Signature(count).ToArray();
         Then(() => Write(before, news, signature));
     }
 
@@ -61,12 +65,16 @@ sealed class SavedTicks(string file, Action gone, ILogger log)
         return true;
     });
 
-    /// <summary>It waits for the next server.</summary>
-    public Task Close() => Then(() =>
+    /// <summary>It waits for the next server, with its last tick: who has seen in it that he has won may have gone home. No more may come.</summary>
+    public Task Close()
     {
-        Leave();
-        return true;
-    });
+        if (known?.Log.Count > given) Add();
+        return Then(() =>
+        {
+            Leave();
+            return true;
+        });
+    }
 
     void Leave()
     {

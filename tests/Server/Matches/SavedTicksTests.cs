@@ -22,24 +22,24 @@ public sealed class SavedTicksTests
         await first.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;
         Assert.Equal("m", Assert.Single(Open().Find()).Match);
-        Assert.Equal(120, (await Read()).Log.Count);
+        Assert.Equal(150, (await Read()).Log.Count);
 
         // It goes on, and is killed in the middle of its next words.
         await using (var second = Open())
         {
             var was = (await second.Of("m").Read(rules, key))!;
             Assert.True(match.Agrees(was.Log.Count, was.Signature(was.Log.Count)));
-            Assert.Equal(120, was.Heard[0]);
+            Assert.Equal(150, was.Heard[0]);
             Assert.Equal(0, was.Heard[1]);
             Play(was, second.Of("m"), 60);
         }
         byte[] whole = File.ReadAllBytes(file);
-        Assert.Equal(180, (await Read()).Log.Count);
+        Assert.Equal(210, (await Read()).Log.Count);
         File.WriteAllBytes(file, whole[..^1]);
-        Assert.Equal(120, (await Read()).Log.Count);
+        Assert.Equal(150, (await Read()).Log.Count);
         whole[^1] ^= 1;
         File.WriteAllBytes(file, whole);
-        Assert.Equal(120, (await Read()).Log.Count);
+        Assert.Equal(150, (await Read()).Log.Count);
 
         await using (var last = Open())
         {
