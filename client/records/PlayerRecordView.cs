@@ -95,7 +95,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         row.Find<Widget>("side").Look = "fill/" + (isWin ? Won : Lost);
         (row.Find("mvpWin").Visible, row.Find("mvpFail").Visible) = (isMvp && isWin, isMvp && !isWin);
         var result = row.Find<Widget>("win");
-        (result.Text, result.Style) = (MenuManager.Localization(isWin ? "胜利" : "失败"), result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) });
+        result.Text = MenuManager.Localization(!match.isFinish ? "未计入" : isWin ? "胜利" : "失败");
+        result.Style = result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) };
         row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
         row.Find<Widget>("kdaTxt").Text = Typed.Line(match.kda.Replace("/", " / "));
         row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(record.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime());

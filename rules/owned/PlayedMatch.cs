@@ -14,7 +14,10 @@ public sealed class PlayedMatch : IRow
     /// <summary>The mode's name.</summary>
     public string type = "";
     public int teamId, gameDuration;
-    public bool isFinish, isWin, isMvp;
+
+    /// <summary>False: nobody knows how it has ended, and it doesn't count.</summary>
+    public bool isFinish;
+    public bool isWin, isMvp;
 
     /// <summary>Kills, deaths and assists, with "/" between them; what he had bought, likewise.</summary>
     public string kda = "", equipmentId = "";

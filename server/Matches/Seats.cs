@@ -38,10 +38,13 @@ static class Seats
         await records.Replace(work, Class, row, new(row.Fields) { [Paid] = CloudJson.Write(PaidIn(row) + amount) });
     }
 
-    /// <summary>Matches that he has paid for and that were lost with their machine: nobody will ever judge them.</summary>
-    public static Task<string[]> Lost(Work work, string player) => work.All<string>("""
-        select seat.data->>'match' from record seat where class = '_Seat' and owner = @player and data->>'paid' is not null
-        and not exists (select 1 from record match where match.class in ('_Match', '_Result') and match.id = seat.data->>'match')
+    /// <summary>Matches that nobody will ever judge, and of which he doesn't know it yet or has still something in the pot.</summary>
+    public static Task<string[]> Lost(Work work, string player) => work.All<string>($"""
+        select seat.data->>'match' from record seat left join record match on match.class = '_Match' and match.id = seat.data->>'match'
+        where seat.class = '_Seat' and seat.owner = @player
+        and (match.id is null and seat.data->>'paid' is not null or cast(match.data->>'IsLost' as text) in ('1', 'true')
+            and not exists (select 1 from record line where line.class = '{PlayedMatch.Class}' and line.id = seat.id))
+        and not exists (select 1 from record result where result.class = '_Result' and result.id = seat.data->>'match')
         """, new { player });
 
     /// <summary>The pot is settled for him.</summary>

@@ -50,8 +50,8 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         {
             if (!await IsAwaited(who, end.Match)) return await database.Change(work => Settle(work, who, end.Match));
             if (left == 0)
-                throw await IsLost(end.Match) ? new CloudException(Refused.Gone, "nobody knows how this match has ended")
-                    : new(Refused.Later, "this match isn't judged yet");
+                return await IsLost(end.Match) ? await database.Change(work => Lose(work, who, end.Match))
+                    : throw new CloudException(Refused.Later, "this match isn't judged yet");
             await Task.Delay(glance);
         }
     }
@@ -70,6 +70,20 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return records.WorldTime - missed.GetOrAdd(id, records.WorldTime) >= toReturn;
         missed.TryRemove(id, out _);
         return false;
+    }
+
+    /// <summary>Nobody knows how the match has ended: it takes nothing from him, gives nothing, and his history says so.</summary>
+    async Task<Done<MatchGains>> Lose(Work work, string who, string match)
+    {
+        int paid = await Seats.Unpay(work, records, match, who);
+        if (await work.First<Stored>($"{Stored.Where} class = '_Match' and id = @match", new { match }) is { } row
+            && RuntimeConfig.FromByteArray(Matches.Read(row).Config).MatchModeType is var mode && MatchMode.Of(mode).Gains.HasFlag(Gains.Match))
+            await records.Add(work, who, new PlayedMatch { competitionInfoId = match, type = mode.ToString() }, id: $"{match}:{who}");
+        return await deeds.Do(work, who, nameof(Raise), [], books =>
+        {
+            if (paid > 0) books.Give(new(GiftKind.Tickets, paid));
+            return new MatchGains();
+        });
     }
 
     /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
@@ -114,9 +128,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
             """, new { who }))
             // else he never came, and the others have played without him
             if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);
-        int paid = 0;
-        foreach (string match in await Seats.Lost(work, who)) paid += await Seats.Unpay(work, records, match, who);
-        if (paid > 0) await deeds.Do(work, who, nameof(Raise), [], books => books.Give(new(GiftKind.Tickets, paid)));
+        foreach (string match in await Seats.Lost(work, who)) await Lose(work, who, match);
     }
 
     async Task<bool> Keep(Work work, MatchResult result)
@@ -184,12 +196,13 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         return [.. rows];
     }
 
-    /// <summary>A line in his history.</summary>
+    /// <summary>A line in his history, in place of one that took the match for lost.</summary>
     async Task Note(Work work, string who, MatchResult result)
     {
         var scores = result.ScoresOf(who);
         if (scores.Own == null || !MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Match)) return;
         var own = scores.GetPlayerInfo(scores.Own);
+        await work.Execute("delete from record where class = @Class and id = @lost", new { PlayedMatch.Class, lost = $"{result.Match}:{who}" });
         await records.Add(work, who, new PlayedMatch
         {
             userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid,

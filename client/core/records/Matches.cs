@@ -7,11 +7,12 @@ public partial class TapDataStorage
 
     public async Task<Row?> GetCompetitionRecord(string objectId) => IsSignedIn ? await Find(PlayedMatch.Class, objectId) : null;
 
-    /// <summary>Finished matches, the newest first.</summary>
+    /// <summary>The newest first, also those that don't count.</summary>
     public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => If(() =>
-        Find(Finished(userId) with { Limit = limit, Skip = limit * pages, Orders = [new(Search.UpdatedAt, Descending: true)] }));
+        Find(Of(userId) with { Limit = limit, Skip = limit * pages, Orders = [new(Search.UpdatedAt, Descending: true)] }));
 
-    public async Task<int> GetTotalField(string userId) => IsSignedIn ? await Cloud.Connection.Ask(new CountRows(Finished(userId))) : 0;
+    public async Task<int> GetTotalField(string userId) =>
+        IsSignedIn ? await Cloud.Connection.Ask(new CountRows(Of(userId).Where(nameof(PlayedMatch.isFinish), true))) : 0;
 
-    static Search Finished(string userId) => new Search(PlayedMatch.Class).Where("userId", userId).Where(nameof(PlayedMatch.isFinish), true);
+    static Search Of(string userId) => new Search(PlayedMatch.Class).Where("userId", userId);
 }

@@ -84,7 +84,7 @@ public sealed class HistoryTests
         var (late, isAsked) = (new TaskCompletionSource(), false);
         device.Delay = request =>
         {
-            if (!request.Body.GetRawText().Contains(Own.ObjectId) || !request.Body.GetRawText().Contains("isFinish")) return Task.CompletedTask;
+            if (!request.Body.GetRawText().Contains(Own.ObjectId) || !request.Body.GetRawText().Contains(PlayedMatch.Class)) return Task.CompletedTask;
             isAsked = true;
             return late.Task;
         };

@@ -272,16 +272,25 @@ public sealed class RefereeTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
+        await mimi.Ask(new ComeIn());
         foreach (string match in (string[])["m", "n"]) await server.Grant("_Seat", user.Id, new { match }, match + ":" + user.Id);
-        await server.Grant("m", new("gone", "", 0, [], [], []));
-        await server.Grant("n", new("gone", "", 0, [], [], [], IsDecided: true, IsLost: true));
-        var awaited = Refusal("m");
-        for (int i = 0; i < 2; i++) Assert.Equal(Refused.Gone, await Refusal("n"));
+        byte[] config = new RuntimeConfig().ToByteArray();
+        await server.Grant("m", new("gone", "", 0, [], config, []));
+        await server.Grant("n", new("gone", "", 0, [], config, [], IsDecided: true, IsLost: true));
+        var awaited = mimi.Ask(new EndMatch("m"));
+        for (int i = 0; i < 2; i++) Assert.Equal(new(), (await mimi.Ask(new EndMatch("n"))).Got);
         Assert.False(awaited.IsCompleted);
         clock.Passed = TimeSpan.FromMinutes(1);
-        Assert.Equal(Refused.Gone, await awaited);
+        Assert.Equal(new(), (await awaited).Got);
+        Assert.Equal([false, false], await Finished());
 
-        async Task<int> Refusal(string match) => (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new EndMatch(match)))).Code;
+        // Somebody has gone on with it after all.
+        await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0],
+            [new(new(0, 1), 0, "", user.Id, 0, 0, 1, default, 0, 0, [], IsRemote: true)], [new(user.Id, true, true, false, 0, 0)]));
+        Assert.Equal([false, true], await Finished());
+
+        async Task<IEnumerable<bool>> Finished() =>
+            (await mimi.Ask(new FindRows(new Search(PlayedMatch.Class).Where("userId", user.Id)))).Select(static row => new Row(row).As<PlayedMatch>().isFinish).Order();
     }
 
     /// <summary>His line may have broken on the way there, and the others have played without him.</summary>

@@ -18,7 +18,7 @@ public sealed class RecordRuleTests
             await device.Server.Give(Player.ObjectId, (PlayedMatch line) => (line.isFinish, line.kda) = (i < 4, $"{i}/0/0"));
         }
         Assert.Equal(4, await Store.GetTotalField(Player.ObjectId));
-        Assert.Equal(["1/0/0", "0/0/0"],
+        Assert.Equal(["2/0/0", "1/0/0"],
             (await Store.GetCompetitionRecord(Player.ObjectId, limit: 2, pages: 1))!.Select(static row => row.As<PlayedMatch>().kda));
 
         var team = new PlayerInfo[] { new() { userName = "a+b\"猫", heroGuid = 1L << 40, score = 9.5f }, new() { userName = "c", isMvp = true } };

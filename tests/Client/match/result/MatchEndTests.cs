@@ -104,16 +104,24 @@ public sealed class MatchEndTests
 
     /// <summary>As after an update of the server.</summary>
     [Fact]
-    public void A_match_that_nobody_could_judge_says_so_in_place_of_what_was_expected() => Device.Play(async device =>
+    public void A_match_that_nobody_could_judge_says_so_in_place_of_what_was_expected_and_takes_nothing() => Device.Play(async device =>
     {
-        await device.Server.Grant("_Seat", Player.ObjectId, new { match = "the match" }, $"the match:{Player.ObjectId}");
-        await device.Server.Grant("_Match", "", new { Machine = "here", IsLost = true }, "the match");
-        var end = new MatchEnd(Won(MatchModeType.AIMatching).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, "the match");
+        await device.Server.Grant("_Seat", Player.ObjectId, new { match = "the match", paid = 200 }, $"the match:{Player.ObjectId}");
+        await device.Server.Grant("the match",
+            new("here", "", 0, [], new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray(), [], IsLost: true));
+        var end = new MatchEnd(Won(MatchModeType.LadderMatching).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, "the match");
         end.Settle();
         var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("victory"));
         new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
         Assert.True(page.Find("coin").IsShown);
         await end.Booked;
-        Assert.Equal((true, false), (page.Find("lost").IsShown, page.Find("coin").IsShown));
+        Assert.Equal((true, false, 200), (page.Find("lost").IsShown, page.Find("coin").IsShown, Player.Cash));
+
+        device.Show(new Velmora.Client.Lobby.MainMenu());
+        var history = Panel.Of<Velmora.Client.Records.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        history.Show(Player.ObjectId);
+        var rows = history.Widgets.Find<Rows>("parent");
+        await device.Until(() => rows.Count == 1);
+        Assert.Equal(("未计入", "天梯赛"), (rows.Kids[0].Find<Widget>("win").Text, rows.Kids[0].Find<Widget>("gameModeTxt").Text));
     });
 }
