@@ -87,7 +87,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), ledger, content, options.Clock);
         var saved = new SavedMatches(
             options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
-        var (payments, settlements, matches) =
+        var (payments, settlements, matches, codes) =
             Open(options, database, records, ids, desk, ledger, players, presences, relays, saved, silo, rooms, edition, content, log);
         rooms.Open(desk);
         var web = await building;
@@ -108,7 +108,8 @@ public sealed class VelmoraServer : IAsyncDisposable
             log.LogError("The database was damaged and lies at {Aside}; {What} serves.", damage.Aside,
                 damage.From is { } from ? $"a copy from {from:g}" : "a new one");
         var end = web.Lifetime.ApplicationStopping;
-        var chores = Task.WhenAll(roomStore.Run(end), Tidy(), new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
+        var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
+            new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Reached}:{port}", end));
         return new(log, web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
@@ -144,7 +145,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements, Matches) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Ledger ledger, Players players,
+    static (Payments, Settlements, Matches, GiftCodes) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Ledger ledger, Players players,
         Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
@@ -162,7 +163,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var settlements = new Settlements(database, records, silo, deeds, credit, players, log);
         settlements.Open(desk);
         new Arrivals(database, records, deeds, settlements, options.Clock, edition).Open(desk);
-        new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes).Open(desk);
+        var codes = new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes);
+        codes.Open(desk);
         new Letters(records, deeds).Open(desk);
         new Renaming(records, deeds, players, names).Open(desk);
         var receipts = new Receipts(database, records, deeds);
@@ -172,7 +174,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Functions(edition, platforms("tap"), content).Open(desk);
         var matches = new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
         matches.Open(desk);
-        return (payments, settlements, matches);
+        return (payments, settlements, matches, codes);
     }
 
     /// <summary>

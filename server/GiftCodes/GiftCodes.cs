@@ -12,10 +12,19 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
     const string Coins = "金币";
     const int Unknown = 100006, Expired = 100008, Used = 100016, NoneLeft = 100025;
 
+    OutsideCodes? others;
+
     public void Open(Desk desk)
     {
         if (outside.Address == "") desk.Changes<ExchangeCode, CodeAnswer>((who, exchange, work) => Exchange(work, who, exchange));
-        else new OutsideCodes(database, records, new(outside, clock), Give).Open(desk);
+        else (others = new(database, records, new(outside, clock), Give)).Open(desk);
+    }
+
+    /// <summary>Until the server ends, and what it has asked elsewhere is booked.</summary>
+    public async Task Run(CancellationToken end)
+    {
+        await Task.Delay(Timeout.Infinite, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        if (others != null) await others.Booked().ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
     }
 
     Task<Done<Gift>> Give(Work work, string who, Prize[] prizes) =>

@@ -15,6 +15,11 @@ sealed class OutsideCodes(Database database, Records records, CodeService servic
 
     readonly ConcurrentDictionary<string, Lazy<Task<CodeAnswer>>> asked = [];
 
+    /// <summary>
+    /// What was asked there is booked: the service tells once what a code gives, and who asks it again hears only that it has been used.
+    /// </summary>
+    public Task Booked() => Task.WhenAll(asked.Values.Select(static answer => answer.Value));
+
     public void Open(Desk desk) => desk.Answers<ExchangeCode, CodeAnswer>(async (who, number, exchange) =>
     {
         string use = $"{exchange.Code}:{who}";

@@ -74,7 +74,8 @@ public sealed class MoneyTests
         string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
         service.Prefixes.Add(address);
         service.Start();
-        await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
+        var edition = Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") };
+        await device.Server.Restart(edition);
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
         var exchange = scene.Root.Attach(new TapGiftPack());
@@ -100,6 +101,14 @@ public sealed class MoneyTests
         var unheard = Try(exchange, "unheard");
         (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(), willBlock: true);
         Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, heard));
+
+        var updated = Try(exchange, "updated");
+        var open = await service.GetContextAsync();
+        var restart = device.Server.Restart(edition);
+        await Task.Delay(300);
+        open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
+        await restart;
+        Assert.Equal(("金币3", 20), (await updated, (await Store.GetUserData())!.As<Account>().coin));
     });
 
     static Task<string> Try(TapGiftPack exchange, string code)
