@@ -104,7 +104,7 @@ public sealed class ResultUI(GameScene match) : Component
 
     // ---- the numbers
 
-    /// <summary>On to the next page: after ranked matches the badge, after ladder ones the stakes, and then what everybody did.</summary>
+    /// <summary>On to the next page: after ranked matches the badge, after ladder ones that count the stakes, and then what everybody did.</summary>
     public void ShowFinishView()
     {
         bool isFirst = !isShowFinishView;
@@ -119,7 +119,7 @@ public sealed class ResultUI(GameScene match) : Component
         ranks?.Close();
         var view = Panel.Of<FinishView>(match);
         view.Leave = BackMainMenu;
-        if (isFirst && end!.Scores.Mode == MatchModeType.LadderMatching) view.ShowStakes(end, ShowFinishView);
+        if (isFirst && end is { Scores.Mode: MatchModeType.LadderMatching, CountsForNobody: false }) view.ShowStakes(end, ShowFinishView);
         else view.Show(end!);
     }
 
