@@ -15,13 +15,13 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
     protected override void OnCreate()
     {
         pages = new(Widgets, ["toggle0", "toggle1", "toggle2"], ["view0", "view1", "view2"]);
-        Lead("playBtn", static lobby => lobby.PlayGame((int)MatchModeType.Matching));
-        Lead("aiMatchingBtn", static lobby => lobby.AIMatchPlay());
+        Lead("playBtn", MatchModeType.Matching);
+        Lead("aiMatchingBtn", MatchModeType.AIMatching);
+        Lead("practice", MatchModeType.Practice);
+        Lead("solo", MatchModeType.Solo);
+        Lead("createRoom", MatchModeType.CreateRoom);
         Widgets.Find<Widget>("qualifyingBtn").Clicked += () => Of<QualifyingView>(Scene).Open();
         Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => Of<QualifyingView>(Scene).OpenLadder();
-        Lead("practice", static lobby => lobby.PlayGame((int)MatchModeType.Practice));
-        Lead("solo", static lobby => lobby.PlayGame((int)MatchModeType.Solo));
-        Lead("createRoom", static lobby => lobby.PlayGame((int)MatchModeType.CreateRoom));
         noviceGuidance.Clicked += () => LocalMatch.Teach(App);
         ladderInfo.Clicked += ShowLadder;
         var close = LadderPopup.Find<Widget>("close");
@@ -29,10 +29,7 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         close.Attach(new WayOut());
     }
 
-    void Lead(string picture, Action<MenuManager> way) => Widgets.Find<Widget>(picture).Clicked += () =>
-    {
-        if (MenuManager.Instance is { } lobby) way(lobby);
-    };
+    void Lead(string picture, MatchModeType mode) => Widgets.Find<Widget>(picture).Clicked += () => MenuManager.Instance?.PlayGame((int)mode);
 
     /// <summary>Always on the first page.</summary>
     public override void Open()

@@ -61,13 +61,21 @@ public sealed record CreditGate(int Credit, string Refusal, string Name);
 
 /// <summary>All that is different from one mode to the next.</summary>
 /// <param name="Name">as players read it in their history</param>
-/// <param name="Seats">people in a room, up to four who only watch among them. With one the match begins at once, and takes the commands of practice</param>
-/// <param name="HasTeamRoom">friends search together, and find back to each other</param>
+/// <param name="TeamSize">bots take the places that people leave free. Against <see cref="Foes.Strangers"/> it is three</param>
 /// <param name="Gate">null: anybody may play</param>
-public sealed record MatchMode(string Name, int TeamSize, int Seats, Foes Foes, bool HasTeamRoom, Minds Bots, Gains Gains, CreditGate? Gate)
+public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots, Gains Gains, CreditGate? Gate = null)
 {
-    /// <summary>Where mice run, and bots walk with them.</summary>
+    /// <summary>Where mice run, and bots walk with them. Each lane has its tanks in every second round, also one that is alone.</summary>
     public LaneType[] Lanes { get; init; } = [LaneType.Up, LaneType.Down];
+
+    /// <summary>Friends search together, and find back to each other.</summary>
+    public bool HasTeamRoom { get; init; }
+
+    /// <summary>How many more than the players find a place in a room, to watch. Its page shows up to four.</summary>
+    public int Watchers { get; init; }
+
+    /// <summary>People in a room. Where it is one, the match begins at once, and takes the commands of practice.</summary>
+    public int Seats => (Foes == Foes.Bots ? 1 : 2) * TeamSize + Watchers;
 
     static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Make)];
 
@@ -82,14 +90,14 @@ public sealed record MatchMode(string Name, int TeamSize, int Seats, Foes Foes, 
 #pragma warning disable CS8524        // numbers without a name are no modes; a mode without its line doesn't compile
     static MatchMode Make(MatchModeType mode) => mode switch
     {
-        MatchModeType.Matching => new("快速匹配", 3, 6, Strangers, HasTeamRoom: true, ByLevel, Open, new(60, "信誉分小于60分，无法进行匹配", "匹配模式")),
-        MatchModeType.Qualifying => new("排位赛", 3, 6, Strangers, HasTeamRoom: true, ByRank, Open | Tickets, new(80, "信誉分小于80分，无法进行排位赛", "排位赛")),
-        MatchModeType.LadderMatching => new("天梯赛", 3, 6, Strangers, HasTeamRoom: false, Strong, Open | Stakes, new(95, "信誉分小于95分，无法进行天梯赛", "天梯模式")),
-        MatchModeType.AIMatching => new("人机匹配", 3, 3, Foes.Bots, HasTeamRoom: false, ByLevel, Match | Trust, Gate: null),
-        MatchModeType.CreateRoom => new("创建房间", 3, 10, Guests, HasTeamRoom: false, ByLevel, Match, Gate: null),
-        MatchModeType.Solo => new("单挑比赛", 1, 5, Guests, HasTeamRoom: false, ByLevel, Match, Gate: null),
-        MatchModeType.Practice => new("训练营", 1, 1, Foes.Bots, HasTeamRoom: false, Gentle, Nothing, Gate: null),
-        MatchModeType.NoviceGuidance => new("新手教学", 1, 1, Foes.Bots, HasTeamRoom: false, Gentle, Lesson, Gate: null)
+        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open, new(60, "信誉分小于60分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
+        MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, Open | Tickets, new(80, "信誉分小于80分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
+        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Stakes, new(95, "信誉分小于95分，无法进行天梯赛", "天梯模式")),
+        MatchModeType.AIMatching => new("人机匹配", 3, Foes.Bots, ByLevel, Match | Trust),
+        MatchModeType.CreateRoom => new("创建房间", 3, Guests, ByLevel, Match) { Watchers = 4 },
+        MatchModeType.Solo => new("单挑比赛", 1, Guests, ByLevel, Match) { Watchers = 3 },
+        MatchModeType.Practice => new("训练营", 1, Foes.Bots, Gentle, Nothing),
+        MatchModeType.NoviceGuidance => new("新手教学", 1, Foes.Bots, Gentle, Lesson)
     };
 #pragma warning restore CS8524
 }

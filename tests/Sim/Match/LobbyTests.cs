@@ -130,7 +130,7 @@ public class LobbyTests
             (c => c.Map = default, "map"), (c => c.Map = new(AssetId.Of("equipment/shop")), "map"), (c => c.ShopInfo = default, "shop"),
             (c => c.Recall = content.Heroes[0].Prototype, "recall"), (c => c.Lvlup = default, "level"),
             (c => (c.BotPrototypes, c.BotName) = ([], []), "no heroes"), (c => c.BotPrototypes[3] = mouse, "hero 3"),
-            (c => c.BotName = ["one"], "names"), (c => c.PlayersCount = 11, "players"), (c => c.MatchModeType = (MatchModeType)8, "no mode 8"),
+            (c => c.BotName = ["one"], "names"), (c => c.PlayersCount = 11, "players"), (c => c.MatchModeType = (MatchModeType)99, "no mode 99"),
         ];
         foreach (var (spoil, word) in faults)
         {
