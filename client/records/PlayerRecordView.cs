@@ -11,13 +11,12 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     [Id("parent")] readonly Rows list = null!;
     [Id] readonly Node toggles = null!, emptyContent = null!, hideRecord = null!;
-    [Id] readonly Widget toggle0 = null!, hideRecordToggle = null!, isHidden = null!;
+    [Id] readonly Widget toggle0 = null!, hideRecordToggle = null!;
     List<Row> records = [];
 
     /// <summary>Whose matches are shown, and whose are wanted: empty for the player's own.</summary>
     string userId = "", wanted = "";
     int loads;
-    Toggle hides = null!;
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -40,8 +39,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnPress(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        hides = new(hideRecordToggle, isHidden);
-        hides.Changed += isOn => _ = Store.SetUserCustomPermissions(isOn);
+        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Own.hideRecord, static isOn => Store.SetUserCustomPermissions(isOn)));
     }
 
     /// <summary>Opens with the matches of this player.</summary>
@@ -56,7 +54,6 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     {
         string player = wanted != "" ? wanted : Own.ObjectId;
         hideRecordToggle.Visible = player == Own.ObjectId;
-        hides.Set(Own.hideRecord, silent: true);                // he may have switched it on another such page
         if (player != userId) _ = Cloud.Alone(() => Load(player));
     }
 

@@ -76,6 +76,22 @@ public sealed class HistoryTests
     });
 
     [Fact]
+    public void Whether_others_see_his_matches_is_the_same_on_all_his_devices() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        history.Show(Own.ObjectId);
+        device.Tap("hideRecordToggle");
+        var (somebody, _) = await device.Server.Enter();
+        await device.Until(async () => await somebody.Ask(new FindRows(new Search(Permissions.Class).Where("userId", Own.ObjectId))) is [var row]
+            && new Row(row).As<Permissions>().hideRecord);
+        var shown = history.Widgets.Find<Widget>("isHidden");
+        Assert.Equal("toggle_on", shown.Look);
+        await device.Have<Permissions>(static own => own.hideRecord = false);               // as another device has it
+        await device.Until(() => shown.Look == "toggle_off");
+    });
+
+    [Fact]
     public void An_answer_that_comes_late_belongs_to_nobody_else() => Device.Play(async device =>
     {
         await Play(device.Server, "12/7", "", "");
