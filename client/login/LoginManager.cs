@@ -93,9 +93,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await Cloud.Connection.Address();                      // a server of our own may need a while
             await signIn();
             PendingPurchase.Begin(preferences);
-            _ = GameLobby.Instance.Deliver();
             await ReadRecords();
             if (visit != visits) return;
+            _ = GameLobby.Instance.Deliver();                      // by the server's clock, or a wrong one would take them for out of date
             isThere = true;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);

@@ -70,6 +70,7 @@ public sealed class Outbox
 
     async Task Carry(string name)
     {
+        await Task.Yield();             // whoever posts one doesn't hear within that of the end of another
         try
         {
             while (kept.Value.Find(letter => letter.Name == name) is { } next)

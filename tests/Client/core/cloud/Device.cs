@@ -107,10 +107,12 @@ sealed class Device : IAsyncDisposable
 
     /// <summary>His game is killed, and he opens it again.</summary>
     /// <param name="isDeafTo">see <see cref="IsDeafTo"/></param>
-    public async Task Again(Func<Device, Task> play, string? isDeafTo = null)
+    /// <param name="clock">his machine's own by then</param>
+    public async Task Again(Func<Device, Task> play, string? isDeafTo = null, TimeProvider? clock = null)
     {
         await Cloud.Connection.DisposeAsync();
         Game.Begin();
+        if (clock != null) DateTimeUtil.Clock = clock;
         await using var next = Start(Server);
         (next.secrets, next.Screen, next.IsDeafTo) = (Path.Combine(folder.FullName, "secrets.json"), new(Screen.Remembered), isDeafTo);
         Assert.True(await next.Enter());

@@ -1,5 +1,6 @@
 using Velmora.Client.Match;
 using Velmora.Client.Tests.Match;
+using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
 
@@ -65,6 +66,23 @@ public sealed class JudgementTests
         device.IsCutOff = false;
         await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
         Assert.Equal(mate.Id, (await device.Server.Sql<string>("select owner from record where class = '_Report'")).Single());
+    });
+
+    /// <summary>A day is what it has: by the server's clock, not by that of his machine.</summary>
+    [Theory]
+    [InlineData(0, 365, 1)]
+    [InlineData(2, 2, 0)]
+    public void What_waits_from_an_earlier_game_arrives_unless_it_is_out_of_date(int passed, int shown, int arrives) => Device.Play(async device =>
+    {
+        var (other, user) = await device.Server.Enter();
+        device.IsCutOff = true;
+        Outbox.Instance.Post(new AskFriendship(user.Id), "");
+        if (passed > 0) DateTimeUtil.Clock = new Clock(runs: true) { Passed = TimeSpan.FromDays(passed) };
+        await device.Again(async device =>
+        {
+            await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
+            Assert.Equal(arrives, (await other.Ask(new ListFriendRequests(0, 9))).Length);
+        }, clock: new Clock(runs: true) { Ahead = TimeSpan.FromDays(shown) });
     });
 
     [Fact]
