@@ -43,12 +43,12 @@ public sealed class LimitTests
     [Fact]
     public void The_README_says_what_players_may_have()
     {
+        const string from = "<!-- limits -->\n", to = "\n<!-- end -->", Renew = "VELMORA_RENEW";
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "server", "README.md"), text = File.ReadAllText(file).ReplaceLineEndings("\n");
-        const string from = "<!-- limits -->\n", to = "\n<!-- end -->";
-        int start = text.IndexOf(from) + from.Length, end = text.IndexOf(to, start - 1);
-        if (end >= start && text[start..end] == Limits.Table()) return;
-        File.WriteAllText(file, text[..start] + Limits.Table() + text[Math.Max(end, start - 1)..]);
-        Assert.Fail("The limits have changed. Their table in server/README.md has been written anew.");
+        int start = text.IndexOf(from) + from.Length, end = text.IndexOf(to);
+        string right = text[..start] + Limits.Table() + text[end..];
+        if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllText(file, right);
+        else Assert.True(text == right, $"The table in server/README.md shows other limits than Limits.cs has. With {Renew}=1 this test writes it anew.");
     }
 
     sealed record Careless([Most(5)] string Short, Careless.Part[] Parts)
