@@ -51,20 +51,20 @@ static unsafe partial class Cards
         claim.Groups.Values.Skip(1).All(static group => !group.Success)
         && content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW;
 
-    static bool Holds(Deeds deeds, Match claim, double health) =>
-        claim.Groups["part"] is { Success: true, Value: var part } ? deeds.HasSeconds(part == "half" ? 0.5 : 0.25)
-        : claim.Groups["seconds"].Success ? deeds.HasSeconds(Number(claim, "seconds"))
-        : claim.Groups["count"] is { Success: true, Value: var count } ? deeds.HasCount(Array.IndexOf(counts, count) + 2)
-        : claim.Groups["share"].Success ? deeds.HasShare(Number(claim, "share") / 100)
-        : claim.Groups["least"].Success ? deeds.HasMore(Number(claim, "least"))
-        : claim.Groups["more"].Success ? deeds.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
-        : claim.Groups["amount"].Success && deeds.HasAmount(Number(claim, "amount"));
+    static bool Holds(Measures measures, Match claim, double health) =>
+        claim.Groups["part"] is { Success: true, Value: var part } ? measures.HasSeconds(part == "half" ? 0.5 : 0.25)
+        : claim.Groups["seconds"].Success ? measures.HasSeconds(Number(claim, "seconds"))
+        : claim.Groups["count"] is { Success: true, Value: var count } ? measures.HasCount(Array.IndexOf(counts, count) + 2)
+        : claim.Groups["share"].Success ? measures.HasShare(Number(claim, "share") / 100)
+        : claim.Groups["least"].Success ? measures.HasMore(Number(claim, "least"))
+        : claim.Groups["more"].Success ? measures.HasAmount(Number(claim, "amount") + Number(claim, "more") / 100 * health)
+        : claim.Groups["amount"].Success && measures.HasAmount(Number(claim, "amount"));
 
     static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 
     /// <summary>He uses the skill, strikes, and uses it again; after a pause he goes on with all his skills. He aims at nobody: the game does.</summary>
     /// <param name="isAlone">no foes are near, and he uses it once</param>
-    static Deeds Play(Content content, HeroInfo hero, int skill, bool isAlone, out int number, out Fp health)
+    static Measures Play(Content content, HeroInfo hero, int skill, bool isAlone, out int number, out Fp health)
     {
         var config = content.NewConfig();
         (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 3);
@@ -82,8 +82,8 @@ static unsafe partial class Cards
 
         ref var stats = ref frame.Get<CharacterData>(user).BaseStats;
         (number, health) = (SkillTexts.Number(hero.Skills[skill], stats, SkillLevel), stats.Health.MaxValue);
-        var (deeds, input) = (new Deeds(), new TickInput());
-        stage.Events.Subscribe<EventChangesHealth>(deeds, change => deeds.Note(frame, change));
+        var (measures, input) = (new Measures(), new TickInput());
+        stage.Events.Subscribe<EventChangesHealth>(measures, change => measures.Note(frame, change));
         for (int tick = 0; tick < Ticks; tick++)
         {
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
@@ -92,9 +92,9 @@ static unsafe partial class Cards
                 new SkillObject { Target = user, Owner = foe, Damage = -100, Position = frame.Get<Transform2D>(user).Position }
                     .Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             stage.Run(input);
-            deeds.Look(frame);
+            measures.Look(frame);
         }
-        return deeds;
+        return measures;
     }
 
     const int Attack = 4;

@@ -13,7 +13,7 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<Said, double> S
 
     public double Run(Content content, Said said, bool without)
     {
-        using var ring = new Ring(content, IsRanged) { Deeds = without ? null : said.Look() };
+        using var ring = new Ring(content, IsRanged) { Measures = without ? null : said.Look() };
         ring.Wear(Worn, without ? Skill : null);
         double seen = Play(ring, said).ToDouble();
         if (!without) ring.RunSeconds(6);       // until it has ended

@@ -32,7 +32,7 @@ sealed unsafe class Ring : IDisposable
     public Frame Frame { get; }
 
     /// <summary>Looks on, if anybody wants to know how long things last.</summary>
-    public Deeds? Deeds { get; init; }
+    public Measures? Measures { get; init; }
 
     /// <summary>Level 10, 5000 health, speed 4, an attack of 350 and 400 magic power.</summary>
     public EntityRef Wearer { get; }
@@ -49,7 +49,7 @@ sealed unsafe class Ring : IDisposable
         for (int i = 0; i < ticks; i++)
         {
             Frame.Step(input, verified: true);
-            Deeds?.Look(Frame);
+            Measures?.Look(Frame);
         }
     }
 

@@ -23,7 +23,7 @@ sealed partial class Said
 
     readonly List<double> numbers = [], seconds = [];
     readonly HashSet<int> asked = [];
-    readonly List<Deeds> deeds = [];
+    readonly List<Measures> measures = [];
 
     // What has to happen within a time, or above it, lasts no time itself.
     [GeneratedRegex(@"(?<given>(within|above|After) [\d.]+ s\b)|(?<seconds>[\d.]+) s\b|(?<from>\d+(\.\d+)?)(%? to (?<to>[\d.]+))?(?<share>%?)")]
@@ -57,10 +57,10 @@ sealed partial class Said
     public string Text { get; }
 
     /// <summary>For another scene.</summary>
-    public Deeds Look()
+    public Measures Look()
     {
-        deeds.Add(new());
-        return deeds[^1];
+        measures.Add(new());
+        return measures[^1];
     }
 
     public double this[int place]
@@ -74,7 +74,7 @@ sealed partial class Said
 
     public IEnumerable<string> Unproved =>
         Enumerable.Range(0, numbers.Count).Where(place => !asked.Contains(place)).Select(place => $"{numbers[place]:0.##}")
-            .Concat(seconds.Where(time => !deeds.Exists(seen => seen.HasSeconds(time))).Select(static time => $"{time:0.##} s"));
+            .Concat(seconds.Where(time => !measures.Exists(seen => seen.HasSeconds(time))).Select(static time => $"{time:0.##} s"));
 
     static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 }

@@ -43,7 +43,7 @@ static class MatchCommand
         {
             var crowd = MatchPlan.OfClients(content, seed, clients, Math.Max(bots, clients), mode);
             var players = Enumerable.Range(0, clients).Select(i => new RandomPlayer(seed * 100 + i, crowd.Records[i]!));
-            if (servers != null) return new ServerMatch(content, crowd, [.. players], servers).Run(ticks, Console.Out, record, dump);
+            if (servers != null) return new MatchOnServer(content, crowd, [.. players], servers).Run(ticks, Console.Out, record, dump);
             return new ClientMatch(content, crowd, [.. players], seed, road).Run(ticks, Console.Out, record, dump);
         }
 

@@ -14,12 +14,12 @@ sealed partial class MonthPlayer
         if (await SignInView.Read(isFresh: true) is { Next: { } day })
         {
             var (payment, got) = await Store.Do(new ClaimDay(day));
-            if (payment == Payment.Failed) await books.Look(Goods.Coins);
+            if (payment == Payment.Failed) await tally.Look(Goods.Coins);
             else if (got is { Kind: GiftKind.Coins }) Earn(got.Count);
         }
         if (!DailyGift.IsReceived)
             if (await DailyGift.Claim() is { } coins) Earn(coins);
-            else await books.Look(Goods.Coins);
+            else await tally.Look(Goods.Coins);
     }
 
     async Task TakeLetters()
@@ -29,8 +29,8 @@ sealed partial class MonthPlayer
         foreach (var mail in mails.Mails.Where(static mail => !mail.IsOpen).ToArray()) mails.Open(mail);
         var gifts = (await mails.Take(mails.Mails)).Coins;
         report.Letters += gifts.Count;
-        books.Note(Goods.Coins, gifts.Sum());
-        if (mails.HasRewards) await books.Look(Goods.Coins);
+        tally.Note(Goods.Coins, gifts.Sum());
+        if (mails.HasRewards) await tally.Look(Goods.Coins);
     }
 
     async Task TakeRewards()
@@ -40,8 +40,8 @@ sealed partial class MonthPlayer
         {
             var (paid, tasks) = await Store.Do(new TakeTasks(day.day, done));
             Earn(tasks?.Coins ?? 0);
-            books.Note(Goods.Vouchers, tasks?.Vouchers ?? 0);
-            if (paid == Payment.Failed) await books.Look(Goods.Coins, Goods.Vouchers);
+            tally.Note(Goods.Vouchers, tasks?.Vouchers ?? 0);
+            if (paid == Payment.Failed) await tally.Look(Goods.Coins, Goods.Vouchers);
         }
 
         var season = BattlePassManager.Instance;
@@ -49,7 +49,7 @@ sealed partial class MonthPlayer
         if (season.Open is { Length: > 0 } open)
         {
             var (payment, got) = await season.ClaimRewards(open);
-            if (payment == Payment.Failed) await books.Look(Goods.Coins);
+            if (payment == Payment.Failed) await tally.Look(Goods.Coins);
             else if (payment == Payment.Done) Earn(got.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
         }
         while (TreasureChest.IsStageFull || TreasureChest.Openable > 0)
@@ -58,13 +58,13 @@ sealed partial class MonthPlayer
             bool isSmall = !TreasureChest.IsStageFull;
             if (await TreasureChest.Open() is not { } got)
             {
-                await books.Look(Goods.Tickets, Goods.Keys, Goods.Parts);
+                await tally.Look(Goods.Tickets, Goods.Keys, Goods.Parts);
                 break;
             }
             if (isSmall) report.Chests += (keys - Player.Gear.keyCount) / ChestStage.KeysOfChest;
-            books.Note(Goods.Keys, Player.Gear.keyCount - keys);
-            books.Note(Goods.Tickets, got.First(static reward => reward.type == "cash").count);
-            books.Note(Goods.Parts, got.OfType<RewardInheritInfo>().Sum(static part => part.count));
+            tally.Note(Goods.Keys, Player.Gear.keyCount - keys);
+            tally.Note(Goods.Tickets, got.First(static reward => reward.type == "cash").count);
+            tally.Note(Goods.Parts, got.OfType<RewardInheritInfo>().Sum(static part => part.count));
         }
     }
 
@@ -90,7 +90,7 @@ sealed partial class MonthPlayer
     {
         long had = Parts();
         if (!await Pay(what, price, Do(plan.Paid(withVouchers: what == Goods.Vouchers)))) return false;
-        books.Note(Goods.Parts, Parts() - had);
+        tally.Note(Goods.Parts, Parts() - had);
         return true;
 
         static long Parts() => Player.Gear.infos.Sum(static piece => (long)piece.debris);
@@ -99,8 +99,8 @@ sealed partial class MonthPlayer
     async Task<bool> Pay(Goods what, int price, Task<Payment> paying)
     {
         var payment = await paying;
-        if (payment == Payment.Done) books.Note(what, -price);
-        else if (payment == Payment.Failed) await books.Look(what, Goods.Parts);
+        if (payment == Payment.Done) tally.Note(what, -price);
+        else if (payment == Payment.Failed) await tally.Look(what, Goods.Parts);
         return payment == Payment.Done;
     }
 
@@ -112,11 +112,11 @@ sealed partial class MonthPlayer
         try
         {
             await player.Visit(away: 24);
-            books.Note(Goods.Diamonds, player.Diamonds - home.diamond);
-            books.Note(Goods.Goldfish, player.Goldfish - home.goldfish);
-            books.Note(Goods.Silverfish, player.Silverfish - home.silverfish);
+            tally.Note(Goods.Diamonds, player.Diamonds - home.diamond);
+            tally.Note(Goods.Goldfish, player.Goldfish - home.goldfish);
+            tally.Note(Goods.Silverfish, player.Silverfish - home.silverfish);
         }
-        catch (CloudException) { await books.Look(Goods.Diamonds, Goods.Goldfish, Goods.Silverfish); }
+        catch (CloudException) { await tally.Look(Goods.Diamonds, Goods.Goldfish, Goods.Silverfish); }
         player.EndDay();
     }
 

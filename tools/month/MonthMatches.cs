@@ -40,7 +40,7 @@ sealed partial class MonthPlayer
         // His match may have been over when he came back to it.
         if (road.Result == null || await road.Result.Booked is not { } gains)
         {
-            await books.Look(Goods.Coins, Goods.Tickets, Goods.Keys);
+            await tally.Look(Goods.Coins, Goods.Tickets, Goods.Keys);
             return;
         }
         Note(gains);
@@ -49,8 +49,8 @@ sealed partial class MonthPlayer
     void Note(MatchGains gains)
     {
         Earn(gains.Coin ?? 0);
-        books.Note(Goods.Tickets, gains.Cash ?? 0);
-        books.Note(Goods.Keys, gains.Keys ?? 0);
+        tally.Note(Goods.Tickets, gains.Cash ?? 0);
+        tally.Note(Goods.Keys, gains.Keys ?? 0);
     }
 
     /// <returns>false: the match was called off, or there was none</returns>
@@ -84,6 +84,6 @@ sealed partial class MonthPlayer
     void Earn(int coins)
     {
         report.Coins += coins;
-        books.Note(Goods.Coins, coins);
+        tally.Note(Goods.Coins, coins);
     }
 }

@@ -28,7 +28,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     readonly Random chance = new(seed);
     readonly App app = new(new Preferences(HomePath.Of("preferences.json")), silent: true);
     readonly TurnedClock clock = new();
-    readonly Books books = new();
+    readonly Tally tally = new();
     LoginManager login = null!;
     int astray;
 
@@ -59,7 +59,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         await TakeLetters();
         await ReceivePaid();
         await Read();
-        report.Faults.AddRange(await books.Close());
+        report.Faults.AddRange(await tally.Close());
         Tell();
         Console.WriteLine(ReportMark + JsonSerializer.Serialize(report));
         return 0;
@@ -105,11 +105,11 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
             await Task.Delay(500);
             login.Again();
         }
-        if (!books.HaveBegun)
+        if (!tally.HasBegun)
         {
             await Store.Do(new FinishLesson());
             (Player.isCompletedNoviceGuidance, Player.isCompletedNoviceGuidanceGame) = (true, true);
-            await books.Begin();
+            await tally.Begin();
             Console.WriteLine(PlayerWithoutWindow.IdMark + Player.ObjectId);
         }
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
@@ -151,6 +151,6 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         report.Heroes = HeroesOwned;
         report.Level = Player.PlayerLevel;
         report.Astray = astray;
-        report.Doubts = books.Doubts;
+        report.Doubts = tally.Doubts;
     }
 }

@@ -46,7 +46,7 @@ sealed partial class MonthPlayer
         string choice = Player.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
         var payment = await season.TakeChest(choice);
         if (payment == Payment.Done && choice == "") Earn(ChooseHero.Coins);
-        else if (payment == Payment.Failed) await books.Look(Goods.Coins);
+        else if (payment == Payment.Failed) await tally.Look(Goods.Coins);
     }
 
     /// <summary>Something else each day.</summary>
@@ -104,8 +104,8 @@ sealed partial class MonthPlayer
         {
             int arrived = Server.HandedOut(product.Key) - delivered.GetValueOrDefault(product.Key);
             delivered[product.Key] = Server.HandedOut(product.Key);
-            books.Note(Goods.Vouchers, arrived * product.Vouchers);
-            if (product.Key == Products.NoviceGiftPack) books.Note(Goods.Coins, arrived * PackCoins);
+            tally.Note(Goods.Vouchers, arrived * product.Vouchers);
+            if (product.Key == Products.NoviceGiftPack) tally.Note(Goods.Coins, arrived * PackCoins);
         }
     }
 }

@@ -65,7 +65,7 @@ static class PlayersCommand
                     Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
-            using var line = broken != null && !restarts ? new Line(ServerAddress.ReadAll(address)[0]) : null;
+            using var line = broken != null && !restarts ? new BreakableLine(ServerAddress.ReadAll(address)[0]) : null;
             if (broken is { } where) cut = (seed % count + 1, where, line == null ? Restart : () => line.Break(away, isSilent: seed / count % 2 == 0));
             var players = new List<Process>();
             lock (players)              // the first may have a room before the last is there
@@ -84,7 +84,7 @@ static class PlayersCommand
             if (own != null) await Compare();
             if (own != null) await own.DisposeAsync();          // it writes there until its end
             if (own != null)
-                foreach (string fault in await Ledger.Check(setup.Database))
+                foreach (string fault in await Audit.Check(setup.Database))
                 {
                     areApart = true;
                     Console.WriteLine(fault);

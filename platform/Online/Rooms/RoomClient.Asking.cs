@@ -9,14 +9,14 @@ public sealed partial class RoomClient
         State = RoomClientState.InLobby;
         list = 0;
         Deliver(run, listener.OnJoinedLobby);
-        talk!.Hurry();
+        queue!.Hurry();
         return true;
     }
 
     public bool FindFriends(params string[] userIds)
     {
         if (!IsConnected) return false;
-        talk!.Ask(new FindInRooms(talk.Guest, userIds), players => listener.OnFriendListUpdate(players),
+        queue!.Ask(new FindInRooms(queue.Guest, userIds), players => listener.OnFriendListUpdate(players),
             refusal => End(Cause(refusal, DisconnectCause.ClientTimeout)));
         return true;
     }
@@ -37,7 +37,7 @@ public sealed partial class RoomClient
         var before = State;
         State = RoomClientState.Joining;
         early.Clear();
-        talk!.Ask(new SeekRoom(talk.Guest, ++asked, how, name, search, options, match),
+        queue!.Ask(new SeekRoom(queue.Guest, ++asked, how, name, search, options, match),
             room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
         {
             if (IsLost(refusal))
@@ -60,7 +60,7 @@ public sealed partial class RoomClient
     {
         if (State != RoomClientState.InRoom) return false;
         State = RoomClientState.Leaving;
-        talk!.Ask(new LeaveRoom(talk.Guest, CurrentRoom!.Name, comesBack, goesHome), _ =>
+        queue!.Ask(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, goesHome), _ =>
         {
             (State, CurrentRoom, LocalPlayer) = (RoomClientState.Master, null, new(this, 0));
             listener.OnLeftRoom();
@@ -88,7 +88,7 @@ public sealed partial class RoomClient
         return true;
     }
 
-    void Send(RoomWrite write) => talk!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
+    void Send(RoomWrite write) => queue!.Write(CurrentRoom!.Name, write, (lost, refusal) =>
     {
         if (IsLost(refusal)) End(Cause(refusal, DisconnectCause.ClientTimeout));
         foreach (var (key, number) in own.ToArray())

@@ -104,7 +104,7 @@ public sealed partial class RoomClient
             Volatile.Write(ref room.Heard, next.Number);
             Apply(room, next);
         }
-        if (InRoom && room == CurrentRoom && (ahead.Count > 0 || room.Heard < newest)) talk!.Hurry();
+        if (InRoom && room == CurrentRoom && (ahead.Count > 0 || room.Heard < newest)) queue!.Hurry();
     }
 
     void Apply(Room room, RoomChange change)

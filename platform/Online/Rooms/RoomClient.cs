@@ -17,7 +17,7 @@ public sealed partial class RoomClient
     readonly IRoomListener listener;
     readonly ConcurrentQueue<(int Run, Action Call)> arrived = [];
     RoomSettings? settings;
-    RoomTalk? talk;
+    RoomQueue? queue;
 
     /// <summary>The current connecting: what belongs to an earlier one isn't heard any more.</summary>
     int run;
@@ -33,7 +33,7 @@ public sealed partial class RoomClient
     public RoomClientState State { get; private set; }
     public bool IsConnected => State is not (RoomClientState.Disconnected or RoomClientState.Connecting or RoomClientState.Disconnecting);
     /// <summary>As the server knows this client; null while it is on its way there.</summary>
-    public RoomGuest? Guest => talk?.Guest;
+    public RoomGuest? Guest => queue?.Guest;
 
     public bool InRoom => State == RoomClientState.InRoom;
     public bool InLobby => State == RoomClientState.InLobby;
@@ -87,9 +87,9 @@ public sealed partial class RoomClient
     /// <summary>The others hear it at once; what was on its way here isn't heard any more.</summary>
     void Part()
     {
-        if (CurrentRoom is { } room) talk?.Ask(new LeaveRoom(talk.Guest, room.Name, ComesBack: true), _ => { }, _ => { });
-        talk?.Close();
-        (talk, isNew, run) = (null, false, Interlocked.Increment(ref runs));
+        if (CurrentRoom is { } room) queue?.Ask(new LeaveRoom(queue.Guest, room.Name, ComesBack: true), _ => { }, _ => { });
+        queue?.Close();
+        (queue, isNew, run) = (null, false, Interlocked.Increment(ref runs));
     }
 
     void Forget()
@@ -100,8 +100,8 @@ public sealed partial class RoomClient
 
     void End(DisconnectCause cause)
     {
-        talk?.Close();
-        (talk, run) = (null, 0);
+        queue?.Close();
+        (queue, run) = (null, 0);
         Forget();
         listener.OnDisconnected(cause);
     }
@@ -151,11 +151,11 @@ public sealed partial class RoomClient
         }
         connection.Hear<RoomNotice>(notice => Deliver(started, () => Take(notice)));
         var guest = new RoomGuest(CurrentRegion, wanted.AppVersion, connection.Id, started);
-        talk = new(connection, guest, call => Deliver(started, call));
-        talk.Ask(new HearRooms(guest), news =>
+        queue = new(connection, guest, call => Deliver(started, call));
+        queue.Ask(new HearRooms(guest), news =>
         {
             State = RoomClientState.Master;
-            talk.Listen(() => Question(guest), Take, Refuse);
+            queue.Listen(() => Question(guest), Take, Refuse);
             Take(news.Lobbies);
             if (run != started) return;
             listener.OnConnectedToMaster();

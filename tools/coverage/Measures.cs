@@ -4,7 +4,7 @@ using Velmora.Simulation;
 namespace Velmora.Tools;
 
 /// <summary>What can be measured of a scene: how much health units lose and gain, what changes their stats, and how long things last.</summary>
-sealed unsafe class Deeds
+sealed unsafe class Measures
 {
     /// <summary>Texts cut off what stands behind the point, and things end in the tick after their time.</summary>
     const double Rounding = 0.006, Ticks = 3.5;

@@ -4,7 +4,7 @@ using System.Net.Sockets;
 namespace Velmora.Tools;
 
 /// <summary>A player's line to the server, which can break: it falls silent, or hangs up and can't be had for a while.</summary>
-sealed class Line : IDisposable
+sealed class BreakableLine : IDisposable
 {
     readonly TcpListener door = new(IPAddress.Loopback, 0);
     readonly HashSet<Socket> open = [];
@@ -12,7 +12,7 @@ sealed class Line : IDisposable
     TaskCompletionSource? broken;
     bool isSilent;
 
-    public Line(Uri server)
+    public BreakableLine(Uri server)
     {
         this.server = server;
         door.Start();

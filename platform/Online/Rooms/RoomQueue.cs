@@ -5,7 +5,7 @@ namespace Velmora.Online;
 /// written first counts first. Beside that it asks again and again what is new.
 /// </summary>
 /// <param name="deliver">brings what has come to the client's own thread</param>
-sealed class RoomTalk(Connection connection, RoomGuest guest, Action<Action> deliver)
+sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> deliver)
 {
     const int MostWrites = 50;
 

@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>Several clients who meet on a server and play there in real time, each with an account and connections of its own.</summary>
-sealed class ServerMatch(Content content, MatchPlan plan, IPlayer[] players, Uri[] servers)
+sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, Uri[] servers)
 {
     const double LongestStep = 0.1;
 

@@ -10,7 +10,7 @@ enum Goods { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfi
 /// What a player began with, and all that he was told he got or paid since. When a command of his fails he can't know whether the
 /// server has carried it out: then he looks, as the game does, and notes what he finds.
 /// </summary>
-sealed class Books
+sealed class Tally
 {
     public static readonly int Length = Enum.GetValues<Goods>().Length;
 
@@ -21,7 +21,7 @@ sealed class Books
     /// <summary>How often he had to look.</summary>
     public int Doubts { get; private set; }
 
-    public bool HaveBegun => sums.Length > 0;
+    public bool HasBegun => sums.Length > 0;
 
     public async Task Begin() => sums = await Read();
 

@@ -9,7 +9,7 @@ namespace Velmora.Tools;
 /// Players without a window are testers. Whether every account holds exactly what its matches gave: each match that somebody played is
 /// booked for him, once.
 /// </summary>
-static class Ledger
+static class Audit
 {
     sealed record Line(string Class, string Id, string Owner, string Data)
     {
