@@ -98,6 +98,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         row.Find<Widget>("kdaTxt").Text = Typed.Line(match.kda.Replace("/", " / "));
         row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(record.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime());
         row.ShowEquipment(match.equipmentId);
+        row.Find("detailBtn").Visible = match.isFinish;
     }
 
     async Task ShowDetail(Row record)
