@@ -44,7 +44,7 @@ sealed class MonthReport
     public HashSet<string> Written { get; set; } = [];
     public HashSet<string> Heard { get; set; } = [];
 
-    /// <summary>Numbers on his pages that were held against the server's tally, and days that ended while he played.</summary>
+    /// <summary>Numbers on his pages that were held against the server's books, and days that ended while he played.</summary>
     public int Compared { get; set; }
     public int Midnights { get; set; }
 

@@ -35,7 +35,8 @@ public sealed class DatabaseTests
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
-        foreach (var (id, machine, isOver) in ((string, string, bool)[])[("runs", database.Machine, false), ("over", database.Machine, true), ("lost", "gone", false)])
+        foreach (var (id, machine, isOver) in ((string, string, bool)[])
+            [("runs", database.Machine, false), ("over", database.Machine, true), ("lost", "gone", false)])
             await server.Grant(id, new(machine, "", 0, [], [], [], IsOver: isOver));
         clock.Passed = TimeSpan.FromHours(8);
         using var end = new CancellationTokenSource();

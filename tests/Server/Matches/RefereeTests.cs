@@ -290,7 +290,8 @@ public sealed class RefereeTests
         Assert.Equal([false, true], await Finished());
 
         async Task<IEnumerable<bool>> Finished() =>
-            (await mimi.Ask(new FindRows(new Search(PlayedMatch.Class).Where("userId", user.Id)))).Select(static row => new Row(row).As<PlayedMatch>().isFinish).Order();
+            (await mimi.Ask(new FindRows(new Search(PlayedMatch.Class).Where("userId", user.Id))))
+                .Select(static row => new Row(row).As<PlayedMatch>().isFinish).Order();
     }
 
     /// <summary>His line may have broken on the way there, and the others have played without him.</summary>
