@@ -275,7 +275,7 @@ public sealed class GameLobby : IRoomListener
         if (Guide.Room is not { } room) return;
         switch (State)
         {
-            case LobbyState.Team: TeamRoom.Greet(); break;
+            case LobbyState.Team: Team.Greet(room); break;
             case LobbyState.Own: OwnRooms.Greet(room); break;
             case LobbyState.Search: SearchRoom.Greet(); break;
         }

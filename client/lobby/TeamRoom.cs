@@ -65,13 +65,18 @@ public sealed class TeamRoom(GameLobby lobby)
         Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, mode }, { InRoom.Invited, [.. previousMatchAllPlayerInfos] } }
     };
 
-    public static void Greet() => UIMain.Client!.LocalPlayer.SetProperties(new()
+    public void Greet(Online.Room room)
     {
-        { InPlayer.WaitsUntil, Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
-        { InPlayer.Credit, Player.CreditScore },
-        { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField },
-        { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.Message, RoomMessages.None }
-    });
+        UIMain.Client!.LocalPlayer.SetProperties(new()
+        {
+            { InPlayer.WaitsUntil, Player.SuspensionTime > 0 ? DateTimeUtil.GetSecondsTimestamp() + (long)Player.SuspensionTime : 0L },
+            { InPlayer.Credit, Player.CreditScore },
+            { InPlayer.Face, Player.Avatar }, { InPlayer.Played, Player.totalField },
+            { InPlayer.Rank, Player.qualifyingLevel }, { InPlayer.Message, RoomMessages.None }
+        });
+        // Where his line broke meanwhile the room may not know of them.
+        if (called.Count > 0) room.SetProperties(new() { { InRoom.Invited, [.. called.Keys] } });
+    }
 
     /// <summary>The room of before may have gone on without him.</summary>
     public void Hear(Online.Room room, LobbyState.Team state)

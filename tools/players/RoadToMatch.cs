@@ -49,7 +49,10 @@ sealed partial class PlayerWithoutWindow
     async Task Call(Online.Room room)
     {
         for (int called = 1; called < Team; called++)
-            if (await Friend() is { } friend) room.SetProperties(new() { { InRoom.Invited, [friend] } });
+            if (await Friend() is { } friend)
+                // Nobody reads it before the server does, also when the line breaks right now.
+                while (MenuManager.Room?.SetProperties(new() { { InRoom.Invited, [friend] } }) != true
+                    || await Cloud.OrNone(static () => Cloud.Connection.Ask(new AskRegions())!) == null) await Task.Delay(1000);
         Say(RoomMark + room.Name);
     }
 

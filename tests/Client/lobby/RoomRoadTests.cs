@@ -59,6 +59,12 @@ public sealed class RoomRoadTests
             return room;
         }
 
+        public async Task<bool> IsLetInto(string room)
+        {
+            try { return await Enter(Seeking.Join, room) != null; }
+            catch (CloudException early) when (early.Code == (int)JoinFailure.GameClosed) { return false; }
+        }
+
         public Task Write(string room, Properties changes, bool ofHimself = false) => WriteOf(ofHimself ? Place : 0, room, changes);
         public Task WriteOf(int player, string room, Properties changes) => road.Ask(new WriteRoom(Guest, room, [new(++asked, player, changes)]));
 
@@ -88,11 +94,7 @@ public sealed class RoomRoadTests
         var home = Game.Guide.Room!;
         Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(Seeking.Join, home.Name))).Code);
         home.SetProperties(new() { { InRoom.Invited, [friend.Id] } });
-        await device.Until(async () =>
-        {
-            try { return await friend.Enter(Seeking.Join, home.Name) != null; }
-            catch (CloudException early) when (early.Code == (int)JoinFailure.GameClosed) { return false; }
-        });
+        await device.Until(() => friend.IsLetInto(home.Name));
         return friend;
     }
 
@@ -251,6 +253,16 @@ public sealed class RoomRoadTests
             Assert.Equal(["one", "two", "three", "four"], Menu.RoomTalk.Select(static line => line.Split("</color>")[^1]));
             Assert.Equal(["one", "two", "three", "four"],
                 (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
+        },
+        ["whom he invites while his line breaks may come as soon as he reads it"] = async device =>
+        {
+            string room = await Gather(device);
+            var friend = await Mate.Come(device);
+            device.IsCutOff = true;
+            Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true, new() { ["appVersion"] = MenuManager.matchVersion })));
+            await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+            device.IsCutOff = false;
+            await device.Until(() => friend.IsLetInto(room));
         },
         ["who comes back from a match that didn't begin reads which friend wasn't ready"] = async device =>
         {
