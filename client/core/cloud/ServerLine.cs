@@ -9,7 +9,7 @@ namespace Velmora.Client.Core;
 public sealed class ServerLine
 {
     /// <summary>Seconds.</summary>
-    const float Quiet = 2.1f, Pause = 1, ToldAfter = .8f, LostAfter = 2;
+    const float Quiet = 2.1f, Pause = 1, ToldAfter = .8f, LostAfter = 1.7f;
 
     App? watched;
     Task<bool>? question;

@@ -63,6 +63,9 @@ sealed class Device : IAsyncDisposable
     /// <summary>Is told of each request that has its answer.</summary>
     public Action<Envelope> Answered = static _ => { };
 
+    /// <summary>Over which he plays, in place of the way to the relay itself.</summary>
+    public MatchLine? MatchLine;
+
     /// <summary>The first request with this word in it arrives, but nobody waits for its answer any more: the game has ended.</summary>
     public string? EndsAt;
 
@@ -216,7 +219,7 @@ sealed class Device : IAsyncDisposable
                 var answer = await device.Travel(envelope, send, isBadRoad);
                 await device.Late(envelope);
                 device.Answered(envelope);
-                return answer;
+                return envelope.Name == nameof(EnterMatch) && device.MatchLine is { } line ? line.Lead(answer) : answer;
             }
         };
         return device;

@@ -1,4 +1,7 @@
+using System.Diagnostics;
+using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Match;
+using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Core;
 
@@ -29,5 +32,43 @@ public sealed class LineTests
         Assert.Equal("", ping.Text);
         device.IsCutOff = false;
         Assert.InRange(await Play(9, () => !band.IsShown), 0, 3.2);
+    });
+
+    /// <summary>And the other way round: then the match goes on.</summary>
+    [Fact]
+    public void So_does_he_whose_match_alone_is_away_while_the_lobby_answers() => Device.Play(async device =>
+    {
+        using var line = device.MatchLine = new();
+        device.Show(new MainMenu());
+        LineBand.ShowIn(device.Screen.App);
+        MenuManager.Instance!.PlayGame((int)MatchModeType.Solo);
+        await device.Until(static () => MenuManager.Room is { } room && room.Players.All(static player => player.Properties.Get(InPlayer.Side, 2) < 2));
+        await device.Press("start");
+        await device.Until(static () => RunningMatches.Current is { Verified.Global.Status: >= GamePlayStatus.Lobby });
+        var (match, root) = (RunningMatches.Current!, device.Screen.App.Scenes.All[^1].Root);
+        Assert.False(device.IsShown("lineBand"));
+
+        line.IsSilent = true;
+        Assert.InRange(await Seconds(() => device.IsShown("lineBand")), 1, 3);
+        line.IsSilent = false;
+        await device.Until(() => !device.IsShown("lineBand"));
+
+        device.IsCutOff = true;
+        Assert.InRange(await Seconds(() => device.IsShown("lineBand")), 1, 3);
+        int tick = match.Verified.Tick;
+        await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate);
+        Assert.True(device.IsShown("lineBand"));
+
+        async Task<double> Seconds(Func<bool> happened)
+        {
+            long start = Stopwatch.GetTimestamp();
+            for (long before = start; !happened() && Stopwatch.GetElapsedTime(start).TotalSeconds < 9; await Task.Delay(10))
+            {
+                float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds;
+                before = Stopwatch.GetTimestamp();
+                device.Screen.Run(time, time);
+            }
+            return Stopwatch.GetElapsedTime(start).TotalSeconds;
+        }
     });
 }
