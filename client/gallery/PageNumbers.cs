@@ -9,7 +9,7 @@ namespace Velmora.Client.Gallery;
 /// </summary>
 static partial class PageNumbers
 {
-    const int Breaths = 4;
+    const int Breaths = 4, Attempts = 3;
     const float Breath = .5f, Picture = .05f;
 
     /// <summary>By their tables.</summary>
@@ -35,8 +35,37 @@ static partial class PageNumbers
         }
     }
 
+    public static async Task<Dictionary<string, string>> Read(App app, string[] pages, bool withWords = false)
+    {
+        var all = new Dictionary<string, string>();
+        foreach (string page in pages)
+            foreach (var (place, text) in Of(await Open(app, page), withWords)) all[place] = text;
+        return all;
+    }
+
+    /// <summary>What a player reads, by the places where it stands, and what a game shows there that has just begun.</summary>
+    /// <returns>how many places both have, and those where they go on saying different things</returns>
+    public static async Task<(int Compared, Dictionary<string, (string Own, string Anew)> Odd)> Compare(string[] pages,
+        Func<string[], Task<Dictionary<string, string>>> read, Func<string[], Task<Dictionary<string, string>>> readAnew)
+    {
+        int compared = 0;
+        Dictionary<string, (string Own, string Anew)> odd = [];
+        // What others do at that moment has come when he looks again, and what goes with time or chance has changed by itself.
+        for (int i = 0; i < Attempts && pages.Length > 0; i++)
+        {
+            var (own, anew, before) = (await read(pages), await readAnew(pages), odd);
+            string[] both = [.. own.Keys.Intersect(anew.Keys)];
+            if (i == 0) compared = both.Length;
+            odd = both.Where(place => own[place] != anew[place] && (i == 0 || before.GetValueOrDefault(place) == (own[place], anew[place])))
+                .ToDictionary(static place => place, place => (own[place], anew[place]));
+            pages = [.. pages.Where(page => odd.Keys.Any(place => place.StartsWith(page + "/", StringComparison.Ordinal)))];
+        }
+        return (compared, odd);
+    }
+
     /// <summary>By the places where they stand.</summary>
-    public static Dictionary<string, string> Of(Panel page)
+    /// <param name="withWords">also what has no number in it</param>
+    public static Dictionary<string, string> Of(Panel page, bool withWords = false)
     {
         var all = new Dictionary<string, string>();
         Read(page.Widgets, page.Table);
@@ -45,7 +74,7 @@ static partial class PageNumbers
         void Read(Node node, string place)
         {
             if (!node.Visible) return;
-            if (node is Widget { Text: { Length: > 0 } text } && Silent().Replace(text, "").Any(char.IsAsciiDigit)) all[place] = text;
+            if (node is Widget { Text: { Length: > 0 } text } && (withWords || Silent().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
             for (int i = 0; i < node.Kids.Count; i++) Read(node.Kids[i], $"{place}/{node.Kids[i].Name}{i}");
         }
     }

@@ -67,6 +67,8 @@ public sealed class SampleAccount : IAsyncDisposable
 
     public VelmoraServer Server => server;
 
+    string Keys => Path.Combine(folder.FullName, "secrets.json");
+
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
@@ -78,6 +80,14 @@ public sealed class SampleAccount : IAsyncDisposable
         return MainLoop.Run(() => SignIn(app.Preferences));
     }
 
+    /// <summary>The same player looks at another device.</summary>
+    public Task<T> Elsewhere<T>(string preferences, Func<App, Task<T>> look) => AnotherDevice.Look(preferences, Keys, [server.Address], device =>
+    {
+        Player.iapMode = IapMode.tap;
+        TapIAP.Instance.Use(new TrialStore(device.Preferences));
+        return look(device);
+    });
+
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 
     /// <param name="road">see <see cref="Connection.Road"/></param>
@@ -88,7 +98,7 @@ public sealed class SampleAccount : IAsyncDisposable
         account.server = await Task.Run(
             () => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
         Cloud.Connection = new(account.server.Address) { Patience = TimeSpan.FromMinutes(1), Road = road ?? (static (_, send) => send()) };
-        account.device = new(new Secrets(Path.Combine(account.folder.FullName, "secrets.json")));
+        account.device = new(new Secrets(account.Keys));
         new LoginManager(account.device, preferences).Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;

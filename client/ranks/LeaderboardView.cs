@@ -59,7 +59,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     {
         toggles.Choose(Friends, silent: true);
         Turn();
-        if (!rankings.AreKnown) _ = Cloud.Alone(() => Waiting.Until(Node, rankings.Known));
+        if (!rankings.AreCurrent) _ = Cloud.Alone(() => Waiting.Until(Node, rankings.Known));
     }
 
     void OnSwitchType()

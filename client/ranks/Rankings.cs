@@ -26,8 +26,10 @@ public sealed class Rankings : Component
     internal PlayerRank? ownerRankingInfo;
 
     Task reading = Task.CompletedTask;
+    string[] friends = [];
 
     static UserManager Own => UserManager.Instance;
+    static IEnumerable<string> Friends => Own.friendInfos.Select(static friend => friend.User.Id);
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>The scene's; whoever asks first has it read.</summary>
@@ -51,11 +53,14 @@ public sealed class Rankings : Component
     public async Task<Rankings?> Known()
     {
         await reading;
-        if (!AreKnown) await Init();
+        if (!AreCurrent) await Init();
         return AreKnown ? this : null;
     }
 
     public bool AreKnown => (friendsRankingInfos ?? wholeRegionRankingInfos) != null && (friendsLadderInfos ?? wholeRegionLadderInfos) != null;
+
+    /// <summary>As far as he has still the same friends.</summary>
+    public bool AreCurrent => AreKnown && friends.Order().SequenceEqual(Friends.Order());
 
     /// <summary>Reads everything anew, after whoever reads it already: the newest answers stay.</summary>
     public Task Init() => reading = Read(reading);
@@ -64,7 +69,7 @@ public sealed class Rankings : Component
     {
         await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         await Qualifying.KnowTiers();
-        List<string> ids = [Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)];
+        List<string> ids = [Own.ObjectId, .. friends = [.. Friends]];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
         wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(Top);
         ownerRankingInfo = await Store.GetQualifyingData();

@@ -45,13 +45,17 @@ sealed class HeldRows(string className)
     /// <summary>Whether the player has such a row, and what stands in it.</summary>
     public bool IsKnown => wasRead || Mine != null;
 
-    /// <summary>How often the player's own row was told.</summary>
+    /// <summary>How often the player's own row has changed.</summary>
     public int News { get; private set; }
 
     (Row? Row, object Held)? own;
 
     /// <summary>He has chosen something, or it was refused: from now on it says so.</summary>
-    public void Renew() => own = null;
+    public void Renew()
+    {
+        own = null;
+        News++;
+    }
 
     /// <summary>What the player's own row holds, and what he has chosen since. Who has no row yet has what a new one holds.</summary>
     public T Held<T>() where T : class, IRow, new()

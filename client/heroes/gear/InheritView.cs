@@ -17,7 +17,6 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     BackupInheritView backupInheritView = null!;
     OneClickUpgradeView oneClickUpgradeView = null!;
     int pageIndex, equipIndex = -1;
-    (int, int, int) chests;
 
     static UserManager Player => UserManager.Instance;
 
@@ -95,15 +94,11 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     }
 
     /// <summary>Chests are opened over this page, and bring new pieces.</summary>
-    protected override void OnUpdate(float time)
-    {
-        if (chests != (Player.Gear.keyCount, Player.Gear.chestIndex, Player.Gear.openChestCount)) UpdateInfo();
-    }
+    protected override void OnNews() => UpdateInfo();
 
     /// <summary>Pieces, levels or names are others than before.</summary>
     void UpdateInfo()
     {
-        chests = (Player.Gear.keyCount, Player.Gear.chestIndex, Player.Gear.openChestCount);
         slots.Count = Page?.ids.Count ?? 0;
         slots.Refresh();
         TreasureChestView.ShowOn(chest);

@@ -18,6 +18,11 @@ public sealed class PressTests
     /// </summary>
     static readonly HashSet<string> asides = [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder)];
 
+    /// <summary>What arrives by itself as soon as it can.</summary>
+    static readonly HashSet<string> wishes = [nameof(SaveRows), .. typeof(IPosted<>).Assembly.GetTypes()
+        .Where(static type => type.GetInterfaces().Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
+        .Select(static type => type.Name)];
+
     /// <summary>A letter that he has read is told again when he looks into the box next time.</summary>
     const string ReadsLetter = "mail, mail/MailView/itemParent/row";
 
@@ -55,11 +60,12 @@ public sealed class PressTests
         {
             var finger = new Finger(test, table);
             await finger.Open();
-            while (finger.Next() is { } button)
+            while (await finger.Find() is { } button)
             {
                 failed.Clear();
                 this.trouble = trouble;
                 string name = $"{table}, {finger.Way}";
+                var before = finger.Reads();
                 pressed.Value = now = name;
                 test.App.Stage.Tap(button);
                 pressed.Value = null;
@@ -72,9 +78,12 @@ public sealed class PressTests
                 }
                 if (!failed.IsEmpty && !isTold && !mayBeQuiet)
                     faults.Add($"{name}, nothing is said: {string.Join(", ", failed.Distinct())}");
+                bool mayHappen = trouble == Trouble.AnswerLost || TapDataStorage.Instance.HasUnheard || failed.Any(wishes.Contains);
                 this.trouble = Trouble.None;
                 await finger.Open();
-                if (!failed.IsEmpty) foreach (string row in await Differing()) faults.Add($"{name}, the server knows something else: {row}");
+                if (!failed.IsEmpty)
+                    foreach (string fault in (string[])[.. await Differing(), .. mayHappen ? [] : finger.Changed(before), .. await finger.Misread(account)])
+                        faults.Add($"{name}, {fault}");
                 if (failed.IsEmpty || !finger.Reaches(button)) continue;
                 test.App.Stage.Tap(button);                     // once more with a line: there may be more behind it
                 await finger.Open();
@@ -91,7 +100,8 @@ public sealed class PressTests
         {
             if (rows.IsGlobal || rows.Mine is not { } shown) continue;
             string own = string.Join(", ", shown.Changed.Keys);
-            if (await rows.Read(isFresh: true) is { } known && (known.UpdatedAt != shown.UpdatedAt || own != "")) differing.Add($"{rows.Class} {own}");
+            if (await rows.Read(isFresh: true) is { } known && (known.UpdatedAt != shown.UpdatedAt || own != ""))
+                differing.Add($"the server knows something else: {rows.Class} {own}");
         }
         return differing;
     }
@@ -104,6 +114,9 @@ public sealed class PressTests
         const int Patience = 1000;
 
         readonly HashSet<string> done = [];
+
+        /// <summary>What he had pressed last when he could reach a button for the first time.</summary>
+        readonly Dictionary<string, string> openers = [];
         readonly HashSet<Node> read = [];
         Scene scene = null!;
 
@@ -119,6 +132,35 @@ public sealed class PressTests
             if (isThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match lasts
             else if (!isThere || Page is not { IsOpen: true }) test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
             await Until(() => Page is { IsOpen: true });
+        }
+
+        /// <summary>What stands on the page that he looks at.</summary>
+        public Dictionary<string, string> Reads() => Page is { } page ? PageNumbers.Of(page, withWords: true) : [];
+
+        /// <summary>Nothing has happened since then.</summary>
+        public IEnumerable<string> Changed(Dictionary<string, string> before) => Reads()
+            .Where(text => before.GetValueOrDefault(text.Key, text.Value) != text.Value)
+            .Select(text => $"{text.Key} says \"{text.Value}\" in place of \"{before[text.Key]}\", and nothing has happened");
+
+        /// <summary>The page as his game shows it now, against the same page elsewhere. What he had open stays so.</summary>
+        public async Task<IEnumerable<string>> Misread(SampleAccount account)
+        {
+            if (scene is GameScene) return [];
+            var (_, odd) = await PageNumbers.Compare([table], _ => Read(),
+                pages => account.Elsewhere(test.Remembered, device => PageNumbers.Read(device, pages, withWords: true)));
+            Assert.True(await TapDataStorage.Instance.ComeIn());            // a cat that is visited elsewhere has changed
+            return odd.Select(static text => $"{text.Key} says \"{text.Value.Own}\", and \"{text.Value.Anew}\" holds");
+        }
+
+        async Task<Dictionary<string, string>> Read()
+        {
+            var page = Panel.AddTo(scene, Panel.OfTable(table)!);
+            PanelScene.Open(page);
+            await PageNumbers.Settle(test.App);
+            var all = PageNumbers.Of(page, withWords: true);
+            page.Widgets.Destroy();
+            test.App.Preferences.Save();
+            return all;
         }
 
         async Task Until(Func<bool> happened)
@@ -142,25 +184,62 @@ public sealed class PressTests
             }
         }
 
+        /// <summary>What a press has closed is opened again for the buttons that are left in it.</summary>
+        public async Task<Widget?> Find()
+        {
+            if (Next() is { } near) return near;
+            while (scene is not GameScene && openers.Keys.FirstOrDefault(way => !done.Contains(way)) is { } left)
+            {
+                test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
+                Way = "";
+                await Open();
+                foreach (string step in Road(left).Reverse())
+                {
+                    if (Reached().FirstOrDefault(open => open.Way == step).Button is not { } button) break;
+                    Way = step;
+                    test.App.Stage.Tap(button);
+                    await Pass();
+                }
+                if (Next() is { } far) return far;
+                done.Add(left);                                 // nothing leads there any more
+            }
+            return null;
+        }
+
+        IEnumerable<string> Road(string way)
+        {
+            while ((way = openers.GetValueOrDefault(way, "")) != "") yield return way;
+        }
+
         /// <summary>What lies uppermost comes first.</summary>
-        public Widget? Next()
+        Widget? Next()
         {
             test.App.Stage.Lay();
             Write();
-            string opener = Way.Split(" > ")[0];
-            foreach (var layer in scene.Root.Kids.Where(static layer => layer.IsShown).Reverse().ToArray())
+            foreach (var (_, way) in Reached()) openers.TryAdd(way, Way);
+            foreach (var layer in Layers)
             {
-                bool isPage = layer == Page?.Widgets;
-                string way = isPage ? "" : opener + " > ";
-                if (Buttons(layer).Where(button => !done.Contains(way + Path(button))).MinBy(Turn) is { } button)
+                var (button, way) = Reached(layer).Where(open => !done.Contains(open.Way)).OrderBy(static open => Turn(open.Button)).FirstOrDefault();
+                if (button != null)
                 {
-                    done.Add(Way = way + Path(button));
+                    done.Add(Way = way);
                     return button;
                 }
-                if (isPage) return null;
+                if (layer == Page?.Widgets) return null;
                 if (layer.Kids.Count > 0 && layer.Name != "messages") layer.Visible = false;         // all is done here
             }
             return null;
+        }
+
+        /// <summary>The uppermost one first.</summary>
+        Node[] Layers => [.. scene.Root.Kids.Where(static layer => layer.IsShown).Reverse()];
+
+        IEnumerable<(Widget Button, string Way)> Reached() => Layers.SelectMany(Reached);
+
+        IEnumerable<(Widget Button, string Way)> Reached(Node layer)
+        {
+            string way = layer == Page?.Widgets ? "" : Way.Split(" > ")[0] + " > ";
+            return Buttons(layer).Select(button => (button, way + Path(button)));
         }
 
         /// <summary>Of a list's rows one is enough.</summary>
