@@ -146,7 +146,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     }
 
     static (Payments, Settlements, Matches, GiftCodes) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Ledger ledger,
-        Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition, Lazy<Task<Sim.Content>> content, ILogger log)
+        Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition,
+        Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         var friendships = new Friendships(database, records, players, presences, platforms);
