@@ -74,7 +74,8 @@ sealed partial class Query
         var value = condition.Value;
         if (condition.How == Compare.OneOf)
         {
-            if (value.ValueKind != JsonValueKind.Array) throw Bad("a list is missing");
+            if (value.ValueKind != JsonValueKind.Array || value.EnumerateArray().Any(static one => one.ValueKind != JsonValueKind.String))
+                throw Bad("a list of texts is missing");
             string[] all = CloudJson.Read<string[]>(value);
             return all.Length <= Limits.Listed ? $"{Column(condition.Field)} in {List(Values, name, all)}" : throw Bad("this list is too long");
         }
