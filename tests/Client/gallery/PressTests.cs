@@ -242,9 +242,17 @@ public sealed class PressTests
             return Buttons(layer).Select(button => (button, way + Path(button)));
         }
 
-        /// <summary>Of a list's rows one is enough.</summary>
-        IEnumerable<Widget> Buttons(Node node) => !node.Visible ? []
-            : (node is Rows ? node.Kids.Take(1) : node.Kids).SelectMany(Buttons).Concat(node is Widget button && Reaches(button) ? [button] : []);
+        IEnumerable<Widget> Buttons(Node node) =>
+            !node.Visible ? [] : (node is Rows ? Ends(node) : node.Kids.SelectMany(Buttons)).Concat(node is Widget button && Reaches(button) ? [button] : []);
+
+        /// <summary>
+        /// Of a list's rows two are enough: what he has mostly comes first, and last what he could have. A match doesn't wait for so many.
+        /// </summary>
+        IEnumerable<Widget> Ends(Node rows)
+        {
+            Widget[][] all = [.. rows.Kids.Select(row => Buttons(row).ToArray()).Where(static row => row.Length > 0)];
+            return all.Length > 1 && scene is not GameScene ? all[0].Concat(all[^1]) : all.FirstOrDefault() ?? [];
+        }
 
         /// <summary>First what lies on a page, then its tabs, and last of all the ways out.</summary>
         static int Turn(Widget button) =>
@@ -254,7 +262,8 @@ public sealed class PressTests
             button is { IsButton: true, IsActive: true, IsShown: true } && test.App.Stage.Root.Hit(button.Place.Middle) is { } hit
                 && PanelSceneTests.IsIn(hit, button);
 
-        static string Path(Node node) => node.Parent is { Parent.Parent: not null } outer ? $"{Path(outer)}/{node.Name}" : node.Name;
+        static string Path(Node node) => node.Parent is not { Parent.Parent: not null } outer ? node.Name
+            : $"{Path(outer)}/{(outer is Rows && node != outer.Kids[0] ? "other " : "")}{node.Name}";
 
         /// <summary>He reads something new, or sees that it is on its way.</summary>
         bool IsTold() => Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
