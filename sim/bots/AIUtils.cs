@@ -11,7 +11,7 @@ public static unsafe class AIUtils
     /// <summary>How far heroes stand from each other so that each can be seen.</summary>
     static readonly Fp Step = (Fp)1.25;
 
-    const int AttacksInAFight = 3, NearTheFront = 8;
+    const int AttacksInAFight = 3, NearTheFront = 8, MostCorners = 30;
 
     /// <summary>True once a period, for each hero on a tick of its own.</summary>
     public static bool CheckDirection(Frame frame, EntityRef entity, Fp period)
@@ -41,6 +41,19 @@ public static unsafe class AIUtils
         var from = frame.Get<Transform2D>(hero).Position;
         var corner = frame.Navigation.NextCorner(from, place);
         return (corner == from ? place - from : corner - from).Normalized;
+    }
+
+    /// <summary>How far it is to a place on foot: round the hedge, though it may lie just behind.</summary>
+    public static Fp LengthOfWay(Frame frame, FpVec2 from, FpVec2 to)
+    {
+        Fp length = 0;
+        for (int corners = 0; corners < MostCorners && from != to; corners++)
+        {
+            var next = frame.Navigation.NextCorner(from, to);
+            length += FpVec2.Distance(from, next);
+            from = next;
+        }
+        return length;
     }
 
     /// <summary>Away from the mates who stand on his toes; zero when nobody does.</summary>

@@ -38,7 +38,8 @@ static class PlaceLaws
         {
             var errand = cat.Notes<Errand>();
             var call = cat.Now.TeamID is 0 or 1 ? cat.Frame.Global.Calls[cat.Now.TeamID] : default;
-            Fp way = IsFreeBot(cat) && StateOf(cat) != "LeaveTower" && call.Until > cat.Frame.Global.GameTime ? LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
+            bool isWanted = IsFreeBot(cat) && StateOf(cat) != "LeaveTower" && call.Until > cat.Frame.Global.GameTime;
+            Fp way = isWanted ? AIUtils.LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
             if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1)
                 (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);
             return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate
@@ -85,18 +86,6 @@ static class PlaceLaws
     {
         ref var mind = ref cat.Frame.Get<HFSMAgent>(cat.Entity);
         return cat.Frame.Assets.Find(mind.Graph)?.States[mind.State].Name;
-    }
-
-    static Fp LengthOfWay(Frame frame, FpVec2 from, FpVec2 to)
-    {
-        Fp length = 0;
-        for (int corners = 0; corners < 30 && FpVec2.Distance(from, to) > (Fp)0.2; corners++)
-        {
-            var next = frame.Navigation.NextCorner(from, to);
-            length += FpVec2.Distance(from, next);
-            from = next;
-        }
-        return length;
     }
 
     /// <summary>How far a place is from where one can walk.</summary>

@@ -79,21 +79,31 @@ sealed class WayFinder(NavPolygons ways)
         return polygon;
     }
 
-    /// <summary>The point of a door that is nearest to the straight line.</summary>
+    /// <summary>Where the shortest way from one place by a door to another one crosses or touches it: the other place may lie on this side, too.</summary>
     static FpVec2 Through(in NavPolygons.Door door, FpVec2 from, FpVec2 to)
     {
-        FpVec2 line = to - from, width = door.Right - door.Left;
-        long part = FpVec2.FullCross(door.Left - from, line), whole = FpVec2.FullCross(line, width);
-        if (whole < 0) (part, whole) = (-part, -whole);
+        FpVec2 width = door.Right - door.Left, a = from - door.Left, b = to - door.Left;
+        long near = Math.Abs(FpVec2.FullCross(width, a)), far = Math.Abs(FpVec2.FullCross(width, b));
+        long part = FpVec2.FullDot(width, a), whole = FpVec2.FullDot(width, width);
+        if (near > 0) part += (long)((Int128)(FpVec2.FullDot(width, b) - part) * FpMath.Ratio(near, near + far) >> FpMath.Fine);
         return part <= 0 ? door.Left : part >= whole ? door.Right : door.Left + NavPolygons.Part(width, part, whole);
     }
+
+    /// <summary>Who stands in a door is through: from there its posts lie in opposite directions, and neither is a corner for him.</summary>
+    static bool IsIn(in NavPolygons.Door door, FpVec2 place) =>
+        FpVec2.FullCross(door.Left - place, door.Right - place) == 0 && FpVec2.FullDot(door.Left - place, door.Right - place) <= 0;
+
+    /// <summary>The string gets there without bending at the other side's post: it runs inside of it, or ends before it.</summary>
+    static bool IsBefore(FpVec2 post, FpVec2 next, int inward) =>
+        inward * FpVec2.FullCross(post, next) is var turn && (turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post));
 
     /// <summary>Pulls a string tight through the doors, as far as the first corner that is not reached yet.</summary>
     FpVec2 Pull(int first, int last, FpVec2 from, FpVec2 goal)
     {
         int count = 0;
         for (int polygon = first; polygon != last; polygon = steps[polygon].Next)
-            (posts[0][count], posts[1][count++]) = (steps[polygon].Door.Left, steps[polygon].Door.Right);
+            if (count > 0 || !IsIn(steps[polygon].Door, from))
+                (posts[0][count], posts[1][count++]) = (steps[polygon].Door.Left, steps[polygon].Door.Right);
         posts[0][count] = posts[1][count++] = goal;
 
         // Between the two tips everything is in sight: side 0 is the right one, side 1 the left one.
@@ -106,7 +116,7 @@ sealed class WayFinder(NavPolygons ways)
                 int other = 1 - side, inward = 1 - 2 * side;
                 var next = posts[side][i] - apex;
                 if (inward * FpVec2.FullCross(tips[side] - apex, next) < 0) continue;
-                if (tips[side] == apex || inward * FpVec2.FullCross(tips[other] - apex, next) < 0)
+                if (tips[side] == apex || IsBefore(tips[other] - apex, next, inward))
                 {
                     (tips[side], at[side]) = (posts[side][i], i);
                     continue;

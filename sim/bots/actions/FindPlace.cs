@@ -88,7 +88,7 @@ public sealed unsafe class FindPlace : BotAction
     }
 
     FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place) =>
-        FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) < RandomRange ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
+        AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(entity).Position, place) < RandomRange ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
 
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {

@@ -49,13 +49,13 @@ public sealed class IsCalled : BotDecision
 {
     const int Fighting = 6;
 
-    public Fp Range = 8;
+    public Fp Range = 6;
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
         int team = frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).TeamID : -1;
         return team is 0 or 1 && frame.Global.Calls[team] is var call && call.Until > frame.Global.GameTime
-            && FpVec2.Distance(frame.Get<Transform2D>(entity).Position, call.Place) >= Range
+            && AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(entity).Position, call.Place) >= Range
             && !AIUtils.IsThereEnemyHero(frame, entity, Fighting);
     }
 }

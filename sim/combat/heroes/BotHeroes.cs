@@ -66,8 +66,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
         CommunicatePinToAI(frame, type, teamID);
     }
 
-    /// <summary>For how many seconds bots remember where a player wants them.</summary>
-    const int CallTime = 20;
+    /// <summary>For how many seconds bots remember where a player wants them: from one end of the garden to the other it takes nearly as long.</summary>
+    const int CallTime = 30;
 
     /// <summary>What is under attack is pinned again and again: a player's own pins are kept aside, so that nothing covers them.</summary>
     static void Call(Frame frame, int team, FpVec2 place)

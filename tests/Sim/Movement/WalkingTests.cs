@@ -219,4 +219,20 @@ public class WalkingTests
         }
         Assert.Fail($"after 10 s he is still at {frame.Get<Transform2D>(walker).Position}");
     }
+
+    /// <summary>Also from the very corners, and to what lies just behind a tower or a hedge.</summary>
+    [Fact]
+    public void From_anywhere_to_anywhere_it_is_as_far_as_back()
+    {
+        using var ring = new Ring(Content.Load(ContentCheckTests.Data));
+        var ways = ring.Frame.Navigation;
+        for (int gate = 1; gate <= 2; gate++) ways.SetRegion(gate, true);
+        FpVec2[] places = [.. Enumerable.Range(-75, 130).SelectMany(x => Enumerable.Range(-3, 17).Select(y => ways.Nearest(new(x, y)))).Distinct()];
+        foreach (var goal in places.Where((_, i) => i % 60 == 0))
+            foreach (var start in places)
+            {
+                Fp there = AIUtils.LengthOfWay(ring.Frame, start, goal), back = AIUtils.LengthOfWay(ring.Frame, goal, start);
+                Assert.True(FpMath.Abs(there - back) < 2, $"from {start} to {goal} it is {there}, and {back} back");
+            }
+    }
 }

@@ -1,0 +1,53 @@
+using Velmora.Simulation;
+using Velmora.Tools;
+
+namespace Velmora.Sim.Tests;
+
+public sealed class CallTests
+{
+    /// <summary>The own half of the garden: under the others' towers nobody goes without mice.</summary>
+    const int Left = -75, Middle = -10, Bottom = -3, Top = 13;
+
+    /// <summary>Lawns, hedges, flowerbeds, towers, the hidden ways and what lies outside.</summary>
+    [Fact]
+    public void Wherever_a_player_calls_them_bots_come_from_anywhere()
+    {
+        var content = Content.Load(ContentCheckTests.Data);
+        var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
+        using var begun = plan.Setup(content).FirstFrame();
+        var absent = new TickInput();
+        for (int slot = 0; slot < plan.Players; slot++) absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime) begun.Step(absent, verified: true);
+
+        var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom, Top - Bottom + 1)
+                     where (x + 4 * y) % 17 == 0 select new FpVec2(x, y);
+        Assert.Empty(places.AsParallel().SelectMany(place => Call(plan.Setup(content), begun, place)));
+    }
+
+    /// <returns>who hasn't come</returns>
+    static List<string> Call(MatchSetup setup, Frame begun, FpVec2 place)
+    {
+        using var frame = setup.NewFrame();
+        frame.CopyFrom(begun);
+        var chance = new Random(place.GetHashCode());
+        var bots = new Dictionary<EntityRef, FpVec2>();
+        foreach (var hero in frame.With<PlayerData, CharacterData>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(hero);
+            (unit.BaseStats.Health.Value, unit.Cooldown) = unit.TeamID == 0 ? (unit.BaseStats.Health.MaxValue, 0) : (0, 100);
+            if (unit.TeamID != 0 || frame.Get<PlayerData>(hero).Player.Slot == 0) continue;
+            bots[hero] = frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(new(chance.Next(Left, Middle), chance.Next(Bottom, Top)));
+        }
+        var input = new TickInput();
+        for (int slot = 1; slot < Arena.Players; slot++) input.Slots[slot].Flags = SlotTick.NotPresent;
+        input.Slots[0].Command = new PinnedMessage { Position = place, Type = PinedMessageType.Attack };
+        for (int tick = 0; tick < 30 * MatchPlan.TickRate && bots.Count > 0; tick++)
+        {
+            frame.Step(input, verified: true);
+            input.Slots[0].Command = null;
+            foreach (var bot in bots.Keys)
+                if (AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(bot).Position, frame.Navigation.Nearest(place)) < 3) bots.Remove(bot);
+        }
+        return [.. bots.Select(bot => $"called to {place}, from {bot.Value} he came to {frame.Get<Transform2D>(bot.Key).Position}")];
+    }
+}
