@@ -73,7 +73,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void In_a_crowd_every_bar_can_be_read_near_its_head_and_says_who_strikes_the_own_hero()
+    public void In_a_crowd_every_face_is_free_and_every_bar_near_its_head_says_who_strikes_the_own_hero()
     {
         var own = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (var hero in match.Heroes.Where(h => h != match.Me))
@@ -88,6 +88,7 @@ public sealed class OverlayTests : IDisposable
         foreach (var (hero, place) in bars)
         {
             Assert.DoesNotContain(bars, other => other.Hero != hero && !other.Place.Inside(2, 2, 2, 2).Meet(place).IsEmpty);
+            Assert.DoesNotContain(match.Heroes, other => !((CharacterEntityView)match.View(other)).Face.Meet(place).IsEmpty);
             Assert.InRange(match.View(hero).BarRoom.Length(), 0, 180);
             Assert.Equal(hero == match.Foe, match.Part<CharacterUIMain>(hero).Bar!.Seek("strikes") is { Visible: true });
         }
