@@ -9,8 +9,8 @@ static class BalanceCommand
     /// <summary>Fewer matches say nothing about a single hero.</summary>
     const int Enough = 800;
 
-    /// <summary>So many show how bots fight, and how a newcomer does.</summary>
-    const int Duels = 60, OfNewcomer = 100;
+    /// <summary>So many show how a duel goes: of sixty the half comes out a minute sooner or later by chance. And how a newcomer does.</summary>
+    const int Duels = 240, OfNewcomer = 100;
 
     const int Seats = 6, MostMinutes = 45, StrongLevel = 3;
 
