@@ -187,4 +187,21 @@ public sealed class VoteTests
         await TapDataStorage.Instance.Settled();
         Assert.Equal(250, UserManager.Instance.Cash);
     });
+
+    /// <summary>Requests and answers are lost, and some arrive twice.</summary>
+    [Fact]
+    public void A_stake_that_was_raised_over_a_bad_line_is_paid_once() => Device.Play(async device =>
+    {
+        string who = UserManager.Instance.ObjectId;
+        await device.Server.Grant("_Seat", who, new { match = "m" }, "m:" + who);
+        await device.Have((Account account) => account.cash = 1000);
+        for (int raised = 1; raised <= 9; raised++)
+        {
+            Assert.True(await TapDataStorage.Instance.Raise("m", 100));
+            Assert.Equal(1000 - 100 * raised, UserManager.Instance.Cash);
+        }
+        // Nobody ever judges this match, so all that he has paid into it is his again.
+        Assert.True(await TapDataStorage.Instance.ComeIn());
+        Assert.Equal(1000, UserManager.Instance.Cash);
+    }, isBadRoad: true);
 }
