@@ -9,18 +9,17 @@ public enum WifiState { Green, Yellow, Red }
 /// <summary>The band at the top: kills of both sides with the own one on the left, the clock, the own score, and how well the game runs.</summary>
 public sealed unsafe class TeamUI : Component
 {
-    const int FewestPing = 30, MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
+    const int MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
 
     static readonly (string Icon, Color Colour)[] signals =
         [("WifiImageGreen", new(0, 255, 0)), ("WifiImageYellow", new(255, 235, 4)), ("WifiImageRed", new(255, 0, 0))];
 
-    readonly Random chance = new();
     readonly StringBuilder own = new(64, 1024), others = new(64, 1024);
     NumberLabel ScoreUITeamA = null!, ScoreUITeamB = null!, PlayerKillScore = null!, PlayerDeathScore = null!, PlayerAssistScore = null!, PingText = null!;
     Widget TimeUI = null!, FpsText = null!, WifiIcon = null!, FinalScoreTeam0 = null!, FinalScoreTeam1 = null!;
     Node FinalScorePanel = null!;
     float framesAccumulated, framesDrawnInTheInterval;
-    int baseSimulatePing = FewestPing, shownSecond = -1, interval = -1, currentFPS = -1;
+    int shownSecond = -1, interval = -1, currentFPS = -1;
     WifiState? wifiState;
     bool isAway;
 
@@ -34,8 +33,6 @@ public sealed unsafe class TeamUI : Component
         FinalScorePanel = Node.Find("FinalScorePanel");
         (FinalScoreTeam0, FinalScoreTeam1) = (Node.Find<Widget>("FinalScoreTeam0"), Node.Find<Widget>("FinalScoreTeam1"));
     }
-
-    protected override void OnStart() => baseSimulatePing = chance.Next(FewestPing, 70);
 
     protected override void OnUpdate(float time)
     {
@@ -79,12 +76,8 @@ public sealed unsafe class TeamUI : Component
         int fps = (int)Math.Clamp(MathF.Round(framesAccumulated / framesDrawnInTheInterval), 0, 60);
         framesAccumulated = framesDrawnInTheInterval = 0;
         if (fps != currentFPS) FpsText.Text = "FPS " + Numbers.Of(currentFPS = fps);
-        ShowPing(PingOf(MatchSimulation.Session!.Ping));
+        ShowPing(Math.Min(MatchSimulation.Session!.Ping, MostPing));
     }
-
-    /// <summary>Where nothing is measured the delay is made up, but for practice.</summary>
-    int PingOf(int measured) =>
-        measured > 0 ? Math.Min(measured, MostPing) : MatchSimulation.ModeType == MatchModeType.Practice ? 0 : baseSimulatePing + chance.Next(-10, 15);
 
     void ShowPing(int ping)
     {
