@@ -40,7 +40,7 @@ public sealed class LobbyPages(Widget play) : Component
         play.Enabled = !isSearching;
         play.Find("light").Parent!.Visible = !isSearching;
         App.Screens.Dress(play, isSearching ? "btn_play_disabled" : "btn_play");
-        if (!isSearching && !Lobby.gameHasStarted && Lobby.modeType == MatchModeType.AIMatching) Panel.Of<ModeView>(Scene).Open();
+        if (!isSearching && !Lobby.gameHasStarted && MatchMode.Of(Lobby.modeType).Foes == Foes.Bots) Panel.Of<ModeView>(Scene).Open();
     }
 
     void Follow<T>(ref T? panel, bool isThere) where T : Panel, new()

@@ -58,7 +58,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
             int second = (int)Waited, players = lobby.Guide.Room is { } room ? Count(room) : 1;
             string clock = $"{second / 60:D2}:{second % 60:D2}";
             if (lobby.Guide.IsCutOff) return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
-            if (search.Mode == MatchModeType.AIMatching) return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";
+            if (MatchMode.Of(search.Mode).Foes == Foes.Bots) return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";
             string dots = (second % 3) switch { 0 => ".      ", 1 => "..     ", _ => "...    " };
             bool hasCount = lobby.Crowd > FewInLobby || search.Mode == MatchModeType.LadderMatching;
             return MenuManager.Localization("匹配中") + dots + $"\n<size=30>{clock}" + (hasCount ? $"  {players}/{Full}" : "") + "</size>";

@@ -44,7 +44,7 @@ sealed class Matchmaker
         Longest = (first.Mode, first.Level) switch
         {
             (MatchModeType.Qualifying, _) => chance.Next(18, 30),
-            (MatchModeType.AIMatching, _) or (_, 1) => chance.Next(5, 8),
+            var (mode, level) when level == 1 || MatchMode.Of(mode).Foes == Foes.Bots => chance.Next(5, 8),
             (_, 2) => chance.Next(26, 30),
             _ => 100
         }
@@ -144,7 +144,7 @@ sealed class Matchmaker
         if (players.Where(m => m.IsHere(now)).MinBy(static m => m.Since) is not { } first) return false;
         var (who, waited) = (first.Searcher!, (now - first.Since) / 1000.0);
         if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || who.IsTester && waited > TesterTime) return true;
-        if (Mode == MatchModeType.AIMatching) return waited > Longest - HalfLook;
+        if (MatchMode.Of(Mode).Foes == Foes.Bots) return waited > Longest - HalfLook;
         if (Mode == MatchModeType.LadderMatching) return false;
         if (players.Length == 1 && who.IsNew) return true;
         bool isOver = waited > Longest;
