@@ -11,8 +11,6 @@ sealed partial class MonthPlayer
 {
     static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying];
 
-    readonly TimeSpan patience = TimeSpan.FromMinutes(3) / haste;
-
     PlayerWithoutWindow? road;
 
     /// <summary>All who still have a match to play today look for it at the same time, so that they find each other.</summary>
@@ -32,7 +30,7 @@ sealed partial class MonthPlayer
         {
             while (Player.SuspensionTime > 0) await Task.Delay(Glance);
             road = new(app, mode, chance.Next())
-                { Team = team, Follows = follows, Heroes = owned, Patience = patience, Invitation = BeInvited,
+                { Team = team, Follows = follows, Heroes = owned, Invitation = BeInvited,
                     Friend = () => Task.FromResult(friend), Substitute = LetPlay };
             (team, follows) = (1, false);           // if nothing comes of it he goes on alone
         }
