@@ -83,7 +83,7 @@ public sealed partial class GameManager
         }
     }
 
-    void Speak(string line) => App.Sound.Play($"signals/{(App.Texts.Language.StartsWith("zh", StringComparison.Ordinal) ? "zh" : "en")}/{line}");
+    void Speak(string line) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, line), this);
 
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {

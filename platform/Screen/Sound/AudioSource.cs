@@ -79,7 +79,7 @@ public sealed class AudioSource(Speaker speaker)
     {
         if (voice == null) return;
         var (loud, pan) = Place is { } place ? speaker.Hear(place) : (1, Pan);
-        voice.Volume = Math.Clamp(Volume * fade * loud * (IsMusic ? 1 : speaker.Volume) * (this == speaker.Speaking ? 1 : speaker.Hush), 0, 1);
+        voice.Volume = Math.Clamp(Volume * fade * loud * (IsMusic ? 1 : speaker.Volume) * (IsSpeech ? 1 : speaker.Hush), 0, 1);
         voice.Pan = pan;
         voice.Pitch = Math.Clamp(Pitch, -1, 1);
     }

@@ -27,10 +27,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     readonly List<AudioSource> playing = [], spare = [];
     double time;
 
-    /// <summary>Who is to be understood now: of two who speak at once, the one who began later.</summary>
-    internal AudioSource? Speaking { get; private set; }
-
-    /// <summary>How loud everything else is at this moment.</summary>
+    /// <summary>How loud all that isn't speech is at this moment.</summary>
     internal float Hush { get; private set; } = 1;
 
     /// <summary>The herald and the calls of friends are to be understood.</summary>
@@ -126,7 +123,6 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     {
         started[source.Clip] = time;
         if (!playing.Contains(source)) playing.Add(source);
-        if (source.IsSpeech) Speaking = source;
         if (Trace.IsOn) Trace.Line($"sound {source.Clip}");
     }
 
@@ -140,8 +136,8 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     public void Update(float seconds)
     {
         time += seconds;
-        if (Speaking is not { IsPlaying: true, IsSpeech: true }) Speaking = playing.Find(static source => source is { IsPlaying: true, IsSpeech: true });
-        Hush = Math.Clamp(Hush + (Speaking != null ? -seconds / HushTime : seconds / BackTime) * (1 - Hushed), Hushed, 1);
+        bool isSpoken = playing.Exists(static source => source is { IsPlaying: true, IsSpeech: true });
+        Hush = Math.Clamp(Hush + (isSpoken ? -seconds / HushTime : seconds / BackTime) * (1 - Hushed), Hushed, 1);
         for (int i = playing.Count - 1; i >= 0; i--)
         {
             var source = playing[i];

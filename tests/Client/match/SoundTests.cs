@@ -31,9 +31,9 @@ public sealed class SoundTests : IDisposable
     }
 
     [Fact]
-    public void The_herald_says_one_thing_after_the_other()
+    public void One_speaks_after_the_other_and_a_friend_who_calls_before_the_herald()
     {
-        string[] Said() => [.. match.Told("sound").Where(s => s.StartsWith("announcer")).Select(s => s.Split('/')[^1])];
+        string[] Said() => [.. match.Told("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals")).Select(s => s.Split('/')[^1])];
         var said = new List<string>();
         foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced", "announce_first_blood"])
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, name), this);
@@ -41,10 +41,12 @@ public sealed class SoundTests : IDisposable
         {
             var now = Said();
             Assert.True(now.Length <= 1);
+            if (now is ["announce_first_blood"] && said.Count(s => s != "announce_welcome") == 0)
+                ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.CALL_VOICE, "gather"), this);
             said.AddRange(now);
-            return said.Count(s => s != "announce_welcome") == 3;
+            return said.Count(s => s != "announce_welcome") == 4;
         });
-        Assert.Equal(["announce_first_blood", "announce_aced", "announce_first_blood"], said.Where(s => s != "announce_welcome"));
+        Assert.Equal(["announce_first_blood", "gather", "announce_aced", "announce_first_blood"], said.Where(s => s != "announce_welcome"));
     }
 
     [Fact]

@@ -78,20 +78,11 @@ public sealed class SpeakerTests : IDisposable
     [Fact]
     public async Task Everything_else_is_quiet_while_somebody_speaks()
     {
-        var herald = Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer"));
-        foreach (int length in (int[])[1, 2])
-        {
-            File.WriteAllBytes(Path.Combine(herald.FullName, length + ".wav"), Silence(length));
-            await speaker.Read("announcer/" + length);
-        }
-        var first = speaker.Play("announcer/2");
+        File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName, "a.wav"), Silence(seconds: 1));
+        await speaker.Read("announcer/a");
+        speaker.Play("announcer/a");
         speaker.Update(.1f);
         Assert.InRange(speaker.Hush, .3f, .5f);
-        Assert.Same(first, speaker.Speaking);
-        Assert.Same(speaker.Play("announcer/1"), speaker.Speaking);         // who breaks in is understood
-        speaker.Update(1.1f);
-        speaker.Update(0);
-        Assert.Same(first, speaker.Speaking);
         speaker.Update(1);
         speaker.Update(.3f);
         Assert.Equal(1, speaker.Hush);

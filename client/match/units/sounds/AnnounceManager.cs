@@ -1,30 +1,40 @@
+using Velmora.Screen.Sound;
+
 namespace Velmora.Client.Match;
 
-/// <summary>The herald: says one thing after the other, in the order in which they happened.</summary>
+/// <summary>
+/// Whatever is spoken in a match: one thing after the other, for of two who speak at once only one is understood. The herald
+/// tells what happened in its order, and lets friends who call go first.
+/// </summary>
 public sealed class AnnounceManager : Component
 {
-    readonly Dictionary<string, FeedbackPlayer> announcements = [];
-    readonly Queue<FeedbackPlayer> announceFeedbacks = [];
-    FeedbackPlayer? currentFeedbacks;
+    /// <summary>While one speaks, his two mates may wait. Who calls more than that is only read.</summary>
+    const int MostCalls = 2;
+
+    readonly Queue<string> calls = [], news = [];
+    AudioSource voice = null!;
 
     protected override void OnCreate()
     {
-        string folder = App.Texts.Language.StartsWith("zh", StringComparison.Ordinal) ? "announcer/zh/" : "announcer/en/";
-        foreach (var name in typeof(EventAnnounceParam).GetFields().Select(f => (string)f.GetRawConstantValue()!))
-            if (App.Sound.Has(folder + name)) announcements[name] = FeedbackPlayer.OfSound(App, folder + name);
-        Node.Attach(new Listener(EventTypeName.ANNOUNCE_VOICE, OnPlayAnnounce));
+        voice = new(App.Sound);
+        string language = App.Texts.Language.StartsWith("zh", StringComparison.Ordinal) ? "zh" : "en";
+        Node.Attach(new Listener(EventTypeName.CALL_VOICE, e =>
+        {
+            if (calls.Count < MostCalls) calls.Enqueue($"signals/{language}/{e.eventParams}");
+        }));
+        Node.Attach(new Listener(EventTypeName.ANNOUNCE_VOICE, e =>
+        {
+            string line = $"announcer/{language}/{e.eventParams}";
+            if (App.Sound.Has(line)) news.Enqueue(line);
+        }));
     }
 
-    protected override void OnDestroy() => currentFeedbacks?.Stop();
-
-    void OnPlayAnnounce(UEvent e)
-    {
-        if (e.eventParams is string name && announcements.TryGetValue(name, out var announcement)) announceFeedbacks.Enqueue(announcement);
-    }
+    protected override void OnDestroy() => voice.Stop();
 
     protected override void OnUpdate(float time)
     {
-        if (currentFeedbacks is { IsPlaying: true } || !announceFeedbacks.TryDequeue(out currentFeedbacks)) return;
-        currentFeedbacks.Play();
+        if (voice.IsPlaying || !calls.TryDequeue(out var line) && !news.TryDequeue(out line)) return;
+        voice.Clip = line;
+        voice.Play();
     }
 }
