@@ -1,7 +1,5 @@
-using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Client.Gallery;
-using Velmora.Screen;
 using Velmora.Screen.Storage;
 
 namespace Velmora.Tools;
