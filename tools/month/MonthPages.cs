@@ -1,4 +1,3 @@
-using Velmora.Client.Core;
 using Velmora.Client.Gallery;
 using Velmora.Screen.Storage;
 
