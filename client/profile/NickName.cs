@@ -26,7 +26,7 @@ static class NickName
         if (name == Own.UserName) return true;
         try
         {
-            if (await Store.IsDuplicateName(name)) return !Say("名字重复，换一个试试");
+            if (await Store.IsDuplicateName(name)) return Say("名字重复，换一个试试");
         }
         catch (CloudException refusal)
         {
@@ -36,7 +36,11 @@ static class NickName
         if (!NewNameView.Of(scene).IsShown) return true;          // he has given it up meanwhile
         bool isFree = Own.ChangeNameCount < Own.FreeChangeNameCount;
         if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称", "确定", "取消")) return true;
-        if (!await Pay()) return true;
+        if (!isFree && Own.Voucher < Rename.Cost) return !Say("点券不足");
+        var (payment, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
+        if (payment == Payment.Already) return Say("名字重复，换一个试试");
+        if (payment != Payment.Done) return !Say("修改失败");
+        Own.UserName = name;
         if (scene.IsLoaded) changed();
         return true;
 
@@ -44,15 +48,6 @@ static class NickName
         {
             MessagesUI.AddTo(scene).AddMessage(why, "", MessageLevel.None);
             return false;
-        }
-
-        async Task<bool> Pay()
-        {
-            if (!isFree && Own.Voucher < Rename.Cost) return Say("点券不足");
-            var (payment, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
-            if (payment != Payment.Done) return Say(payment == Payment.Already ? "名字重复，换一个试试" : "修改失败");
-            Own.UserName = name;
-            return true;
         }
     }
 }

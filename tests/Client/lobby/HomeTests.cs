@@ -158,8 +158,8 @@ public sealed class HomeTests
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
         {
             await Rename(refused);
-            Assert.Equal((before, refused != "Taken", refused != "Taken"), (Own.UserName, NewNameView.Of(home).IsShown, device.Screen.App.Keys.IsTyping));
-            if (refused != "Taken") device.Tap("nameCancel");
+            Assert.Equal((before, true, true), (Own.UserName, NewNameView.Of(home).IsShown, device.Screen.App.Keys.IsTyping));
+            device.Tap("nameCancel");
         }
         foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Mimi", 99, 1), ("Tom", 0, 3)])
         {
