@@ -5,7 +5,10 @@ namespace Velmora.Rules;
 /// <summary>Days and weeks of the game are counted by the clock there.</summary>
 public static class Beijing
 {
-    public static DateTime Time(DateTime utc) => utc.AddHours(8);
+    static readonly TimeSpan ahead = TimeSpan.FromHours(8);
+
+    public static DateTime Time(DateTime utc) => utc + ahead;
+    public static DateTime Utc(DateTime time) => time - ahead;
 
     /// <summary>Since 1970, on that clock.</summary>
     public static long Seconds(DateTime time) => (long)Math.Round((time - DateTime.UnixEpoch).TotalSeconds);

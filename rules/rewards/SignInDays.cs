@@ -11,7 +11,7 @@ public sealed class SignInDays(Account account, DateTime since, SignInRewards re
 {
     public const int Length = 7;
 
-    static readonly DateTime firstEvent = new(2023, 9, 1);
+    static readonly DateTime firstEvent = Beijing.Utc(new(2023, 9, 1));
     static readonly TimeSpan eventLasts = TimeSpan.FromDays(15);
 
     readonly string[] firstWeek = rewards.firstWeekRewards.Split('&');
@@ -36,14 +36,13 @@ public sealed class SignInDays(Account account, DateTime since, SignInRewards re
             : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(GiftKind.Coins, coins) : null;
     }
 
-    /// <summary>When the first week's gifts are on; null once that is over. They can still be claimed then.</summary>
+    /// <summary>When the first week's gifts are on, in UTC; null once that is over. They can still be claimed then.</summary>
     public (DateTime From, DateTime To)? Period
     {
         get
         {
-            var begun = Beijing.Time(since);
-            var start = begun > firstEvent ? begun : firstEvent;
-            return today > start + eventLasts ? null : (start, start + eventLasts);
+            var start = since > firstEvent ? since : firstEvent;
+            return Beijing.Utc(today) > start + eventLasts ? null : (start, start + eventLasts);
         }
     }
 

@@ -34,7 +34,8 @@ public static class DateTimeUtil
     public static DateTime GetWorldTime() => told.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
 
     /// <summary>The wall clock where the player lives.</summary>
-    public static DateTime GetLocalTime() => TimeZoneInfo.ConvertTimeFromUtc(GetWorldTime(), Clock.LocalTimeZone);
+    public static DateTime GetLocalTime() => Local(GetWorldTime());
+    public static DateTime Local(DateTime utc) => TimeZoneInfo.ConvertTimeFromUtc(utc, Clock.LocalTimeZone);
 
     /// <summary>Beijing's wall clock at a Unix time in milliseconds.</summary>
     public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);

@@ -37,7 +37,7 @@ sealed class FirstWeekRewardsView
         shown = [.. gifts.Index().Where(static gift => gift.Item is RewardHeroInfo).Select(static gift => (gift.Index, (RewardHeroInfo)gift.Item!))];
         tipsTxt.Text = days.Period is var (from, to)
             ? string.Format(CultureInfo.InvariantCulture, "{0}{1:yyyy.MM.dd}~{2:yyyy.MM.dd}", MenuManager.Localization("活动时间")
-                + LocalizationUtil.Colon, from, to) : "";
+                + LocalizationUtil.Colon, DateTimeUtil.Local(from), DateTimeUtil.Local(to)) : "";
         receiveBtn.Enabled = days.Next != null;
         (rewardsItems.Count, displayRewardsItems.Count) = (SignInDays.Length, shown.Length);
         rewardsItems.Refresh();
