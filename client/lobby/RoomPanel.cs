@@ -88,7 +88,7 @@ public sealed class RoomPanel() : Panel("room")
 
         void Switch(Widget button, bool isOn, string on, string off)
         {
-            (button.Visible, button.Solid) = (isCustom, isMaster);
+            (button.Visible, button.Enabled) = (isCustom, isMaster);
             App.Screens.Dress(button, isOn ? "btn_gold_selected" : "btn_cream");
             button.Text = MenuManager.Localization(isOn ? on : off);
         }
