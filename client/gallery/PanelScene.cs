@@ -24,10 +24,7 @@ sealed class PanelScene(Panel panel) : Scene
 
     protected override void OnCreate()
     {
-        var lobby = Root.Attach(new MenuManager());
-        if (panel is RoomView && UserManager.Instance is { friendInfos: [var friend, ..] } player)
-            (lobby.Team.Seats[0], lobby.Team.Seats[1]) =
-                (new(friend.User.Id, friend.User.Nickname, false, true), new(player.ObjectId, player.UserName, true, true));
+        Root.Attach(new MenuManager());
         Root.Attach(new GUISoundManager());
         Root.Attach(new GUIFeedbacksManager { Home = Root.Add(App.Screens.Build("menu", samples: true)) });
         Open(Panel.AddTo(this, panel));
@@ -42,6 +39,14 @@ sealed class PanelScene(Panel panel) : Scene
             presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(GearPage.Piece(202)!, 4), RewardHeroInfo.Of("石墩_1")!],
                 static _ => Task.FromResult(true));
         else if (panel is InsufficientVoucherView offer) offer.Offer(28, "悟空", static () => Task.CompletedTask);
+        else if (panel is RoomView && UserManager.Instance is { friendInfos: [var mate, ..] } player)
+        {
+            var seats = GameLobby.Instance.Team.Seats;
+            (seats[0], seats[1]) = (new(mate.User.Id, mate.User.Nickname, false, true), new(player.ObjectId, player.UserName, true, true));
+            GameLobby.Instance.Tell();
+            panel.Open();
+        }
+        else if (panel is HeroDetails cat) cat.Show(GameData.Heroes.FirstOrDefault(static hero => !Wardrobe.Has(hero, 0)) ?? GameData.Heroes[0]);
         else panel.Open();
     }
 

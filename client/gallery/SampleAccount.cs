@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using Velmora.Client.Match;
 using Velmora.Client.Records;
 using Velmora.Client.Shop;
@@ -45,6 +46,7 @@ public sealed class SampleAccount : IAsyncDisposable
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
     readonly List<Connection> people = [];
+    readonly ConcurrentDictionary<string, string> ids = [];
     readonly Sample kind;
     readonly string own;
     readonly (string Name, int Rank, int Stars, bool IsThere)[] others;
@@ -66,11 +68,13 @@ public sealed class SampleAccount : IAsyncDisposable
     public IEnumerable<string> Written => others.Concat(usual).Select(static who => who.Name).Append(own).Concat(letters.Select(static letter => letter.Text));
 
     public VelmoraServer Server => server;
+    public LoginManager Login { get; private set; } = null!;
 
     string Keys => Path.Combine(folder.FullName, "secrets.json");
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
+    static TapFriendsAPI Social => TapFriendsAPI.Instance;
 
     /// <summary>For a program with a window: it is signed in when this comes back.</summary>
     public static SampleAccount Open(App app)
@@ -99,22 +103,44 @@ public sealed class SampleAccount : IAsyncDisposable
             () => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
         Cloud.Connection = new(account.server.Address) { Patience = TimeSpan.FromMinutes(1), Road = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
-        new LoginManager(account.device, preferences).Start();
+        account.Login = new(account.device, preferences);
+        account.Login.Start();
         if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Use(new TrialStore(preferences));
         Player.UserName = account.own;
         await account.server.Give(Player.ObjectId, (Person mine) => mine.nickname = account.own);
-        await account.server.Give(Player.ObjectId, (Account mine) => mine.userName = account.own);
+        await account.server.Give(Player.ObjectId, (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
         await Task.WhenAll(account.others.Select(account.Come));
-        foreach (var request in (await TapFriendsAPI.Instance.QueryFriendRequestList()
-            ?? []).OrderBy(r => Array.FindIndex(account.others, o => o.Name == r.From.Nickname)).Take(Friends))
-            await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-        await TapFriendsAPI.Instance.InitFriendInfos();
+        await account.Befriend();
         Player.isCompletedNoviceGuidance = true;
-        if (kind != Sample.Newcomer)
-            await Task.WhenAll(account.Own(), SampleRewards.Give(account.server), account.Write(), account.Play(), Task.Run(account.Film));
+        if (kind != Sample.Newcomer) await Task.WhenAll(account.Refill(), account.Play(), Task.Run(account.Film));
         return account;
+    }
+
+    Task Refill() => Task.WhenAll(Own(), SampleRewards.Give(server), Write());
+
+    /// <summary>
+    /// He has whatever he had at first, and may have spent or lost since. If it was his first week, it isn't any more, and the other way round.
+    /// </summary>
+    public async Task BeginAgain()
+    {
+        bool isNew = !Player.Account.isfirstWeekRewards;
+        foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);
+        await Task.WhenAll([Refill(), .. people.Select(road => Cloud.Alone(() => road.Ask(new AskFriendship(Id: Player.ObjectId))))]);
+        await Befriend();
+        if (isNew)
+            await server.Give(Player.ObjectId, static (Account account) => (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
+        await Store.ComeIn();
+    }
+
+    /// <summary>The first of those who ask.</summary>
+    async Task Befriend()
+    {
+        foreach (var request in (await Social.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname))
+            .Take(Friends - Player.friendInfos.Count))
+            await Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        await Social.InitFriendInfos();
     }
 
     /// <summary>Another player, who asks for friendship.</summary>
@@ -123,6 +149,7 @@ public sealed class SampleAccount : IAsyncDisposable
         var road = new Connection(server.Address);
         lock (people) people.Add(road);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
+        ids[who.Name] = user.Id;
         string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
         await server.Give(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (who.Name, face, 800));
         var reached = new Rank(who.Rank, who.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: who.Rank);
@@ -173,7 +200,7 @@ public sealed class SampleAccount : IAsyncDisposable
             var team = Enumerable.Range(0, 6).Select(seat => new PlayerInfo
             {
                 userName = seat == 0 ? Player.UserName : others[(seat + i) % others.Length].Name,
-                userId = seat == 0 ? Player.ObjectId : IdOf(others[(seat + i) % others.Length].Name), heroGuid = Hero(i + seat),
+                userId = seat == 0 ? Player.ObjectId : ids[others[(seat + i) % others.Length].Name], heroGuid = Hero(i + seat),
                 kda = $"{seat + i}/{seat}/{9 - seat}",
                 equipmentId = "1301/1304/2302/4201/", score = 12 - seat, isMvp = seat == 0, damage = 9000 - 900 * seat, sufferDamage = 7000,
                 coin = 6100 - 300 * seat, level = 12 - seat % 3,
@@ -192,7 +219,6 @@ public sealed class SampleAccount : IAsyncDisposable
             });
         }
 
-        string IdOf(string name) => Player.friendInfos.Find(friend => friend.User.Nickname == name)?.User.Id ?? LobbySystem.BotUserId;
         static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Player.Id;
     }
 

@@ -18,8 +18,9 @@ static class SampleRewards
 
         await server.Give<SeasonPass>(player, static pass =>
         {
+            (pass.level, pass.exp, pass.isBuyElite) = (1, 0, false);
             pass.At(DateTimeUtil.GetWorldTime(), Random.Shared).AddExp(11 * SeasonPass.maxExp + 920);
-            pass.receivedLevels = [.. Enumerable.Range(1, 10)];
+            (pass.receivedLevels, pass.eliteReceivedLevels) = ([.. Enumerable.Range(1, 10)], []);
             foreach (var (action, count) in ((string, int)[])[(BattlePassTaskConst.GAME_1, 12), (BattlePassTaskConst.WIN_5, 3),
                 (BattlePassTaskConst.OUTPUT_DAMAGE_60000, 441480), (BattlePassTaskConst.KILL_ASSIST_100, 64)])
                 pass.Action(action, count);

@@ -102,6 +102,7 @@ public class Node
         if (kid.Parent != null)
         {
             if (kid.Parent == this && kids.IndexOf(kid) < index) index--;
+            kid.table ??= kid.Parent.Table;                     // what it was made from it takes along
             kid.Parent.kids.Remove(kid);
         }
         kid.Parent = this;
