@@ -116,5 +116,5 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         return said.Text;
     }
 
-    static readonly Color StateNegativeColor = new(252, 246, 211), StatePositiveColor = new(0, 255, 255);
+    static readonly Color StateNegativeColor = new(71, 50, 99), StatePositiveColor = new(0, 255, 255);
 }
