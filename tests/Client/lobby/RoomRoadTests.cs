@@ -419,8 +419,7 @@ public sealed class RoomRoadTests
             Assert.Equal(["data/screens/menu.json"], Seen());
 
             string[] Seen() =>
-                [.. scene.Root.Kids.Where(static kid => kid.Visible).Select(static kid => kid.Table ?? kid.Name)
-                    .Where(static name => name is not ("" or "messages"))];
+                [.. scene.Root.Kids.Where(static kid => kid.Visible && kid.Name is not ("" or "messages")).Select(static kid => kid.Table ?? kid.Name)];
         },
         ["somebody new in the room of a duel gets the free side, and the third one watches"] = async device =>
         {
