@@ -142,6 +142,7 @@ sealed class HeldRows(string className)
         if (Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return;
         if (row == null && !HoldsMissing) rows.Remove(Own);
         else rows[Own] = row;
+        changes++;
         Tell(row);
     }
 

@@ -9,7 +9,7 @@ public partial class TapDataStorage
     public async Task<bool> ComeIn()
     {
         string who = Player.ObjectId;
-        var user = Player.CurrentUser;
+        var (user, asked) = (Player.CurrentUser, Almanac.Instance.Ask());
         if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || who != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
             return false;
         DateTimeUtil.Follow(here.Now);
@@ -20,7 +20,7 @@ public partial class TapDataStorage
         await Cloud.Alone(() => Task.WhenAll(all.Where(static rows => !rows.IsGlobal).Select(static rows => rows.Choices.CatchUp(rows.Mine))));
         if (!ReferenceEquals(user, Player.CurrentUser)) return false;
         if (Player.Begun == default) Player.Begun = here.Now;
-        Almanac.Instance.Begin();
+        Almanac.Instance.Begin(asked);
         return true;
     }
 

@@ -15,7 +15,7 @@ public sealed class Almanac
 
     Connection? road;
     string days = "";
-    volatile bool hasMissed;
+    int happened, known;
     bool isAsking;
     float wait;
 
@@ -25,20 +25,27 @@ public sealed class Almanac
     /// <summary>Days are Beijing's; weeks, seasons and logins go by world time.</summary>
     static string Days => Beijing.Day(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.Day(DateTimeUtil.GetWorldTime());
 
-    /// <summary>The player has come in: all that he knows is of now.</summary>
-    internal void Begin() => (days, hasMissed, Turns) = (Days, false, Turns + 1);
+    /// <summary>He asks to come in. What happens from now on may be missing in the answer.</summary>
+    /// <returns>for <see cref="Begin"/></returns>
+    internal int Ask()
+    {
+        if (road != Cloud.Connection)
+        {
+            (road = Cloud.Connection).Resumed += () => Interlocked.Increment(ref happened);
+            road.Hear<MatchNotice>(_ => Interlocked.Increment(ref happened));
+        }
+        return Volatile.Read(ref happened);
+    }
+
+    /// <summary>The player has come in: he knows all that was so when he asked.</summary>
+    internal void Begin(int asked) => (days, known, Turns) = (Days, asked, Turns + 1);
 
     public void Step(float time)
     {
         if ((wait -= time) > 0) return;
         wait = Glance;
         if (days == "") return;                              // nobody has come in yet, and there may be no server at all
-        if (road != Cloud.Connection)
-        {
-            (road = Cloud.Connection).Resumed += () => hasMissed = true;
-            road.Hear<MatchNotice>(_ => hasMissed = true);
-        }
-        if (isAsking || RunningMatches.Current != null || road.SignedIn == null || !hasMissed && days == Days) return;
+        if (isAsking || RunningMatches.Current != null || road!.SignedIn == null || Volatile.Read(ref happened) == known && days == Days) return;
         _ = Cloud.Alone(ComeIn);
     }
 

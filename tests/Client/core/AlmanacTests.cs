@@ -23,14 +23,25 @@ public sealed class AlmanacTests
         Assert.Equal((over + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });
 
-    /// <summary>While he was away the server was updated: it has other prices now, and letters for him.</summary>
-    [Fact]
-    public void After_a_line_that_was_away_he_knows_what_holds_now() => Device.Play(async device =>
+    /// <summary>
+    /// The server was updated while he was at home, before home was there, or while its last answer was on its way: now it has other prices, and
+    /// letters for him.
+    /// </summary>
+    [Theory, InlineData("at home"), InlineData("before it"), InlineData("coming in")]
+    public void After_a_line_that_was_away_he_knows_what_holds_now(string when) => Device.Run(async device =>
     {
-        device.Show(new MainMenu());
+        TaskCompletionSource answered = new(), isBack = new();
+        device.Late = envelope => envelope.Name == nameof(ComeIn) && answered.TrySetResult() && when == "coming in" ? isBack.Task : Task.CompletedTask;
+        var entering = device.Enter();
+        await (when == "coming in" ? answered.Task : entering);
+        if (when == "at home") device.Show(new MainMenu());
         using var data = new DataCopy(DataFolder.Find());
         data.Replace("heroes/dianmao/hero.json", "2888", "1888");
+        Cloud.Connection.Resumed += () => isBack.TrySetResult();
         await device.Server.Restart(data: data.Root);
+        await isBack.Task;
+        Assert.True(await entering);
+        if (when != "at home") device.Show(new MainMenu());
         await device.Until(static () => Player.herosPrice["电猫"] == 1888);
     });
 
