@@ -21,11 +21,15 @@ static class FieldsCommand
             Console.WriteLine("What data can set: " + string.Join(", ", Settable.Select(static type => type.Name).Order()));
             return 0;
         }
-        var record = Settable.Concat(OnTheWire).FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
+        var record = Settable.Concat(OnTheWire).FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? Member(name)
             ?? throw new UsageException($"there is no {name}");
         if (Explain(record) is { Length: > 0 } does) Console.WriteLine(does + "\n");
         (string Name, Type Type, string Does)[] fields = [.. Settings(record)];
-        if (fields.Length == 0) Console.WriteLine("Data can't set it. On the wire: " + string.Join(' ', Order(record)));
+        if (fields.Length == 0)
+        {
+            Console.WriteLine("Data can't set it. On the wire: " + string.Join(' ', Order(record)) + "\n");
+            fields = [.. record.GetFields().Where(static field => !field.IsLiteral).Select(static field => (field.Name, field.FieldType, Explain(field)))];
+        }
         foreach (var field in fields)
         {
             Console.WriteLine($"{field.Name.PadRight(fields.Max(static field => field.Name.Length))}  {KindOf(field.Type),-16}  {field.Does}");
@@ -33,6 +37,12 @@ static class FieldsCommand
         }
         return 0;
     }
+
+    /// <summary>One of several kinds, as data names it.</summary>
+    static Type? Member(string name) =>
+        Settable.Where(static type => type.IsAssignableTo(typeof(IRecord))).Select(Shape.Of).Where(static shape => shape.Kind == ShapeKind.Union)
+            .SelectMany(static shape => shape.Members).Where(member => member.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
+            .Select(static member => member.Shape.Type).FirstOrDefault();
 
     static IEnumerable<Type> OnTheWire =>
         typeof(MatchRules).Assembly.GetTypes()

@@ -1,10 +1,11 @@
+using System.Text.Json;
 using Velmora.Client.Match;
 using Velmora.Client.Ranks;
 using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Which match? Three pages of pictures, each the way into a mode.</summary>
+/// <summary>Which match? Three pages of pictures, each the way into a mode. One with the name of a mode leads there by itself.</summary>
 public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly Node mask = null!, LadderPopup = null!;
@@ -17,9 +18,11 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         pages = new(Widgets, ["toggle0", "toggle1", "toggle2"], ["view0", "view1", "view2"]);
         Lead("playBtn", MatchModeType.Matching);
         Lead("aiMatchingBtn", MatchModeType.AIMatching);
-        Lead("practice", MatchModeType.Practice);
-        Lead("solo", MatchModeType.Solo);
-        Lead("createRoom", MatchModeType.CreateRoom);
+        foreach (var mode in Enum.GetValues<MatchModeType>().Where(static mode => mode != MatchModeType.NoviceGuidance))
+        {
+            string picture = JsonNamingPolicy.CamelCase.ConvertName($"{mode}");
+            if (Widgets.Seek(picture) != null) Lead(picture, mode);
+        }
         Widgets.Find<Widget>("qualifyingBtn").Clicked += () => Of<QualifyingView>(Scene).Open();
         Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => Of<QualifyingView>(Scene).OpenLadder();
         noviceGuidance.Clicked += () => LocalMatch.Teach(App);

@@ -2,7 +2,8 @@ namespace Velmora.Client.Settings;
 
 /// <summary>
 /// The player's settings, in the menu and in a match. A choice works at once and is remembered by this device;
-/// <see cref="Init"/> tells all of them again to those who listen in a new match.
+/// <see cref="Init"/> tells all of them again to those who listen in a new match. A switch that has the name of a field of
+/// <see cref="Custom"/> is kept there, for all of his devices.
 /// </summary>
 public class SettingView(string table)
     : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
@@ -14,6 +15,8 @@ public class SettingView(string table)
     [Id] readonly Node settingContent = null!;
     Volume[] volumes = [];
     Choice[] choices = [];
+
+    static TapDataStorage Store => TapDataStorage.Instance;
 
     public SettingView() : this("settings") { }
 
@@ -39,6 +42,9 @@ public class SettingView(string table)
             Switch("attackFixed", "LAST-ATTACK-FIXED", 1, EventTypeName.CHANGE_ATTACK_FIXED, off: 2),
             Slide("drag", "LAST_DRAG_FIELD_SENSITIVITY", 1, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY, most: 2),
         ];
+        foreach (var choice in typeof(Custom).GetFields().Where(static field => field.FieldType == typeof(bool)))
+            Widgets.Seek(choice.Name)?.Attach(new AccountSwitch("switch", () => choice.GetValue(Store.Own<Custom>()) is true,
+                isOn => Store.Tell<Custom>(new() { [choice.Name] = isOn })));
     }
 
     // ---- the kinds of rows

@@ -1,14 +1,13 @@
+using System.Reflection;
 using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Rules;
 
 /// <summary>What tasks and the season hear of a match. Most of it counts only when he was really there.</summary>
 public static class MatchTasks
 {
-    /// <summary>
-    /// What a match adds to the daily tasks that wait for an action. A new task needs its line here: <c>scores.Own!.Did</c> is what he has
-    /// done, a <see cref="Score"/>.
-    /// </summary>
+    /// <summary>What a match adds to the daily tasks that wait for an action. What a <see cref="Score"/> counts needs no line: its name is one.</summary>
     static readonly Dictionary<string, Func<MatchScores, Seat?, int>> daily = new()
     {
         [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),
@@ -17,6 +16,8 @@ public static class MatchTasks
         [TaskConstants.DAILY_WIN_MATCH_2] = static (scores, _) => IsCounted(scores) && scores.IsWin ? 1 : 0,
         [TaskConstants.DAILY_WINNER_MVP_1] = static (scores, _) => IsCounted(scores) && scores.IsWin && scores.GetLocalScoreRanking() == 1 ? 1 : 0
     };
+
+    static readonly Dictionary<string, FieldInfo> counts = typeof(Score).GetFields().ToDictionary(static field => field.Name);
 
     /// <summary>The season's task for who plays heroes of a role.</summary>
     static readonly Dictionary<HeroType, string> roles = new()
@@ -27,7 +28,9 @@ public static class MatchTasks
     };
 
     /// <summary>A task that waits for anything else can't be done.</summary>
-    public static IReadOnlyCollection<string> Actions => daily.Keys;
+    public static IReadOnlyCollection<string> Actions => [.. daily.Keys, .. counts.Keys];
+
+    static int Count(FieldInfo field, Score did) => field.GetValue(did) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(did));
 
     static int Helped(MatchScores scores) => scores.Own!.Did.HeroKills + scores.Own.Did.HeroAssists;
     static bool IsCounted(MatchScores scores) => Prizes.IsCounted(scores.GameTime, scores.Own!.Did.HangUpTime);
@@ -36,6 +39,7 @@ public static class MatchTasks
     {
         var (own, tasks, season) = (scores.Own!, DailyTasks.Of(books), SeasonPass.Of(books));
         foreach (var (action, count) in daily) tasks.Act(action, count(scores, seat));
+        foreach (var (action, field) in counts) tasks.Act(action, Count(field, own.Did));
         season.Action(BattlePassTaskConst.KILL_ASSIST_100, Helped(scores));
         if ((MatchMode.Of(scores.Mode).Gains & (Gains.Tickets | Gains.Stakes)) != 0) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted(scores))

@@ -93,11 +93,6 @@ public enum MarkType
     Mulan, Enchantress,
 }
 
-public enum MatchModeType
-{
-    Matching, CreateRoom, Solo, Practice, Qualifying, AIMatching, LadderMatching, NoviceGuidance,
-}
-
 public enum MinionType
 {
     None, Soldier, Mage, Tank, SuperSoldier,

@@ -4,6 +4,12 @@ using static Velmora.Sim.Minds;
 
 namespace Velmora.Sim;
 
+/// <summary>Their order is agreed on: a new one goes to the end, and has a row in <see cref="MatchMode"/>.</summary>
+public enum MatchModeType
+{
+    Matching, CreateRoom, Solo, Practice, Qualifying, AIMatching, LadderMatching, NoviceGuidance,
+}
+
 /// <summary>Against whom a match is played.</summary>
 public enum Foes
 {

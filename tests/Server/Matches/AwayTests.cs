@@ -22,14 +22,16 @@ public sealed class AwayTests
         _ => false
     };
 
-    [Theory]
-    [InlineData(MatchModeType.Matching, 6)]
-    [InlineData(MatchModeType.Qualifying, 6)]
-    [InlineData(MatchModeType.LadderMatching, 6)]
-    [InlineData(MatchModeType.CreateRoom, 6)]
-    [InlineData(MatchModeType.CreateRoom, 4)]
-    [InlineData(MatchModeType.AIMatching, 3)]
-    [InlineData(MatchModeType.Solo, 2)]
+    /// <summary>Each mode that counts, with as many as play in it, and a room in which bots take the rest.</summary>
+    public static TheoryData<MatchModeType, int> Matches()
+    {
+        var matches = new TheoryData<MatchModeType, int> { { MatchModeType.CreateRoom, 4 } };
+        foreach (var type in Enum.GetValues<MatchModeType>())
+            if (MatchMode.Of(type) is var mode && mode.Gains.HasFlag(Gains.Match)) matches.Add(type, mode.Seats - mode.Watchers);
+        return matches;
+    }
+
+    [Theory, MemberData(nameof(Matches))]
     public Task Whoever_was_away_has_his_side_his_name_his_heirlooms_and_his_reward(MatchModeType mode, int people) => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: Haste);
@@ -57,7 +59,7 @@ public sealed class AwayTests
         for (int i = 0; i < people; i++)
         {
             var hero = result.Heroes.Single(hero => hero.UserId == accounts[i].SignedIn!.User.Id);
-            Assert.Equal(("cat " + i, mode == MatchModeType.AIMatching ? 0 : i % 2), (hero.Nickname, hero.Team));
+            Assert.Equal(("cat " + i, MatchMode.Of(mode).Foes == Foes.Bots ? 0 : i % 2), (hero.Nickname, hero.Team));
             Heirlooms.Sum([piece.PieceId], [new() { id = piece.PieceId, level = i + 1 }],
                 new Dictionary<int, InheritInfoAsset> { [piece.PieceId] = piece }, out var worn);
             var record = match.Frame.GetPlayerData(i)!;
