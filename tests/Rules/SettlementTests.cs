@@ -45,6 +45,14 @@ public sealed class SettlementTests
     }
 
     [Fact]
+    public void A_task_waits_for_whatever_a_match_counts()
+    {
+        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = nameof(Score.HeroKills), maxProgress = 11 } } };
+        foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));          // one is too short to count
+        Assert.Equal((12, true), player.Own<TodaysTasks>().challenges is [var task] ? (task.progress, task.completed) : (0, false));
+    }
+
+    [Fact]
     public void Who_has_left_gets_nothing_and_bears_what_became_of_it()
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
