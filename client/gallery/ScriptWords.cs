@@ -1,6 +1,7 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Screen.Window;
+using Velmora.Sim;
 
 namespace Velmora.Client.Gallery;
 
@@ -8,7 +9,7 @@ namespace Velmora.Client.Gallery;
 /// What scripts may say besides the words of <see cref="ScriptPlayer"/>:
 /// <code>
 /// 1    account                  # prints what the server has written down of the player
-/// 2    go home                  # or "go match": practice, with the first hero
+/// 2    go home                  # or "go match": practice, with the first hero, or as "go match lizi"
 /// 2    fight 7 330              # six bots, seed 7, after 330 seconds of play; one of them is followed
 /// 3    panel shop               # opens a panel by its table, from wherever the game is; again, and it closes
 /// 4    gallery menu more        # one screen alone, in one of its faces, as "./play --gallery menu --state more"
@@ -21,15 +22,18 @@ static class ScriptWords
     public static void AddTo(ScriptPlayer script, App app)
     {
         script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
-        script.Words["go"] = where =>
-            app.Scenes.Load(where is ["match"] ? LocalMatch.Make(GameData.Heroes[0], Sim.MatchModeType.Practice, 0, seed: 7) : new MainMenu());
+        script.Words["go"] = where => app.Scenes.Load(
+            where is ["match", ..] ? LocalMatch.Make(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice, 0, seed: 7) : new MainMenu());
         script.Words["fight"] =
-            words => app.Scenes.Load(LocalMatch.Make(null, Sim.MatchModeType.AIMatching, 0, int.Parse(words[0]), app.Texts.Language, int.Parse(words[1])));
+            words => app.Scenes.Load(LocalMatch.Make(null, MatchModeType.AIMatching, 0, int.Parse(words[0]), app.Texts.Language, int.Parse(words[1])));
         script.Words["panel"] = name => Switch(Panel.Of(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"there is no panel \"{name[0]}\""));
         script.Words["gallery"] = screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
         script.Words["lang"] = language => app.Texts.Language = language[0];
         script.Words["memory"] = static _ => TellMemory();
     }
+
+    static HeroInfo Hero(string? folder) =>
+        GameData.Heroes.FirstOrDefault(hero => folder == null || hero.Folder == folder) ?? throw new KeyNotFoundException($"there is no hero \"{folder}\"");
 
     static async Task TellAccount()
     {

@@ -72,6 +72,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * share;
     }
 
+    /// <summary>Foes who meet in a bush see each other, so each head is clear there. Who is pale all over hides from them.</summary>
+    internal override float HeadSeen => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0 ? LookAlpha : 0;
+
     /// <summary>Eyes, nose and mouth, which tell players whom they see.</summary>
     internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale, new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
 

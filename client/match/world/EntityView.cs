@@ -175,6 +175,12 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>How much of a pale figure is seen.</summary>
     protected float Seen => LookAlpha * Player!.Alpha * (1 - Fallen * (1 - Faint));
 
+    /// <summary>How much of a pale figure's head is seen, if that is more.</summary>
+    internal virtual float HeadSeen => 0;
+
+    /// <summary>Units of the ground from a cat's feet to his chin.</summary>
+    const float Chin = .9f;
+
     /// <summary>Room for any hero in any pose, in canvas units.</summary>
     internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / World.PixelsOfUnit;
 
@@ -192,7 +198,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     protected void DrawAsOne(Painter painter, float alpha)
     {
-        if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, alpha);
+        if (before >= 0) painter.PutGroup(before, Feet - feetInGroup, alpha, HeadSeen, feetInGroup.Y - Chin * World.Unit);
     }
 
     /// <summary>What flies over everybody.</summary>

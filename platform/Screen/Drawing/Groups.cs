@@ -11,6 +11,9 @@ public sealed partial class Painter
 {
     const int Across = 4, MostGroups = 12;
 
+    /// <summary>Of a figure's height: from a clear head to a pale body.</summary>
+    const float Soft = .12f;
+
     readonly RenderTarget2D?[] groups = new RenderTarget2D?[2];
     RenderTargetBinding[] behind = [];
     int cell, grouped, turn;
@@ -49,12 +52,23 @@ public sealed partial class Painter
         Open();
     }
 
-    /// <summary>Shows a figure of the picture before.</summary>
-    public void PutGroup(int number, Vector2 at, float alpha)
+    /// <summary>Shows a figure of the picture before, its head more clearly than the rest if need be.</summary>
+    /// <param name="neck">canvas units from the upper edge down to where the head ends</param>
+    public void PutGroup(int number, Vector2 at, float alpha, float head, float neck)
     {
         if (groups[1 - turn] is not { } sheet) return;
         float x = MathF.Round(at.X * K), y = MathF.Round(at.Y * K), column = number % Across, row = number / Across, rows = MostGroups / Across;
-        Quad(sheet, x, y, x + cell, y + cell, new(column / Across, row / rows, (column + 1) / Across, (row + 1) / rows), Color.White * alpha,
-            Color.White * alpha);
+        if (head <= alpha)
+        {
+            Part(0, cell, alpha, alpha);
+            return;
+        }
+        float end = MathF.Round(neck * K), soft = MathF.Round(cell * Soft);
+        Part(0, end, head, head);
+        Part(end, end + soft, head, alpha);
+        Part(end + soft, cell, alpha, alpha);
+
+        void Part(float from, float to, float top, float low) => Quad(sheet, x, y + from, x + cell, y + to,
+            new(column / Across, (row + from / cell) / rows, (column + 1) / Across, (row + to / cell) / rows), Color.White * top, Color.White * low);
     }
 }

@@ -97,6 +97,25 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
+    public void In_a_bush_foes_who_meet_show_their_faces_and_who_hides_is_pale_all_over()
+    {
+        var bushes = new List<FpVec2>();
+        foreach (var bush in match.Frame.With<Sim.Grass, Transform2D>()) bushes.Add(match.Frame.Get<Transform2D>(bush).Position);
+        var leaves = bushes.MinBy(bush => (bush - match.Frame.Get<Transform2D>(match.Me).Position).SqrLength);
+        foreach (bool meet in (bool[])[false, true, false])
+        {
+            foreach (var hero in (EntityRef[])[match.Me, match.Foe])
+            {
+                match.Frame.Get<Transform2D>(hero).Position = leaves + new FpVec2(meet || hero == match.Me ? 0 : 20, 0);
+                match.Frame.Get<CharacterData>(hero).ForceTeleport();
+            }
+            match.Run(2);
+            Assert.Equal((meet ? 1f : 0, true), (match.View(match.Me).HeadSeen, match.View(match.Me).Player!.Alpha < 1));
+            Assert.Equal(meet ? 1f : 0, match.View(match.Foe).HeadSeen);
+        }
+    }
+
+    [Fact]
     public void The_bar_of_a_mouse_is_gone_while_it_would_cross_a_heros_face()
     {
         match.Dispose();
