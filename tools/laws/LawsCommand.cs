@@ -22,6 +22,7 @@ static class LawsCommand
         if (laws.Length == 0) throw new UsageException($"no law speaks of {word}:\n{string.Join('\n', All.Select(static law => law.Name))}");
 
         var content = Content.Load();
+        string build = content.Fingerprint[..8];        // now: while it runs somebody may go on with the data
         var found = new ConcurrentBag<Breach>();
         long ticks = 0;
         Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, one =>
@@ -33,7 +34,7 @@ static class LawsCommand
 
         var broken = found.GroupBy(static breach => breach.Law).OrderByDescending(static group => group.Count()).ToArray();
         foreach (var breaches in broken) Print(content, breaches.Key, [.. breaches]);
-        Console.WriteLine($"{matches} matches of {ticks} ticks; {laws.Length - broken.Length} of {laws.Length} laws hold");
+        Console.WriteLine($"{matches} matches of {ticks} ticks, by rules and data {build}; {laws.Length - broken.Length} of {laws.Length} laws hold");
         return broken.Length == 0 ? 0 : 1;
     }
 
@@ -76,7 +77,7 @@ static class LawsCommand
     /// <summary>Its match is played once more, up to there.</summary>
     static IReadOnlyList<string> StoryOf(Content content, Breach breach)
     {
-        IReadOnlyList<string> story = [];
+        IReadOnlyList<string> story = ["played once more, the match takes another course: something in it doesn't follow from its seed"];
         Watch(content, breach.Seed, [breach.Law], (stage, again) =>
         {
             if (again != breach) return true;

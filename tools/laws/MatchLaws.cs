@@ -5,11 +5,14 @@ namespace Velmora.Tools;
 
 static class MatchLaws
 {
-    const int AMoment = 6;
+    const int AMoment = 6, NowAndThen = 20 * MatchPlan.TickRate;
 
     public static readonly Law[] All =
     [
         new("no rule fails", static cat => cat.Witness.HasFailed ? "see the errors above" : null),
+
+        new("what is played again comes out the same", static cat =>
+            cat.Frame.Tick % NowAndThen == 0 && cat == cat.Witness.Cats[0] ? cat.Witness.DiffersAgain() : null),
 
         new("everybody in a seat has a hero of his own on his own side", static cat =>
             cat.Frame.GetPlayerData(cat.Slot) is not { } player ? null

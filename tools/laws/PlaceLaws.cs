@@ -7,6 +7,9 @@ static class PlaceLaws
 {
     const int AWhile = MatchPlan.TickRate / 2, Ahead = 3, Near = 6;
 
+    /// <summary>To look for ways costs more than all else that is watched.</summary>
+    const int LooksEvery = 6;
+
     /// <summary>Who has just struck stands for a moment: 0.4 s feel like a stick that doesn't work.</summary>
     const int SetsOut = 25;
 
@@ -25,6 +28,7 @@ static class PlaceLaws
 
         new("who follows a way comes along", static cat =>
         {
+            if (cat.Frame.Tick % LooksEvery != 0) return null;
             var trail = cat.Notes<Trail>();
             // Who was thrown into a nook beside the ways finds out of it by himself.
             bool walks = cat.FreeFor > 0 && cat.Input.Direction != 0 && FromWay(cat.Frame, cat.At) <= Fp.Half;

@@ -55,12 +55,24 @@ sealed class Stage(MatchSetup setup) : Session(setup)
     public TickInput InputOf(int tick) => ticks[(tick - 1) % Kept];
 
     /// <summary>The match as it was after a tick of that time. Valid until the next question.</summary>
-    public Frame At(int tick)
+    public Frame At(int tick) => Play(Past.First(picture => picture.Tick <= tick), tick);
+
+    Frame Play(Frame from, int tick)
     {
         other ??= Setup.NewFrame();
-        other.CopyFrom(Past.First(picture => picture.Tick <= tick));
+        other.CopyFrom(from);
         while (other.Tick < tick) other.Step(InputOf(other.Tick + 1), verified: true);
         return other;
+    }
+
+    /// <summary>
+    /// Plays the last seconds once more. What comes out otherwise follows from something beside the match, and would part the
+    /// machines of its players; null: nothing does.
+    /// </summary>
+    public string? DiffersAgain()
+    {
+        var again = Play(Past.ElementAtOrDefault(1) ?? Past.First(), Verified.Tick);
+        return again.Checksum() == Verified.Checksum() ? null : Verified.Difference(again);
     }
 
     /// <summary>The last tick once more, after something has been changed before it. Valid until the next question.</summary>

@@ -112,6 +112,9 @@ sealed class Witness
 
     public Frame At(int tick) => stage.At(tick);
 
+    /// <inheritdoc cref="Stage.DiffersAgain"/>
+    public string? DiffersAgain() => stage.DiffersAgain();
+
     /// <summary>How a hero would be after the last tick, had something about him been otherwise before it.</summary>
     public CharacterData Otherwise(EntityRef hero, Action<Frame> change) => stage.Otherwise(change).Get<CharacterData>(hero);
 
