@@ -42,7 +42,8 @@ static class PlaceLaws
         {
             var errand = cat.Notes<Errand>();
             var call = cat.Now.TeamID is 0 or 1 ? cat.Frame.Global.Calls[cat.Now.TeamID] : default;
-            bool isWanted = IsFreeBot(cat) && StateOf(cat) != "LeaveTower" && call.Until > cat.Frame.Global.GameTime;
+            // Or a player has called again, just after he sent them back.
+            bool isWanted = IsFreeBot(cat) && StateOf(cat) is not ("LeaveTower" or "FallBack") && call.Until > cat.Frame.Global.GameTime;
             Fp way = isWanted ? AIUtils.LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
             if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1)
                 (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);

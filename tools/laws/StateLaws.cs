@@ -28,7 +28,7 @@ static class StateLaws
 
         new("who is stunned or in the air stays so, unless something frees him", static cat =>
             cat.Lives && cat.Was.PlayerState is PlayerState.Stunned or PlayerState.Airborne && HasChanged(cat)
-                && cat.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced
+                && cat.Now.PlayerState is PlayerState.Unmovable or PlayerState.Silenced && !IsFreed(cat)
                 ? $"{cat.Was.PlayerState} for another {cat.Was.StateTime.ToDouble():0.00} s, he is only {cat.Now.PlayerState}" : null),
 
         new("what protects a hero lasts as long as it says", static cat =>
@@ -40,6 +40,14 @@ static class StateLaws
 
         new("who comes back begins anew", static cat => cat.Returns ? WhatIsLeft(cat) : null),
     ];
+
+    /// <summary>A friend, or he himself, has freed him in this tick, and then a foe's skill has reached him: without foes he'd be free.</summary>
+    static bool IsFreed(Cat cat) => cat.Witness.Otherwise(cat.Entity, frame =>
+    {
+        foreach (var item in frame.With<ItemData>())
+            if (frame.Get<ItemData>(item).Owner is var owner && frame.Has<CharacterData>(owner) && frame.Get<CharacterData>(owner).TeamID != cat.Now.TeamID)
+                frame.Destroy(item);
+    }).PlayerState == PlayerState.Normal;
 
     static bool HasChanged(Cat cat) => cat.Was.PlayerState != cat.Now.PlayerState && cat.Was.StateTime > Moment;
 

@@ -109,6 +109,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
             4 or 5 or 6 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = AnyPiece(frame), EquipmentIndex = -1 },
             7 => new ShopCommand { SellEquipment = true, CommodityIndex = -1, EquipmentIndex = chance.Next(Inventory.MAX_ITEMS) },
             8 => new SettingsCommand { AutoAttackMode = chance.Next(3), AttackLockFixed = chance.Next(3) },
+            9 when chance.Next(6) == 0 => new InputMessageCommand { IsEnabled = true, Type = (InputMessageType)chance.Next(3) },
             9 when chance.Next(3) == 0 =>
                 new PinnedMessage { Position = new(chance.Next(-74, 53), chance.Next(-2, 13)), Type = (PinedMessageType)chance.Next(2) },
             _ => null,

@@ -75,10 +75,26 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
         if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + CallTime, Place = frame.Navigation.Nearest(place) };
     }
 
-    public static void CommunicatePinToAI(Frame frame, PinedMessageType type, int teamID)
+    /// <summary>The three signals speak to bots, too. Whoever attacks or falls back waits nowhere any more.</summary>
+    static void Heed(Frame frame, in Hero hero, InputMessageType signal)
+    {
+        int team = hero.Unit.TeamID;
+        if (team is not (0 or 1) || hero.Unit.IsDead || signal is not (InputMessageType.Attack or InputMessageType.Defend or InputMessageType.Gather)) return;
+        if (signal == InputMessageType.Gather)
+        {
+            Call(frame, team, frame.Get<Transform2D>(hero.Entity).Position);
+            return;
+        }
+        frame.Global.Calls[team] = default;
+        Tell(frame, team, signal == InputMessageType.Attack ? "OnTagAttack" : "OnCollectiveRetreat");
+    }
+
+    public static void CommunicatePinToAI(Frame frame, PinedMessageType type, int teamID) =>
+        Tell(frame, teamID, type == PinedMessageType.Attack ? "OnTagAttack" : "OnTagDefend");
+
+    static void Tell(Frame frame, int team, string news)
     {
         foreach (var entity in frame.With<HFSMAgent, CharacterData>())
-            if (frame.Get<CharacterData>(entity).TeamID == teamID)
-                HFSM.TriggerEvent(frame, entity, type == PinedMessageType.Attack ? "OnTagAttack" : "OnTagDefend");
+            if (frame.Get<CharacterData>(entity).TeamID == team) HFSM.TriggerEvent(frame, entity, news);
     }
 }

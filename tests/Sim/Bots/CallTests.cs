@@ -35,12 +35,14 @@ public sealed class CallTests
         {
             ref var unit = ref frame.Get<CharacterData>(hero);
             (unit.BaseStats.Health.Value, unit.Cooldown) = unit.TeamID == 0 ? (unit.BaseStats.Health.MaxValue, 0) : (0, 100);
-            if (unit.TeamID != 0 || frame.Get<PlayerData>(hero).Player.Slot == 0) continue;
-            bots[hero] = frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(new(chance.Next(Left, Middle), chance.Next(Bottom, Top)));
+            if (frame.Get<PlayerData>(hero).Player.Slot == 0) frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(place);
+            else if (unit.TeamID == 0)
+                bots[hero] = frame.Get<Transform2D>(hero).Position = frame.Navigation.Nearest(new(chance.Next(Left, Middle), chance.Next(Bottom, Top)));
         }
         var input = new TickInput();
         for (int slot = 1; slot < Arena.Players; slot++) input.Slots[slot].Flags = SlotTick.NotPresent;
-        input.Slots[0].Command = new PinnedMessage { Position = place, Type = PinedMessageType.Attack };
+        input.Slots[0].Command = chance.Next(2) == 0 ? new PinnedMessage { Position = place, Type = PinedMessageType.Attack }
+            : new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Gather };
         for (int tick = 0; tick < 30 * MatchPlan.TickRate && bots.Count > 0; tick++)
         {
             frame.Step(input, verified: true);

@@ -16,6 +16,23 @@ public sealed class TeamOrdersTests : Minds
     }
 
     [Fact]
+    public void Bots_heed_the_signals_of_their_side()
+    {
+        EntityRef player = Hero(0, 5), mate = Hero(2), foe = Hero(1, 20);
+        foreach (var (signal, place, news) in new[]
+        {
+            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Attack, default, "OnTagAttack"),
+            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Defend, default, "OnCollectiveRetreat"),
+            (InputMessageType.QuickMessage, default, ""),
+        })
+        {
+            Arena.Send(0, new InputMessageCommand { IsEnabled = true, Type = signal });
+            Arena.Run();
+            Assert.Equal((place, news, ""), (Frame.Global.Calls[0].Place, Heard(mate), Heard(foe)));
+        }
+    }
+
+    [Fact]
     public void Equals_and_those_who_see_nobody_get_no_order()
     {
         EntityRef left = Hero(0), right = Hero(1, 5);
