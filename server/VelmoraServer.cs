@@ -164,7 +164,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var settlements = new Settlements(database, records, silo, deeds, credit, players, log);
         settlements.Open(desk);
         new Arrivals(database, records, deeds, settlements, options.Clock, edition).Open(desk);
-        var codes = new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes);
+        var codes = new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes, log);
         codes.Open(desk);
         new Letters(records, deeds).Open(desk);
         new Renaming(records, deeds, players, names).Open(desk);

@@ -10,6 +10,9 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
 {
     const string Path = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
 
+    /// <summary>Its word for a code that this player has used before.</summary>
+    public const int Used = 100016;
+
     /// <summary>Who gives up early doesn't know whether the code is used up.</summary>
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(2) };
 
@@ -17,8 +20,10 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
 
     sealed record Reply(int error = 0, Prize[]? content_obj = null);
 
-    public async Task<CodeAnswer> Ask(string code, string player)
+    /// <returns>false: it had heard of him before, and that answer was lost</returns>
+    public async Task<(CodeAnswer Answer, bool IsFirst)> Ask(string code, string player)
     {
+        int times = 0;
         int timestamp = (int)clock.GetUtcNow().ToUnixTimeSeconds();
         string body = JsonSerializer.Serialize(new
         {
@@ -28,11 +33,14 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
         try
         {
             // Its answer may have been lost. Who can't be reached at all has heard nothing.
-            using var answer = await Retry.Run(() => http.PostAsync(terms.Address.TrimEnd('/') + "/" + Path,
-                new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType))), Attempts, mayPass: static fault =>
-                    fault is TaskCanceledException or HttpRequestException { HttpRequestError: HttpRequestError.ResponseEnded or HttpRequestError.Unknown });
+            using var answer = await Retry.Run(() =>
+            {
+                times++;
+                return http.PostAsync(terms.Address.TrimEnd('/') + "/" + Path, new StringContent(body, Encoding.UTF8, new MediaTypeHeaderValue(ContentType)));
+            }, Attempts, mayPass: static fault =>
+                fault is TaskCanceledException or HttpRequestException { HttpRequestError: HttpRequestError.ResponseEnded or HttpRequestError.Unknown });
             var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
-            return answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []);
+            return (answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []), times == 1);
         }
         catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or UriFormatException
             or InvalidOperationException or JsonException)

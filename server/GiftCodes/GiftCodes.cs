@@ -7,17 +7,17 @@ namespace Velmora.Server;
 sealed record GiftCode(Prize[] prizes, DateTime? until, int? most);
 
 /// <summary>Exchanges the codes that an operator gives out, see <see cref="Operator"/>. The code is its row's id.</summary>
-sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProvider clock, GiftCodeService outside)
+sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProvider clock, GiftCodeService outside, ILogger log)
 {
     const string Coins = "金币";
-    const int Unknown = 100006, Expired = 100008, Used = 100016, NoneLeft = 100025;
+    const int Unknown = 100006, Expired = 100008, Used = CodeService.Used, NoneLeft = 100025;
 
     OutsideCodes? others;
 
     public void Open(Desk desk)
     {
         if (outside.Address == "") desk.Changes<ExchangeCode, CodeAnswer>((who, exchange, work) => Exchange(work, who, exchange));
-        else (others = new(database, records, new(outside, clock), Give)).Open(desk);
+        else (others = new(database, records, new(outside, clock), Give, log)).Open(desk);
     }
 
     /// <summary>Until the server ends, and what it has asked elsewhere is booked.</summary>

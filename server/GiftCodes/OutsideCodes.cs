@@ -8,10 +8,12 @@ namespace Velmora.Server;
 /// Exchanges codes that the store platform's service knows. Asking there uses a code up, and may take long. Whoever asks again meanwhile, or
 /// hasn't heard the answer, hears the same one, and its coins come once.
 /// </summary>
-sealed class OutsideCodes(Database database, Records records, CodeService service, Func<Work, string, Prize[], Task> give)
+sealed class OutsideCodes(Database database, Records records, CodeService service, Func<Work, string, Prize[], Task> give, ILogger log)
 {
-    const string Exchanged = "_Exchanged";
-    const int Attempts = 300;
+    const string Exchanged = "_Exchanged", Number = "number", Prizes = "prizes";
+    const int Attempts = 300, Glances = 5;
+
+    static readonly TimeSpan second = TimeSpan.FromSeconds(1);
 
     readonly ConcurrentDictionary<string, Lazy<Task<CodeAnswer>>> asked = [];
 
@@ -30,19 +32,42 @@ sealed class OutsideCodes(Database database, Records records, CodeService servic
 
     async Task<CodeAnswer> Exchange(string who, Guid number, string code, string use)
     {
-        // Not while his account, or the whole database, is away.
-        var last = await database.Change(async work => await records.Lock(work, Account.Class, null, who) != null
-            ? await records.Lock(work, Exchanged, use, who) : throw new CloudException(Refused.NotFound, "this player hasn't come in yet"));
-        if (last?.Fields is { } told && told["number"].GetGuid() == number) return new(0, told["prizes"].Deserialize<Prize[]>(CloudJson.Options)!);
-        var answer = await service.Ask(code, who);
-        if (answer.Error == 0) await Retry.Run(() => database.Change(Give), Attempts, mayPass: static fault => fault is DbException);
+        var (row, isNew) = await database.Change(work => Note(work, who, number, use));
+        if (!isNew && row.Fields[Number].GetGuid() == number && Told(row) is { } told) return told;
+        bool wasOpen = !isNew && Told(row) == null;
+        var (answer, isFirst) = await service.Ask(code, who);
+        if (answer.Error == 0)
+            await Retry.Run(() => database.Change(async work =>
+            {
+                await give(work, who, answer.Prizes);
+                return await records.Replace(work, Exchanged, row, new Fields { [Number] = number, [Prizes] = answer.Prizes });
+            }), Attempts, mayPass: static fault => fault is DbException);
+        else if (answer.Error == CodeService.Used && (wasOpen || !isFirst)) return await Elsewhere(use, who, wasOpen ? Glances : 0);
+        else if (isNew) await database.Change(work => work.Execute("delete from record where class = @Exchanged and id = @use", new { Exchanged, use }));
         return answer;
+    }
 
-        async Task<Stored?> Give(Work work)
+    /// <summary>That he wants it is written down before the service hears of it: a server may be killed with the answer in its hands.</summary>
+    async Task<(Stored Row, bool IsNew)> Note(Work work, string who, Guid number, string use)
+    {
+        // Not while his account, or the whole database, is away.
+        if (await records.Lock(work, Account.Class, null, who) == null) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        if (await records.Lock(work, Exchanged, use, who) is { } row) return (row, false);
+        return ((await records.Insert(work, Exchanged, use, who, new Fields { [Number] = number }, isOnly: false))!, true);
+    }
+
+    /// <summary>Null: nobody knows yet what came of it.</summary>
+    static CodeAnswer? Told(Stored row) => row.Fields.TryGetValue(Prizes, out var prizes) ? new(0, prizes.Deserialize<Prize[]>(CloudJson.Options)!) : null;
+
+    /// <summary>He has used it, and hasn't got anything yet: another server may just be giving it to him, or its answer was lost.</summary>
+    async Task<CodeAnswer> Elsewhere(string use, string who, int glances)
+    {
+        for (; glances > 0; glances--)
         {
-            await give(work, who, answer.Prizes);
-            var fields = new Fields { ["number"] = number, ["prizes"] = answer.Prizes };
-            return last != null ? await records.Replace(work, Exchanged, last, fields) : await records.Insert(work, Exchanged, use, who, fields, isOnly: false);
+            if (await database.Change(work => records.Lock(work, Exchanged, use, who)) is { } row && Told(row) is { } told) return told;
+            await Task.Delay(second);
         }
+        log.LogWarning("Player {Player} has used the gift code \"{Code}\", and its answer was lost: give him what it is worth", who, use[..^(who.Length + 1)]);
+        throw new CloudException(Refused.NotAvailable, "nobody knows what this code gives");
     }
 }

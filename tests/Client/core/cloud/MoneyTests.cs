@@ -83,12 +83,7 @@ public sealed class MoneyTests
         foreach (int coins in (int[])[5, 10])
         {
             var first = Try(exchange, $"{coins}");
-            using (var lost = (await service.GetContextAsync()).Response)       // half of its answer comes
-            {
-                lost.ContentLength64 = 100;
-                lost.OutputStream.Write("{"u8);
-                lost.Abort();
-            }
+            await LoseAnswer();
             var call = await service.GetContextAsync();
             var again = Try(exchange, $"{coins}");                              // he is impatient
             await Task.Delay(300);
@@ -109,6 +104,25 @@ public sealed class MoneyTests
         open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
         await restart;
         Assert.Equal(("金币3", 20), (await updated, (await Store.GetUserData())!.As<Account>().coin));
+
+        // The service has said yes, and nobody has heard it: then nobody may say that he has had its coins.
+        foreach (bool isLost in (bool[])[true, false])
+        {
+            var gone = Try(exchange, "gone");
+            if (isLost) await LoseAnswer();
+            var used = (await service.GetContextAsync()).Response;
+            used.StatusCode = 400;
+            used.Close("""{"error":100016}"""u8.ToArray(), willBlock: true);
+            Assert.Equal("0", await gone);
+        }
+
+        async Task LoseAnswer()
+        {
+            using var half = (await service.GetContextAsync()).Response;
+            half.ContentLength64 = 100;
+            half.OutputStream.Write("{"u8);
+            half.Abort();
+        }
     });
 
     static Task<string> Try(TapGiftPack exchange, string code)
