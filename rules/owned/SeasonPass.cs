@@ -50,6 +50,8 @@ public sealed class SeasonPass : IRow
         var season = Season.At(now);
         if (seasonEndTime != season.End) Turn(season.End);
         (seasonStartTime, cycle) = (season.Start, season.WeekAt(now));
+        foreach (var over in others.Where(other => other.seasonEndTime <= now))
+            over.cycle = Season.Ending(over.seasonEndTime).WeekAt(over.seasonEndTime.AddTicks(-1));
         (level, exp) = (Math.Clamp(level, 1, maxLevel), Math.Max(exp, 0));
         if (currentSeasonAllTasks.Count != BattlePassTasks.Weeks) currentSeasonAllTasks = BattlePassTasks.GetCurrentSeasonAllTasks(chance);
         return this;

@@ -97,7 +97,10 @@ public sealed class SeasonTests
     {
         Have(3, vouchers: 488);
         var (over, end) = (Now, Pass.seasonEndTime);
+        player.Now = end.AddMinutes(-1);
+        player.Do(new SignInWeek(over));
         player.Now = end.AddMinutes(1);
+        Assert.Equal(Refused.Already, player.Refuses(new SignInWeek(over)));
         player.Do(new ClaimLevels(over, [1, 2], []));
         player.Do(new BuyElite(over, 488));
         player.Do(new ClaimLevels(over, [3], [2]));

@@ -10,8 +10,18 @@ public sealed class BattlePassManager
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>The one that he sees. If it ends while he is here, it stays until he has taken what it had for him, or signs in anew.</summary>
-    public SeasonPass Season => Player.Season.Numbered(Rules.Season.At(Player.Begun).Id) is { Waiting: > 0 } own ? own : Player.Season;
+    (Panel Window, int Season)? buying;
+
+    /// <summary>
+    /// The one that he sees. If it ends while he is here, it stays until he has taken what it had for him, or signs in anew, and while he is
+    /// about to buy something for it.
+    /// </summary>
+    public SeasonPass Season =>
+        buying is ({ IsOpen: true }, var wanted) && Player.Season.Numbered(wanted) is { } held ? held
+            : Player.Season.Numbered(Rules.Season.At(Player.Begun).Id) is { Waiting: > 0 } own ? own : Player.Season;
+
+    /// <summary>What this window sells is for the season that he sees now, until it is closed.</summary>
+    public void SellIn(Panel window) => buying = (window, Season.seasonId);
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;

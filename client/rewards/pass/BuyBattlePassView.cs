@@ -33,8 +33,15 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
 
     public override void Open()
     {
+        Pass.SellIn(this);
         Choose(1);
         base.Open();
+    }
+
+    public override void Close()
+    {
+        base.Close();
+        changed();
     }
 
     protected override void OnNews() => Choose(Math.Max(buyLevel, 1));

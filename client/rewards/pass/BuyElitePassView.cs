@@ -19,8 +19,15 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
         else
         {
             if (BattlePassRewards.Look is { } look) prize.Look = $"cat/{look.Reward.Look}:show";
+            Pass.SellIn(this);
             base.Open();
         }
+    }
+
+    public override void Close()
+    {
+        base.Close();
+        changed();
     }
 
     async Task OnBuyElitePass(int price)

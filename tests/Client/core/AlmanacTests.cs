@@ -23,6 +23,24 @@ public sealed class AlmanacTests
         Assert.Equal((over + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });
 
+    /// <summary>He has taken all that everybody gets, and buys the elite pass for the rest of it.</summary>
+    [Fact]
+    public void What_he_is_about_to_buy_for_a_season_is_for_that_one() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        await device.Have<SeasonPass>(static season => (season.level, season.receivedLevels) = (3, [1, 2, 3]));
+        await device.Have<Account>(static account => account.voucher = 488);
+        int over = Pass.Season.seasonId;
+        Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!.Open();
+        await device.Press("eliteLock");
+        await device.Until(() => device.IsShown("buyElitePassView"));
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
+        await device.Until(() => Player.Season.seasonId == over + 1);
+        await device.Press("elite");
+        await device.Until(() => Player.Voucher == 0);
+        Assert.Equal((over, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite, Pass.CanClaimLevelRewardsCount(), Player.Season.isBuyElite));
+    });
+
     /// <summary>
     /// The server was updated while he was at home, before home was there, or while its last answer was on its way: now it has other prices, and
     /// letters for him.
