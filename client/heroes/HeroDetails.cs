@@ -66,6 +66,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     }
 
     protected override void OnShow() => ShowOffer();
+    protected override void OnNews() => ShowOffer();
 
     protected override void OnUpdate(float time)
     {

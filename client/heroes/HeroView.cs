@@ -25,6 +25,8 @@ public sealed class HeroView() : Panel("heroes")
         base.Open();
     }
 
+    protected override void OnNews() => grid.Refresh();
+
     /// <summary>Also when he comes back from a cat, which may be his now.</summary>
     protected override void OnShow()
     {

@@ -50,7 +50,8 @@ sealed class SavedFile(string file, string address)
     /// <summary>A copy that doesn't fit, or breaks off, leaves the earlier one and nothing else.</summary>
     public async Task Copy()
     {
-        if (File.Exists(Copied) && DateTime.UtcNow - File.GetLastWriteTimeUtc(Copied) < copyAfter) return;
+        // One from the future was made while the clock was wrong.
+        if (File.Exists(Copied) && (DateTime.UtcNow - File.GetLastWriteTimeUtc(Copied)).Duration() < copyAfter) return;
         string next = Copied + ".next";
         File.Delete(next);
         long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length),

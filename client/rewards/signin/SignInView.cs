@@ -34,6 +34,12 @@ public sealed class SignInView()
         if (await Read(isFresh: false) is { } days) Show(days);
     });
 
+    /// <summary>Another device may have taken today's, or the next day has begun.</summary>
+    protected override void OnNews() => _ = Cloud.Alone(async () =>
+    {
+        if (await Read(isFresh: false) is { } days && IsOpen) Show(days);
+    });
+
     public void Show(SignInDays days)
     {
         // Whoever has to learn to play first gets no presents.

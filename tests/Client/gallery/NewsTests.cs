@@ -1,20 +1,23 @@
+using System.Text.Json;
+using System.Text.RegularExpressions;
 using Velmora.Client.Gallery;
 
 namespace Velmora.Client.Tests.Gallery;
 
-public sealed class NewsTests
+public sealed partial class NewsTests
 {
     /// <summary>
     /// Whoever adds a panel is tested here without a word: what it shows of the player is what the server holds, also when that
-    /// changes while it is open. A panel that doesn't follow overrides <c>OnNews</c>.
+    /// changes while it is open, and so are prices and presents when the server is updated meanwhile. A panel that doesn't follow overrides <c>OnNews</c>.
     /// </summary>
     [Fact, Trait("Needs", "server")]
     public void A_page_that_stays_open_shows_the_numbers_that_a_new_one_shows() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
-        await using var account = await SampleAccount.SignIn(test.App.Preferences);
-        var faults = new List<string>();
         int turn = 0;
+        await using var account = await SampleAccount.SignIn(test.App.Preferences,
+            road: async (envelope, send) => await send() is var answer && envelope.Name == nameof(ComeIn) ? Update(answer, turn) : answer);
+        var faults = new List<string>();
         foreach (string table in PageNumbers.Pages)
         {
             var open = await PageNumbers.Open(test.App, table);
@@ -26,6 +29,21 @@ public sealed class NewsTests
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     });
+
+    /// <summary>Whatever costs or gives something does so by some more.</summary>
+    static Answer Update(Answer answer, int more)
+    {
+        var here = CloudJson.Read<Arrival>(answer.Result);
+        return answer with { Result = CloudJson.Write(here with { Everybodys = [.. here.Everybodys.Select(row => row with
+        {
+            Updated = row.Updated + more,
+            Fields = row.Fields.ToDictionary(static field => field.Key,
+                field => row.Class == Tier.Class ? field.Value : JsonSerializer.Deserialize<JsonElement>(
+                    Amount().Replace(field.Value.GetRawText(), amount => $"{int.Parse(amount.Value) + more}")))
+        })] }) };
+    }
+
+    [GeneratedRegex("""(?<=^|"(?!level)[^"]+":"?)\d{2,}(?="?[,}]|$)""")] private static partial Regex Amount();
 
     /// <summary>Something of everything, as another device or a match may bring it.</summary>
     static async Task Change(SampleAccount account, int turn)

@@ -12,6 +12,8 @@ public sealed class DatabaseTests
         await using (var first = Server.Database.At(file))
         {
             await first.Prepare();
+            await first.Copy();
+            File.SetLastWriteTimeUtc(file + ".copy", DateTime.UtcNow.AddYears(1));
             await first.Read(c => c.ExecuteAsync("create table kept (number int)"));
             await first.Copy();
         }
