@@ -40,7 +40,8 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
             }, Attempts, mayPass: static fault =>
                 fault is TaskCanceledException or HttpRequestException { HttpRequestError: HttpRequestError.ResponseEnded or HttpRequestError.Unknown });
             var reply = JsonSerializer.Deserialize<Reply>(await answer.Content.ReadAsStringAsync(), CloudJson.Options) ?? new();
-            return (answer.IsSuccessStatusCode ? new(0, reply.content_obj ?? []) : new(reply.error == 0 ? (int)answer.StatusCode : reply.error, []), times == 1);
+            int refusal = answer.IsSuccessStatusCode ? 0 : reply.error == 0 ? (int)answer.StatusCode : reply.error;
+            return (new(refusal, refusal == 0 ? reply.content_obj ?? [] : []), times == 1);
         }
         catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or UriFormatException
             or InvalidOperationException or JsonException)
