@@ -111,7 +111,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
             new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
-        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Reached}:{port}", end));
+        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Reached}:{port}", log, end));
         return new(log, web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
 
         async Task Join()

@@ -56,8 +56,8 @@ public sealed class ChatLog
         });
         if (isClosed) return;
         foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
-            foreach (var (letter, text) in TapChatAPI.Unheard(friend))
-                if (!Of(friend).Exists(line => line.Sending == letter.Number)) Of(friend).Add(new(Own, text, letter.Written, letter.Number));
+            foreach (var (posted, text) in TapChatAPI.Unheard(friend))
+                if (!Of(friend).Exists(line => line.Sending == posted.Number)) Of(friend).Add(new(Own, text, posted.Written, posted.Number));
         foreach (var room in ChatRoom.All)
             if (!await Chat.JoinComprehensiveChatRoom(room, Before(room))) _ = Cloud.Alone(() => JoinLater(room));
     }
@@ -94,13 +94,13 @@ public sealed class ChatLog
 
     static FriendRecord Own => new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
 
-    void HasSaid(Letter letter, Answer answer)
+    void HasSaid(PostedChange posted, Answer answer)
     {
         foreach (var (talk, lines) in talks)
-            if (lines.FindIndex(line => line.Sending == letter.Number) is >= 0 and var at)
+            if (lines.FindIndex(line => line.Sending == posted.Number) is >= 0 and var at)
             {
                 lines[at] = lines[at] with { Sending = null, Time = answer.Code == 0 ? CloudJson.Read<ChatMessage>(answer.Result).Time : lines[at].Time,
-                    IsLost = Outbox.Failure(letter, answer) != "" };
+                    IsLost = Outbox.Failure(posted, answer) != "" };
                 Told?.Invoke(talk);
                 return;
             }

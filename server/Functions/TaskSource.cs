@@ -1,4 +1,3 @@
-using System.Data.Common;
 using System.Text.Json;
 using System.Text.Json.Nodes;
 
@@ -13,27 +12,17 @@ sealed class TaskSource(Database database, StartRows rows, string address, TimeP
     static readonly TimeSpan pause = TimeSpan.FromMinutes(1);
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
 
-    public async Task Run(CancellationToken end)
+    public Task Run(CancellationToken end) =>
+        address == "" ? Task.CompletedTask : Chore.Run(() => Fetch(end), pause, "The day's tasks haven't come yet", clock, log, end);
+
+    async Task Fetch(CancellationToken end)
     {
-        while (address != "" && !end.IsCancellationRequested)
+        var tasks = JsonNode.Parse(await http.GetStringAsync(address, end)) as JsonObject;
+        if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 }) throw new JsonException("there are no tasks in it");
+        await database.Change(async work =>
         {
-            try
-            {
-                var tasks = JsonNode.Parse(await http.GetStringAsync(address, end)) as JsonObject;
-                if (tasks?["challenges"]?.Deserialize<DailyChallenge[]>(CloudJson.Options) is not { Length: > 0 })
-                    throw new JsonException("there are no tasks in it");
-                await database.Change(async work =>
-                {
-                    await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, follows: true);
-                    return true;
-                });
-            }
-            catch (Exception fault) when (fault is HttpRequestException or OperationCanceledException or JsonException
-                or InvalidOperationException or UriFormatException or DbException)
-            {
-                if (!end.IsCancellationRequested) log.LogWarning(fault, "The day's tasks haven't come yet");
-            }
-            await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        }
+            await rows.Write(work, TaskCatalogue.Class, "tasks", tasks, follows: true);
+            return true;
+        });
     }
 }

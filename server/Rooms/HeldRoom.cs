@@ -82,7 +82,7 @@ sealed class HeldRoom
 
     public Sight See(bool isClosed = false) =>
         new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed, Present.FirstOrDefault()?.House ?? "",
-        [.. Members.Select(m => new Seat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))],
+        [.. Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))],
         [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))]);
 
     public Member? Find(string user)

@@ -10,15 +10,15 @@ namespace Velmora.Server;
 /// <param name="House">the address of who is in it</param>
 [GenerateSerializer, Immutable]
 sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search,
-    int MaxPlayers, Properties Listed, string House, Seat[] Seats, KeptSeat[] Kept)
+    int MaxPlayers, Properties Listed, string House, RoomSeat[] Seats, KeptSeat[] Kept)
 {
     public bool IsLocked => Sign != Name;
 
-    public Seat? Of(string user) => Array.Find(Seats, s => s.User == user);
+    public RoomSeat? Of(string user) => Array.Find(Seats, s => s.User == user);
 }
 
 [GenerateSerializer, Immutable]
-sealed record Seat(string User, Guid Program, int Run, long Asked, bool IsAway);
+sealed record RoomSeat(string User, Guid Program, int Run, long Asked, bool IsAway);
 
 /// <summary>A seat for a friend who hasn't come yet.</summary>
 [GenerateSerializer, Immutable]

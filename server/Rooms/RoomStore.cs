@@ -30,7 +30,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>How many rooms this machine holds.</summary>
     public int Held;
 
-    public sealed record Stored(long Changed, string? Data);
+    public sealed record StoredRoom(long Changed, string? Data);
 
     readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
 
@@ -40,11 +40,11 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>In Unix milliseconds.</summary>
     public long Now => begun + (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
-    public Task<Stored?> Load(string id) => database.Read(c => c.QueryFirstOrDefaultAsync<Stored>("select changed, data from room where id = @id", new { id }));
+    public Task<StoredRoom?> Load(string id) => database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>("select changed, data from room where id = @id", new { id }));
 
     /// <summary>All whose name begins so.</summary>
-    public async Task<Stored[]> LoadAll(string from) =>
-        [.. await database.Read(c => c.QueryAsync<Stored>("select changed, data from room where id > @from and id < @to and data is not null",
+    public async Task<StoredRoom[]> LoadAll(string from) =>
+        [.. await database.Read(c => c.QueryAsync<StoredRoom>("select changed, data from room where id > @from and id < @to and data is not null",
         new { from, to = from[..^1] + (char)(from[^1] + 1) }))];
 
     /// <returns>When it was stored; null: another machine has the room by now.</returns>

@@ -39,7 +39,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
             await Task.Delay(ledger.Wait(Limits.Stored, SignedIn(visitor, envelope), visitor.From, size));
             var request = Read<TRequest>(envelope);
             var kept = Limits.Paid.Contains(envelope.Name)
-                ? Limits.PaidAnswersKept : typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>)) ? Letter.Longest * 2 : Limits.AnswersKept;
+                ? Limits.PaidAnswersKept : typeof(TRequest).IsAssignableTo(typeof(IPosted<TReply>)) ? PostedChange.Longest * 2 : Limits.AnswersKept;
             var key = new { account = SignedIn(visitor, envelope), request = envelope.Number.ToString("N"),
                 until = (clock.GetUtcNow() + kept).ToUnixTimeMilliseconds() };
             var given = await database.Change(async work =>

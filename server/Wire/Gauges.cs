@@ -1,4 +1,3 @@
-using System.Data.Common;
 using System.Diagnostics.Metrics;
 
 namespace Velmora.Server;
@@ -61,24 +60,16 @@ sealed class Gauges(TimeProvider clock) : IDisposable
         failed?.Add(1);
     }
 
-    public async Task Run(Database database, Records records, string address, CancellationToken end)
+    public Task Run(Database database, Records records, string address, ILogger log, CancellationToken end) => Chore.Run(async () =>
     {
-        while (!end.IsCancellationRequested)
+        var now = Fields.Of(new Figures
         {
-            var now = Fields.Of(new Figures
-            {
-                address = address, players = players(), rooms = rooms(), matches = matches(),
-                answers = answers.Count, half = answers.Within(.5), most = answers.Within(.99), late = ticks.Within(.99), faults = faults.Count
-            });
-            try
-            {
-                await database.Change(async work => await records.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
-                    ?? await records.Replace(work, Figures.Class, (await records.Lock(work, Figures.Class, database.Machine, ""))!, now));
-            }
-            catch (DbException) { }                 // then nobody can read it either
-            await Task.Delay(Pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        }
-    }
+            address = address, players = players(), rooms = rooms(), matches = matches(),
+            answers = answers.Count, half = answers.Within(.5), most = answers.Within(.99), late = ticks.Within(.99), faults = faults.Count
+        });
+        await database.Change(async work => await records.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
+            ?? await records.Replace(work, Figures.Class, (await records.Lock(work, Figures.Class, database.Machine, ""))!, now));
+    }, Pause, "Nobody can read how this machine fares", clock, log, end);
 
     /// <summary>A line for each machine that runs.</summary>
     public static async Task<string> Read(Work work, DateTimeOffset now)

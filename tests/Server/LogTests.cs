@@ -36,6 +36,19 @@ public sealed class LogTests
         Assert.DoesNotContain(entries, static entry => entry.Contains("secret"));
     }
 
+    [Fact]
+    public async Task Whatever_goes_wrong_beside_the_answers_has_its_place_and_is_tried_again()
+    {
+        var (entries, times, end) = (new List<string>(), 0, new CancellationTokenSource());
+        await Chore.Run(() =>
+        {
+            if (++times == 3) end.Cancel();
+            return Stumble();
+        }, TimeSpan.FromMilliseconds(1), "The garden isn't swept", TimeProvider.System, Into(entries), end.Token);
+        Assert.Equal((3, 2), (times, entries.Count));                   // who ends it needn't hear of the last one
+        Assert.Matches("The garden isn't swept\n(.*\n)*.*LogTests.cs:line", entries[0]);
+    }
+
     static Task<CloudResult> Stumble() => Task.FromResult(new CloudResult(((string?)null)!.Length, ""));
 
     [Fact]

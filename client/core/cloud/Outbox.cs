@@ -14,47 +14,47 @@ public sealed class Outbox
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
     static readonly Own<Outbox> own = new(static () => new());
 
-    readonly Kept<List<Letter>> kept = new("outbox");
+    readonly Kept<List<PostedChange>> kept = new("outbox");
 
-    /// <summary>By the names of letters: those of one kind arrive in their order, and hold up no others.</summary>
+    /// <summary>By their names: changes of one kind arrive in their order, and hold up no others.</summary>
     readonly Dictionary<string, Task> carriers = [];
 
     public static Outbox Instance => own.Value;
 
     /// <summary>The oldest first.</summary>
-    public IReadOnlyList<Letter> Waiting => kept.Value;
+    public IReadOnlyList<PostedChange> Waiting => kept.Value;
 
-    /// <summary>A letter has arrived, or can't any more.</summary>
-    public event Action<Letter, Answer>? Ended;
+    /// <summary>A change has arrived, or can't any more.</summary>
+    public event Action<PostedChange, Answer>? Ended;
 
     /// <summary>What the player reads. Who is muted or blocked isn't to know it, and what is there already has arrived.</summary>
-    public static string Failure(Letter letter, Answer answer) => answer.Code is 0 or Refused.Forbidden or Refused.Already ? "" : letter.Failure;
+    public static string Failure(PostedChange posted, Answer answer) => answer.Code is 0 or Refused.Forbidden or Refused.Already ? "" : posted.Failure;
 
     /// <param name="failure">what the player reads if it can't arrive</param>
     /// <param name="lasts">null: a day</param>
-    public Letter Post<T>(IPosted<T> change, string failure, TimeSpan? lasts = null)
+    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lasts = null)
     {
         long now = DateTimeUtil.GetTimestamp();
-        var letter = new Letter(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
+        var posted = new PostedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
             JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
-            now + (long)(lasts ?? Letter.Longest).TotalMilliseconds, failure);
-        kept.Value.Add(letter);
+            now + (long)(lasts ?? PostedChange.Longest).TotalMilliseconds, failure);
+        kept.Value.Add(posted);
         kept.Save();
         _ = Deliver();
-        return letter;
+        return posted;
     }
 
     /// <returns>whether the server has it, be it much later</returns>
     public async Task<bool> Send<T>(IPosted<T> change, string failure)
     {
-        var (end, letter) = (new TaskCompletionSource<bool>(), default(Letter));
+        var (end, posted) = (new TaskCompletionSource<bool>(), default(PostedChange));
         Ended += Hear;
-        letter = Post(change, failure);
+        posted = Post(change, failure);
         return await end.Task;
 
-        void Hear(Letter ended, Answer answer)
+        void Hear(PostedChange ended, Answer answer)
         {
-            if (ended.Number != letter?.Number) return;
+            if (ended.Number != posted?.Number) return;
             Ended -= Hear;
             end.SetResult(answer.Code == 0);
         }
@@ -63,7 +63,7 @@ public sealed class Outbox
     /// <summary>Goes on with what an earlier game has left. Comes back when nothing waits any more.</summary>
     public Task Deliver()
     {
-        foreach (string name in Waiting.Select(static letter => letter.Name).Distinct())
+        foreach (string name in Waiting.Select(static posted => posted.Name).Distinct())
             if (carriers.GetValueOrDefault(name) is not { IsCompleted: false }) carriers[name] = Carry(name);
         return Task.WhenAll(carriers.Values);
     }
@@ -73,7 +73,7 @@ public sealed class Outbox
         await Task.Yield();             // whoever posts one doesn't hear within that of the end of another
         try
         {
-            while (kept.Value.Find(letter => letter.Name == name) is { } next)
+            while (kept.Value.Find(posted => posted.Name == name) is { } next)
                 if (await Send(next) is { } answer) End(next, answer);
                 else await Task.Delay(pause);
         }
@@ -81,17 +81,17 @@ public sealed class Outbox
     }
 
     /// <returns>null: nobody knows yet</returns>
-    static async Task<Answer?> Send(Letter letter)
+    static async Task<Answer?> Send(PostedChange posted)
     {
-        if (DateTimeUtil.GetTimestamp() > letter.Until) return new(default, Refused.NoAnswer, "it is out of date");
-        try { return new(await Cloud.Connection.Send(letter)); }
+        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, Refused.NoAnswer, "it is out of date");
+        try { return new(await Cloud.Connection.Send(posted)); }
         catch (CloudException refusal) { return refusal.MayPass ? null : new(default, refusal.Code, refusal.Message); }
     }
 
-    void End(Letter letter, Answer answer)
+    void End(PostedChange posted, Answer answer)
     {
-        if (kept.Value.RemoveAll(waiting => waiting.Number == letter.Number) == 0) return;          // it waits for him who has written it
+        if (kept.Value.RemoveAll(waiting => waiting.Number == posted.Number) == 0) return;          // it waits for him who has written it
         kept.Save();
-        Ended?.Invoke(letter, answer);
+        Ended?.Invoke(posted, answer);
     }
 }

@@ -106,7 +106,7 @@ public sealed class TapChatAPI
 
     /// <summary>It arrives as soon as there is a line. Null: nobody is signed in.</summary>
     /// <param name="key">of an open room, else a player's id</param>
-    public Letter? SendChat(string key, string content)
+    public PostedChange? SendChat(string key, string content)
     {
         if (Chat == null) return null;
         return ChatRoom.Of(key) is { } open ? Outbox.Instance.Post(new WriteTo(open.Name, IsRoom: true, content), Lost, news)
@@ -114,14 +114,14 @@ public sealed class TapChatAPI
     }
 
     /// <summary>What he has written to somebody, and nobody has heard yet.</summary>
-    public static IEnumerable<(Letter Letter, string Text)> Unheard(string userId) =>
-        Outbox.Instance.Waiting.Where(static letter => letter.Name == nameof(WriteTo)).Select(static letter => (letter, CloudJson.Read<WriteTo>(letter.Body)))
-            .Where(line => line.Item2.To == userId).Select(static line => (line.letter, line.Item2.Text));
+    public static IEnumerable<(PostedChange Posted, string Text)> Unheard(string userId) =>
+        Outbox.Instance.Waiting.Where(static posted => posted.Name == nameof(WriteTo)).Select(static posted => (posted, CloudJson.Read<WriteTo>(posted.Body)))
+            .Where(line => line.Item2.To == userId).Select(static line => (line.posted, line.Item2.Text));
 
-    void HasSaid(Letter letter, Answer answer)
+    void HasSaid(PostedChange posted, Answer answer)
     {
-        if (letter.Name != nameof(WriteTo) || answer.Code != 0 || Chat == null) return;
-        var (line, message) = (CloudJson.Read<WriteTo>(letter.Body), CloudJson.Read<ChatMessage>(answer.Result));
+        if (posted.Name != nameof(WriteTo) || answer.Code != 0 || Chat == null) return;
+        var (line, message) = (CloudJson.Read<WriteTo>(posted.Body), CloudJson.Read<ChatMessage>(answer.Result));
         Chat.HasSaid(message);
         if (line.IsRoom) return;
         conversations[line.To] = message.Conversation;

@@ -13,7 +13,7 @@ public interface IPosted<TReply> : IChange<TReply>;
 /// <param name="Written">Unix milliseconds</param>
 /// <param name="Until">who hasn't got it then doesn't need it any more</param>
 /// <param name="Failure">what the player reads if it can't arrive</param>
-public sealed record Letter(string Account, string Name, Guid Number, JsonElement Body, long Written, long Until, string Failure)
+public sealed record PostedChange(string Account, string Name, Guid Number, JsonElement Body, long Written, long Until, string Failure)
 {
     /// <summary>For so long it can lie there, and servers know it for twice as long.</summary>
     public static readonly TimeSpan Longest = TimeSpan.FromDays(1);
