@@ -35,7 +35,8 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
     {
         InitCollectionCards();
         collectTotalValue.Text = PetTexts.Labelled("总收藏值：", Numbers.Of(myCollectionItems.Sum(static entry => entry.Value ?? 0)));
-        if (encyclopedia.Visible) Filter(rarities.Chosen); else ShowOwned();
+        if (encyclopedia.Visible) Filter(rarities.Chosen);
+        else ShowOwned();
     }
 
     void InitCollectionCards()

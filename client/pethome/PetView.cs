@@ -153,7 +153,8 @@ public sealed class PetView()
         if (IsDestroyed || Player.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
         studyView.UpdateStudyInfo(now);
         if (!isDone) return;
-        if (diamonds > 0) Celebrate(now, diamonds); else GUISoundManager.Instance?.PlayPurchaseSound();
+        if (diamonds > 0) Celebrate(now, diamonds);
+        else GUISoundManager.Instance?.PlayPurchaseSound();
         foreach (var one in cats) one.ShowGrowth();
         UpdateCatAvatarItem();
     }

@@ -99,7 +99,11 @@ public abstract class CustomSchemeView(Scheme stored) : Component
 
     void Put(int slot)
     {
-        if (currentIndex < 0) { messages.AddMessage(NothingChosen, "", MessageLevel.None); return; }
+        if (currentIndex < 0)
+        {
+            messages.AddMessage(NothingChosen, "", MessageLevel.None);
+            return;
+        }
         if (!isEdit) Begin();
         scheme[slot] = currentIndex;
         Refresh();

@@ -26,7 +26,8 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
             toggle.Changed += isOn =>
             {
                 row.Look = isOn ? "row_own" : "row";
-                if (isOn) indexs.Add(i); else indexs.Remove(i);
+                if (isOn) indexs.Add(i);
+                else indexs.Remove(i);
             };
             row.Look = "row";
             return toggle;

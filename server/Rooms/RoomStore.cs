@@ -40,7 +40,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
     /// <summary>In Unix milliseconds.</summary>
     public long Now => begun + (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
-    public Task<StoredRoom?> Load(string id) => database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>("select changed, data from room where id = @id", new { id }));
+    public Task<StoredRoom?> Load(string id) =>
+        database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>("select changed, data from room where id = @id", new { id }));
 
     /// <summary>All whose name begins so.</summary>
     public async Task<StoredRoom[]> LoadAll(string from) =>

@@ -65,7 +65,12 @@ static class Check
     static double Centre(double[] x)
     {
         double turn = 0, all = 1e-12;
-        for (var i = 1; i < x.Length; i++) { var d = x[i] - x[i - 1]; turn += d * d; all += x[i] * x[i]; }
+        for (var i = 1; i < x.Length; i++)
+        {
+            var d = x[i] - x[i - 1];
+            turn += d * d;
+            all += x[i] * x[i];
+        }
         return Audio.Rate / Math.PI * Math.Asin(Math.Min(1, Math.Sqrt(turn / all) / 2));
     }
 }

@@ -214,7 +214,11 @@ static class Instruments
         for (var i = n.Start; i < end; i++)
         {
             double t = (i - n.Start) / Rate, part = t / n.Length;
-            if ((i - n.Start) % 260 == 0) { jump = .8 + random.NextDouble() * .5; gate = random.NextDouble() < .22 ? .1 : 1; }
+            if ((i - n.Start) % 260 == 0)
+            {
+                jump = .8 + random.NextDouble() * .5;
+                gate = random.NextDouble() < .22 ? .1 : 1;
+            }
             open += (gate - open) * .02;
             phase += n.HzAt(part) * jump / Rate;
             double x = phase % 1, buzz = 0;

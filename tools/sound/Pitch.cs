@@ -12,8 +12,16 @@ static class Pitch
         var step = Letters.IndexOf(name[0]);
         if (step < 0 || name[0] == ' ') throw new FormatException($"'{name}' is no note");
         var rest = name[1..];
-        if (rest.StartsWith('#')) { step++; rest = rest[1..]; }
-        else if (rest.StartsWith('b')) { step--; rest = rest[1..]; }
+        if (rest.StartsWith('#'))
+        {
+            step++;
+            rest = rest[1..];
+        }
+        else if (rest.StartsWith('b'))
+        {
+            step--;
+            rest = rest[1..];
+        }
         return 12 * (int.Parse(rest, CultureInfo.InvariantCulture) + 1) + step;
     }
 

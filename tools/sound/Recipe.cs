@@ -93,7 +93,11 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
     {
         var words = layer.Split(' ', StringSplitOptions.RemoveEmptyEntries).ToList();
         double at = 0;
-        if (words[0][0] == '@') { at = Pitch.Number(words[0][1..]); words.RemoveAt(0); }
+        if (words[0][0] == '@')
+        {
+            at = Pitch.Number(words[0][1..]);
+            words.RemoveAt(0);
+        }
         var plain = words.Where(w => !w.Contains('=')).ToArray();
         var option = Options(words);
         double length = Pitch.Number(plain[2]), gain = plain.Length > 3 ? Pitch.Number(plain[3]) : 1;

@@ -51,7 +51,11 @@ sealed record Tune(string Path, string With, Score Score)
             for (var c = 0; c < 2; c++)
             {
                 var side = c == 0 ? Math.Cos(angle) : Math.Sin(angle);
-                for (var i = 0; i < dry.Length; i++) { mix[c][i] += dry[i] * side; send[c][i] += dry[i] * side * part.Key.Room; }
+                for (var i = 0; i < dry.Length; i++)
+                {
+                    mix[c][i] += dry[i] * side;
+                    send[c][i] += dry[i] * side * part.Key.Room;
+                }
             }
         }
         for (var c = 0; c < 2; c++)

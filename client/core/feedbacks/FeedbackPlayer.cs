@@ -57,14 +57,22 @@ public abstract class Feedback
 
     public void Play(App app, Vector2? position = null, float intensity = 1)
     {
-        if (InitialDelay <= 0) { Start(app, position, intensity); return; }
+        if (InitialDelay <= 0)
+        {
+            Start(app, position, intensity);
+            return;
+        }
         waiting = true;
         app.Calls.After(this, InitialDelay, () => { waiting = false; Start(app, position, intensity); });
     }
 
     public void Stop(App app)
     {
-        if (waiting) { waiting = false; app.Calls.Cancel(this); }
+        if (waiting)
+        {
+            waiting = false;
+            app.Calls.Cancel(this);
+        }
         if (IsRunning) End(app);
     }
 }

@@ -28,7 +28,11 @@ public sealed class SoundFeedback : Feedback
         if (Clips.Length == 0) return;
         Last = Clips[choice.Next(Clips.Length)];
         float pitch = PitchSpread * (choice.NextSingle() * 2 - 1);
-        if (Source == null) { playing = app.Sound.Play(Last, Volume * intensity, position, pitch); return; }
+        if (Source == null)
+        {
+            playing = app.Sound.Play(Last, Volume * intensity, position, pitch);
+            return;
+        }
         (Source.Clip, Source.Volume) = (Last, Volume * intensity);
         (Source.Place, Source.Pitch) = (position, pitch);
         playing = Source;
@@ -80,7 +84,8 @@ public sealed class LooperFeedback(FeedbackPlayer set) : Feedback
         app.Calls.Every(this, 1 / 60f, () =>
         {
             if (set.IsPlaying) return;
-            if (left-- > 0) set.Play(position, intensity); else End(app);
+            if (left-- > 0) set.Play(position, intensity);
+            else End(app);
         });
     }
 

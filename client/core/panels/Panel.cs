@@ -107,7 +107,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>Opens it when it is closed, and closes it when it is open: what its button does.</summary>
     public void SetActive()
     {
-        if (IsOpen) Close(); else Open();
+        if (IsOpen) Close();
+        else Open();
     }
 
     public virtual void Open()

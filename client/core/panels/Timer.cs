@@ -12,6 +12,7 @@ public sealed class Timer : Component
 
     protected override void OnUpdate(float seconds)
     {
-        if (time <= 0) target.Visible = true; else time -= (Fp)seconds;
+        if (time <= 0) target.Visible = true;
+        else time -= (Fp)seconds;
     }
 }

@@ -118,7 +118,11 @@ public sealed partial class TutorialController : Component
     public void InternalNext(bool force)
     {
         if (!autoNext && tutorialState != State.Playing) ShowTutorial();
-        if (!autoNext && !force) { HideTutorial(); return; }
+        if (!autoNext && !force)
+        {
+            HideTutorial();
+            return;
+        }
         if (delay > 0 && !force)
         {
             HideTutorial();
@@ -126,7 +130,11 @@ public sealed partial class TutorialController : Component
             popup.Hide();
             return;
         }
-        if (++currentStep >= steps.Length) { HideTutorial(); return; }
+        if (++currentStep >= steps.Length)
+        {
+            HideTutorial();
+            return;
+        }
         current = steps[currentStep];
         popup.SetStep(current);
         var target = Find(current.target_obj);

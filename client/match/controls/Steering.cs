@@ -34,7 +34,12 @@ public sealed partial class InputManager
         if (App.Keys.IsReleased(Key.Space) && curPressedSkillId == Attack) curPressedSkillId = None;
         for (int i = 0; i < 3; i++)
         {
-            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState()) { Cast(i); specialEffects[i].ShowActivateEffect(); TellMiss(i); }
+            if (App.Keys.IsPressed(skillKeys[i]) && skillButtons[i].GetActiveState())
+            {
+                Cast(i);
+                specialEffects[i].ShowActivateEffect();
+                TellMiss(i);
+            }
             if (App.Keys.IsPressed(levelKeys[i]) && skillLevelUpButtons[i].Node.Visible && !CustomLayout.isCustomLayout) OnSkillLevelUpReleased(i);
         }
         if (App.Keys.IsPressed(Key.R) && recoveryButton.GetActiveState()) isRecovery = true;
@@ -61,10 +66,18 @@ public sealed partial class InputManager
     void MoveCamera()
     {
         if (TopDownCameraController.Instance is not { } camera) return;
-        if (isScreenView) { MoveScreen(camera); return; }
+        if (isScreenView)
+        {
+            MoveScreen(camera);
+            return;
+        }
         if (MatchSimulation.Mode == RunMode.Replay) return;
         var stick = cornerMove.isFingerDown ? cornerMove : cornerMove2.isFingerDown ? cornerMove2 : null;
-        if (stick == null) { camera.StopMoveCamera(false); return; }
+        if (stick == null)
+        {
+            camera.StopMoveCamera(false);
+            return;
+        }
         var way = stick.direction * dragFieldSensitivity;
         camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, false);
     }
@@ -87,10 +100,18 @@ public sealed partial class InputManager
 
     void UpdateAim(Frame frame)
     {
-        if (curPressedSkillId is None or Attack) { curSkillMakerPos = Vector2.Zero; return; }
+        if (curPressedSkillId is None or Attack)
+        {
+            curSkillMakerPos = Vector2.Zero;
+            return;
+        }
         var stick = skillButtons[curPressedSkillId].direction;
         float range = RangeOf(frame, curPressedSkillId);
-        if (range == 0) { curSkillMakerPos = stick; return; }
+        if (range == 0)
+        {
+            curSkillMakerPos = stick;
+            return;
+        }
         if (stick.LengthSquared() > DragFrom) curDragSkillId = curPressedSkillId;
         curSkillMakerPos = curDragSkillId == None ? Vector2.Zero : stick * range;
     }

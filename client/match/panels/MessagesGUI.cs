@@ -101,7 +101,11 @@ public sealed unsafe class MessagesGUI : Component
         multiKillingCountdown = MultiKillTime;
         multiKillingCount++;
         ref var scores = ref frame.Global.TeamScores;
-        if (scores[0].HeroKills + scores[1].HeroKills == 1) { Say(EventAnnounceParam.FIRST_BLOOD); return; }
+        if (scores[0].HeroKills + scores[1].HeroKills == 1)
+        {
+            Say(EventAnnounceParam.FIRST_BLOOD);
+            return;
+        }
         if (multiKillingCount == 2) Say(EventAnnounceParam.DOUBLE_KILL);
         else if (multiKillingCount == 3) Say(EventAnnounceParam.TRIPLE_KILL);
         if (!frame.Has<Score>(me)) return;

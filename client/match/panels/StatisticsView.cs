@@ -98,7 +98,8 @@ public sealed unsafe class StatisticsView()
 
     public void OnChangeActive()
     {
-        if (heroContent.IsOpen) heroContent.Close(); else SetActive();
+        if (heroContent.IsOpen) heroContent.Close();
+        else SetActive();
     }
 
     public void OnChangeToggle(int value)
@@ -110,7 +111,11 @@ public sealed unsafe class StatisticsView()
     void ShowPage(int value)
     {
         (Widgets.Visible, heroContent.Widgets.Visible) = (value != HeroPage, value == HeroPage);
-        if (value == HeroPage) { heroContent.SetCharacterInfos(GameManager.GetLocalPlayer()); return; }
+        if (value == HeroPage)
+        {
+            heroContent.SetCharacterInfos(GameManager.GetLocalPlayer());
+            return;
+        }
         (recordContent.Visible, attributeContent.Visible) = (value == 0, value == 1);
         toggles.Choose(value, silent: true);
     }

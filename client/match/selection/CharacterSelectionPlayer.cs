@@ -83,7 +83,8 @@ sealed class CharacterSelectionPlayer
         (selected.Visible, ownerSelected.Visible) = (isTurn && !isOwner, isTurn && isOwner);
         unSelectedAvatarHighlight.Visible = isTurn && !HeroPortrait.Visible;
         unSelectedAvatar.Visible = !isTurn && !HeroPortrait.Visible;
-        if (isTurn && left > 0) seconds.Show(left); else seconds.Clear();
+        if (isTurn && left > 0) seconds.Show(left);
+        else seconds.Clear();
     }
 
     public void ShowChatMessagesPopup(string text)

@@ -187,7 +187,11 @@ public sealed partial class NoviceGuidanceGameView
 
     void HideStatisticsView()
     {
-        if (!statisticsView.IsShown) { ShowStep(); return; }
+        if (!statisticsView.IsShown)
+        {
+            ShowStep();
+            return;
+        }
         Point(CloseScore);
         Teach(CloseScore, 1);
     }

@@ -129,7 +129,11 @@ public sealed class Preparation : Component
             void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));
 
             // Everybody may buy any equipment.
-            if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal)) { Add(look); Add(look + "!"); }
+            if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal))
+            {
+                Add(look);
+                Add(look + "!");
+            }
             foreach (var hero in heroes)
                 if (prototype.Name.StartsWith($"heroes/{HeroLooks.WithoutSkin(hero.Look)}/", StringComparison.Ordinal))
                     Add((looks.Exists(look + HeroLooks.SkinOf(hero.Look)) ? look + HeroLooks.SkinOf(hero.Look) : look) + (hero.IsFoe ? "!" : ""));

@@ -91,7 +91,11 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
     public void FollowCarrier()
     {
         if (Carrier == null) return;
-        if (Carrier.IsDestroyed) { Carrier = null; return; }
+        if (Carrier.IsDestroyed)
+        {
+            Carrier = null;
+            return;
+        }
         (Ground, Height) = (Carrier.Ground, Carrier.Height);
         if (Kind == EffectKind.OnUnit) LookScale = Carrier.LookScale;
     }

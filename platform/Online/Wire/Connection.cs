@@ -89,7 +89,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>Whoever has it keeps it until there is an answer. So this may fail, also when it has arrived.</summary>
-    public Task<JsonElement> Send(PostedChange posted) => Ask<JsonElement>(new Errand(new(posted.Name, posted.Number, posted.Account, posted.Body), isChange: false));
+    public Task<JsonElement> Send(PostedChange posted) =>
+        Ask<JsonElement>(new Errand(new(posted.Name, posted.Number, posted.Account, posted.Body), isChange: false));
 
     async Task<T> Ask<T>(Errand errand)
     {

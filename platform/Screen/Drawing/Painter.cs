@@ -133,7 +133,11 @@ public sealed partial class Painter : IDisposable
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
         if (Atlas.IsAhead) return corners.AsSpan(0, 4);                     // it is for later: nothing of it shows
-        if (texture != of || quads - called == Most) { EndCall(); texture = of; }
+        if (texture != of || quads - called == Most)
+        {
+            EndCall();
+            texture = of;
+        }
         if (corners.Length == quads * 4) Array.Resize(ref corners, corners.Length * 2);
         return corners.AsSpan(quads++ * 4, 4);
     }

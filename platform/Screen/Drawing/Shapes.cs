@@ -70,7 +70,11 @@ public sealed partial class Painter
     /// </summary>
     public void Hole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
     {
-        if (hole.Width * K < 1 || hole.Height * K < 1) { Fill(box, colour); return; }
+        if (hole.Width * K < 1 || hole.Height * K < 1)
+        {
+            Fill(box, colour);
+            return;
+        }
         Fill(box with { Height = hole.Y - box.Y }, colour);
         Fill(new(box.X, hole.Y, hole.X - box.X, hole.Height), colour);
         Fill(new(hole.Right, hole.Y, box.Right - hole.Right, hole.Height), colour);
@@ -108,7 +112,11 @@ public sealed partial class Painter
             Color top = Shade(colours, (from - y) / high), low = Shade(colours, (to - y) / high);
             bool first = r > 0 && i == 0, last = r > 0 && i == rows - 1;
             float v0 = first ? uv.Y : vm, v1 = last ? uv.W : vm;
-            if (!first && !last) { Quad(disc.Texture, x, from, right, to, new(um, vm, um, vm), top, low); continue; }
+            if (!first && !last)
+            {
+                Quad(disc.Texture, x, from, right, to, new(um, vm, um, vm), top, low);
+                continue;
+            }
             Quad(disc.Texture, x, from, x + r, to, new(uv.X, v0, um, v1), top, low);
             if (right - r > x + r) Quad(disc.Texture, x + r, from, right - r, to, new(um, v0, um, v1), top, low);
             Quad(disc.Texture, right - r, from, right, to, new(um, v0, uv.Z, v1), top, low);
@@ -142,7 +150,8 @@ public sealed partial class Painter
     Picture DrawDisc(int radius) => Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
     {
         using var white = new SKPaint { IsAntialias = true, Color = SKColors.White };
-        if (radius == 0) canvas.DrawRect(0, 0, 2, 2, white); else canvas.DrawCircle(radius, radius, radius, white);
+        if (radius == 0) canvas.DrawRect(0, 0, 2, 2, white);
+        else canvas.DrawCircle(radius, radius, radius, white);
     });
 
     Picture DrawRing(int side, int thick) => Atlas.Draw(side, side, canvas =>

@@ -112,7 +112,11 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
         float k = Math.Min(box.Width / art.Size.X, box.Height / art.Size.Y);
         canvas.Translate(box.MidX - art.Size.X * k / 2, box.MidY - art.Size.Y * k / 2);
         canvas.Scale(k);
-        if (!detail.Grey) { canvas.DrawPicture(art.Picture); return; }
+        if (!detail.Grey)
+        {
+            canvas.DrawPicture(art.Picture);
+            return;
+        }
         using var pale = new SKPaint { ColorFilter = grey };
         canvas.SaveLayer(pale);
         canvas.DrawPicture(art.Picture);
@@ -126,7 +130,11 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
         float cover = Math.Max(box.Width / art.Size.X, box.Height / art.Size.Y);
         canvas.Translate(box.MidX - art.Size.X * cover / 2, box.MidY - art.Size.Y * cover / 2);
         canvas.Scale(cover);
-        if (detail.Blur == 0) { Scene(canvas, art, detail); return; }
+        if (detail.Blur == 0)
+        {
+            Scene(canvas, art, detail);
+            return;
+        }
         float small = 1 / Math.Min(detail.Blur, 8);
         using var sharp = SKSurface.Create(new SKImageInfo((int)(art.Size.X * small), (int)(art.Size.Y * small), SKColorType.Rgba8888, SKAlphaType.Premul));
         sharp.Canvas.Scale(small);

@@ -26,7 +26,8 @@ public sealed class Calls
         {
             var c = waiting[i];
             if (c.Gone || (c.Left -= time) > 0) continue;
-            if (c.Every > 0) c.Left += c.Every; else c.Gone = true;
+            if (c.Every > 0) c.Left += c.Every;
+            else c.Gone = true;
             try { c.Action(); }
             catch (Exception fault) when (Faults.Bear($"a call of {c.Owner}", fault)) { c.Gone = true; }
         }

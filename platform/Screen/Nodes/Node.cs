@@ -145,7 +145,11 @@ public class Node
     /// <summary>Last among its siblings, so drawn over them.</summary>
     public void ToFront()
     {
-        if (Parent is { } p && p.kids[^1] != this) { p.kids.Remove(this); p.kids.Add(this); }
+        if (Parent is { } p && p.kids[^1] != this)
+        {
+            p.kids.Remove(this);
+            p.kids.Add(this);
+        }
     }
 
     internal void Enter(Scene? scene)
@@ -268,7 +272,11 @@ public class Node
     public virtual void DrawAll(Painter painter)
     {
         if (TotalAlpha <= .003f || !painter.Sees(Place) && Clip) return;
-        if (Front == 1) { DrawFront(painter); return; }
+        if (Front == 1)
+        {
+            DrawFront(painter);
+            return;
+        }
         var before = painter.View;
         painter.View = before with { Middle = Place.Middle, Scale = new(Front, 1) };
         DrawFront(painter);

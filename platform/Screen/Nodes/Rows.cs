@@ -113,12 +113,20 @@ public sealed class Rows : Node
         offset = Math.Clamp(offset, 0, Longest);
         Solid = Longest > 0;                                // what shows all it has leaves the touches to others
         int first = (int)(offset / Pitch) * InLine, want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
-        while (Kids.Count < want) { Add(MakeRow()); shown.Add(-1); }
+        while (Kids.Count < want)
+        {
+            Add(MakeRow());
+            shown.Add(-1);
+        }
         for (int i = 0, n = Kids.Count; i < n; i++)
         {
             int row = first + (i - first % n + n) % n;
             var kid = Kids[i];
-            if (!(kid.Visible = row < Count)) { shown[i] = -1; continue; }
+            if (!(kid.Visible = row < Count))
+            {
+                shown[i] = -1;
+                continue;
+            }
             if (shown[i] != row || isStale)
             {
                 shown[i] = row;
@@ -136,7 +144,12 @@ public sealed class Rows : Node
     // After the finger has lifted the list runs on for a moment.
     void Glide(float time)
     {
-        if (finger >= 0) { speed = float.Lerp(speed, moved / Math.Max(time, .001f), .5f); moved = 0; return; }
+        if (finger >= 0)
+        {
+            speed = float.Lerp(speed, moved / Math.Max(time, .001f), .5f);
+            moved = 0;
+            return;
+        }
         if (speed == 0) return;
         offset += speed * time;
         speed *= MathF.Exp(-Slowing * time);

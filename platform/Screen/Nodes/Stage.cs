@@ -89,7 +89,11 @@ public sealed class Stage
             return;
         }
         var touch = new Touch(id, phase, at, h.Start);
-        if (h.Node.IsDestroyed) { held.Remove(id); return; }
+        if (h.Node.IsDestroyed)
+        {
+            held.Remove(id);
+            return;
+        }
         if (!h.Node.IsShown) touch = touch with { Phase = phase = Phase.Cancel };      // it was hidden under the finger
         if (phase == Phase.Move)
             for (var p = h.Node.Parent; p != null; p = p.Parent)
@@ -137,7 +141,11 @@ public sealed class Stage
     /// <summary>Turns the list under the mouse.</summary>
     public void Wheel(float steps)
     {
-        for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is Rows list) { list.Wheel(steps); return; }
+        for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is Rows list)
+        {
+            list.Wheel(steps);
+            return;
+        }
     }
 
     /// <summary>The window lost the attention: nothing stays pressed.</summary>

@@ -107,7 +107,8 @@ public sealed class TextField : IFocus
     {
         caret.Visible = has;
         isChosen = has && !isTyped;
-        if (has) at = Text.Length; else Ended?.Invoke(Text);
+        if (has) at = Text.Length;
+        else Ended?.Invoke(Text);
         Show();
     }
 

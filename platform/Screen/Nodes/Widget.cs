@@ -241,7 +241,11 @@ public class Widget : Node
         Find(painter, shown);
         if (picture == null) return;
         float pixels = painter.K * TotalZoom;
-        if (piece != null) { painter.Nine(picture, Place, piece.Slice!.Value * TotalScale, pixels / TotalScale, tint); return; }
+        if (piece != null)
+        {
+            painter.Nine(picture, Place, piece.Slice!.Value * TotalScale, pixels / TotalScale, tint);
+            return;
+        }
         var reach = picture.Reach;
         var place = new Box(Place.X + Place.Width * (Flip ? 1 - reach.Right : reach.X), Place.Y + Place.Height * reach.Y, Place.Width * reach.Width,
             Place.Height * reach.Height);

@@ -70,8 +70,16 @@ sealed class ArtStore(string? folder)
                 w.Write((byte)((p.Hidden ? 1 : 0) | (p.Flat ? 2 : 0) | (p.Rect != null ? 4 : 0) | (p.Slice != null ? 8 : 0) | (p.Pivot != null ? 16 : 0)));
                 Point(p.Bounds.At);
                 Point(p.Bounds.Size);
-                if (p.Rect is { } r) { Point(r.At); Point(r.Size); }
-                if (p.Slice is { } s) { Point(new(s.X, s.Y)); Point(new(s.Z, s.W)); }
+                if (p.Rect is { } r)
+                {
+                    Point(r.At);
+                    Point(r.Size);
+                }
+                if (p.Slice is { } s)
+                {
+                    Point(new(s.X, s.Y));
+                    Point(new(s.Z, s.W));
+                }
                 if (p.Pivot is { } at) Point(at);
                 using var data = p.Picture.Serialize();
                 w.Write((int)data.Size);

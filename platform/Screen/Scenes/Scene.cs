@@ -48,7 +48,11 @@ public abstract class Scene
     internal void Update(float time)
     {
         Root.Size = App.Stage.Root.Size;
-        if (!HasStarted) { HasStarted = true; Faults.Spare(this, OnStart); }
+        if (!HasStarted)
+        {
+            HasStarted = true;
+            Faults.Spare(this, OnStart);
+        }
         try { OnUpdate(time); }
         catch (Exception fault) when (Faults.Bear(this, fault)) { }
         for (int i = 0; i < components.Count && IsLoaded; i++)

@@ -62,7 +62,11 @@ public sealed class AudioSource(Speaker speaker)
     void Begin()
     {
         sound = file!.Result;
-        if (sound == null) { IsPlaying = false; return; }
+        if (sound == null)
+        {
+            IsPlaying = false;
+            return;
+        }
         voice = speaker.Open(sound);
         if (voice == null) return;
         voice.IsLooped = Loops;

@@ -149,7 +149,11 @@ public sealed class ScreenTable
             if (change is JsonObject fields)
                 foreach (var (key, value) in fields)
                 {
-                    if (key == "set") { Apply(n, value, id); continue; }
+                    if (key == "set")
+                    {
+                        Apply(n, value, id);
+                        continue;
+                    }
                     if (key == "at" && n["at"] is JsonArray drawn) n["design"] ??= new JsonArray((float)drawn[2]!, (float)drawn[3]!);
                     n[key] = value?.DeepClone();
                 }

@@ -48,7 +48,8 @@ sealed class Glyphs(Atlas atlas)
                     Style = outline == Strong ? SKPaintStyle.StrokeAndFill : outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
             // Light letters drawn as text get a little stronger, as the eye wants them; dark ones and outlines must not.
-            if (outline != 0 || rune < 0) canvas.DrawPath(path, paint); else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
+            if (outline != 0 || rune < 0) canvas.DrawPath(path, paint);
+            else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });
         return new(picture, new(x, y));
     }

@@ -47,7 +47,11 @@ public static class RichText
                 text = text[(end + 1)..];
                 continue;
             }
-            if (text[0] == NoTag) { text = text[1..]; continue; }
+            if (text[0] == NoTag)
+            {
+                text = text[1..];
+                continue;
+            }
             Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a character becomes U+FFFD
             into.Add(new() { Rune = rune.Value, Colour = colours.Count > 0 ? colours.Peek() : null, Size = sizes.Count > 0 ? sizes.Peek() : 1 });
             text = text[used..];
@@ -56,8 +60,16 @@ public static class RichText
 
     static bool Tag(ReadOnlySpan<char> tag, float size, Stack<Color> colours, Stack<float> sizes)
     {
-        if (tag is "/color") { colours.TryPop(out _); return true; }
-        if (tag is "/size") { sizes.TryPop(out _); return true; }
+        if (tag is "/color")
+        {
+            colours.TryPop(out _);
+            return true;
+        }
+        if (tag is "/size")
+        {
+            sizes.TryPop(out _);
+            return true;
+        }
         if (tag.StartsWith("color="))
         {
             var value = tag[6..].ToString();

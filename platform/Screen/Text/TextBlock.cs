@@ -78,7 +78,14 @@ public sealed class TextBlock
         float used = 0, cutAt = 0;
         for (int i = 0; i <= letters.Count; i++)
         {
-            if (i == letters.Count || letters[i].Rune == '\n') { EndLine(from, i); from = i + 1; used = 0; cut = -1; continue; }
+            if (i == letters.Count || letters[i].Rune == '\n')
+            {
+                EndLine(from, i);
+                from = i + 1;
+                used = 0;
+                cut = -1;
+                continue;
+            }
             if (i > from && MayBreak(letters[i - 1].Rune, letters[i].Rune)) (cut, cutAt) = (i, used);
             used += letters[i].Width;
             if (used <= width || cut < 0 || letters[i].Rune == ' ') continue;

@@ -97,7 +97,11 @@ public sealed class GameWindow : Game
     {
         var size = Size;
         app.Stage.Resize(size.X, size.Y);
-        if (drawnFor == app.Stage.K) { still = 0; return; }
+        if (drawnFor == app.Stage.K)
+        {
+            still = 0;
+            return;
+        }
         if (drawnFor != 0 && ++still < 12) return;
         if (drawnFor != 0) Renew();
         drawnFor = app.Stage.K;
@@ -117,7 +121,11 @@ public sealed class GameWindow : Game
         float passed = script != null ? Step : Math.Min((float)time.ElapsedGameTime.TotalSeconds, .1f);
         script?.Update(app, passed);
         app.Update(passed);
-        if ((saved += passed) > 1) { saved = 0; app.Preferences.Save(); }
+        if ((saved += passed) > 1)
+        {
+            saved = 0;
+            app.Preferences.Save();
+        }
         if (app.IsClosing) Exit();
     }
 
@@ -139,7 +147,11 @@ public sealed class GameWindow : Game
         while (SdlInput.Pointers.TryDequeue(out var p))
         {
             if (script != null) continue;                  // the script alone has the hands
-            if (p.Kind == Pointing.Wheel) { app.Stage.Wheel(p.Y); continue; }
+            if (p.Kind == Pointing.Wheel)
+            {
+                app.Stage.Wheel(p.Y);
+                continue;
+            }
             bool mouse = p.Id == SdlInput.Mouse;
             int id = 0;
             if (!mouse && !fingers.TryGetValue(p.Id, out id))
@@ -176,7 +188,11 @@ public sealed class GameWindow : Game
         if (!aside) return;
         GraphicsDevice.SetRenderTarget(null);
         if (isUnseen && ++unseen % Unfinished == 0) TextureMemory.Finish();
-        if (script?.Shot is { } file) { Save(file); script.Shot = null; }
+        if (script?.Shot is { } file)
+        {
+            Save(file);
+            script.Shot = null;
+        }
     }
 
     void Save(string file)
@@ -192,7 +208,14 @@ public sealed class GameWindow : Game
 
     protected override void Dispose(bool disposing)
     {
-        if (disposing) { Array.ForEach(signals, static signal => signal.Dispose()); app.Dispose(); atlas?.Dispose(); painter?.Dispose(); sheet?.Dispose(); }
+        if (disposing)
+        {
+            Array.ForEach(signals, static signal => signal.Dispose());
+            app.Dispose();
+            atlas?.Dispose();
+            painter?.Dispose();
+            sheet?.Dispose();
+        }
         base.Dispose(disposing);
     }
 }

@@ -29,7 +29,11 @@ public sealed class Keyboard(Stage stage)
     internal void Down(Key key)
     {
         bool isCommand = key is Key.LeftControl or Key.RightControl || HasControl && key is >= Key.A and <= Key.Z;
-        if (IsTyping && !isCommand) { Tell(field => field.KeyDown(key)); return; }
+        if (IsTyping && !isCommand)
+        {
+            Tell(field => field.KeyDown(key));
+            return;
+        }
         if (held.Add(key)) pressed.Add(key);
     }
 

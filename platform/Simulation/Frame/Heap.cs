@@ -138,7 +138,11 @@ public readonly unsafe struct Heap
     static int SizeClass(int bytes, out int size)
     {
         int units = (bytes + Unit - 1) / Unit;
-        if (units <= 4) { size = units * Unit; return units; }
+        if (units <= 4)
+        {
+            size = units * Unit;
+            return units;
+        }
         int shift = BitOperations.Log2((uint)(units - 1)) - 2;
         int quarter = (units - 1) >> shift;      // 4 to 7
         size = (quarter + 1 << shift) * Unit;

@@ -76,7 +76,11 @@ public sealed class TickLog(GameRules rules)
             (given.Command, given.Record) = (null, null);
             if ((changed >> slot & 1) == 0) continue;
             int what = from[at++];
-            if ((what & HasInput) != 0) { given.Input = BitConverter.ToUInt128(from[at..]); at += 16; }
+            if ((what & HasInput) != 0)
+            {
+                given.Input = BitConverter.ToUInt128(from[at..]);
+                at += 16;
+            }
             if ((what & HasFlags) != 0) given.Flags = from[at++];
             if ((what & HasCommand) != 0)
             {

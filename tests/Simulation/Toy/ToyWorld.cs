@@ -115,7 +115,11 @@ public sealed class ToyWorld : GameRules
                 ref var critter = ref frame.Get<Critter>(entity);
                 critter.Age += frame.DeltaTime;
                 if (critter.Age < critter.LifeTime && frame.Open(critter.Met).Count < 40) continue;
-                if (critter.Slot >= 0) { frame.Open(critter.Met).Clear(); continue; }
+                if (critter.Slot >= 0)
+                {
+                    frame.Open(critter.Met).Clear();
+                    continue;
+                }
                 frame.Open(globals.Graves).Add(entity);
                 if (frame.Open(globals.Graves).Count > 50) frame.Open(globals.Graves).Clear();
                 frame.Destroy(entity);

@@ -45,7 +45,11 @@ public sealed partial class Setting : Component
     public void ChangeActive()
     {
         panel.Visible = !panel.Visible;
-        if (!panel.Visible) { GUISoundManager.Instance?.PlayBackReturnSound(); return; }
+        if (!panel.Visible)
+        {
+            GUISoundManager.Instance?.PlayBackReturnSound();
+            return;
+        }
         musicSlider.Show(App.Preferences.GetFloat(SettingView.MusicValue, 1));
         soundSlider.Show(App.Preferences.GetFloat(SettingView.SoundValue, 1));
     }

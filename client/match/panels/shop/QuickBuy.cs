@@ -144,7 +144,11 @@ public sealed unsafe partial class Shop
         if (preOrderCommodityIndex == Recompute) preOrderCommodityIndex = NextOfBuild();
         if (InfoOf(preOrderCommodityIndex) is not { } target) return;
         int price = PriceOf(frame, target);
-        if (coins < price) { OfferParts(frame, target); return; }
+        if (coins < price)
+        {
+            OfferParts(frame, target);
+            return;
+        }
         if (MayBuy(frame, target)) Offer(0, target, price);
         if (target.Index > FirstBoots || Filled >= Slots) return;
         int next = NextOfBuild(except: target.Index);

@@ -60,10 +60,18 @@ public sealed class CatManager : Component
 
     protected override void OnUpdate(float time)
     {
-        if (hero.IsDestroyed) { View.Destroy(); return; }
+        if (hero.IsDestroyed)
+        {
+            View.Destroy();
+            return;
+        }
         (View.Ground, View.Height) = (hero.Ground + new Vector2(at.X, 0), at.Y + hero.Height);
         View.LookAlpha = IsSeen ? 1 : 0;
-        if (!isVisibleForLocals) { CatchUp(); return; }
+        if (!isVisibleForLocals)
+        {
+            CatchUp();
+            return;
+        }
         Clip.Update(time);
         if (isOpen && Clip.IsEnded) Next();
     }

@@ -63,7 +63,11 @@ public sealed unsafe class CharacterSound : Component
 
     void Sort(SoundTrigger trigger, FeedbackPlayer set)
     {
-        if (!trigger.IsVoice) { allSfx.Add(set); return; }
+        if (!trigger.IsVoice)
+        {
+            allSfx.Add(set);
+            return;
+        }
         voiceOvers.Add(set);
         foreach (var feedback in set.Feedbacks)
             if (feedback is SoundFeedback sound) sound.Source = voiceAudioSource;

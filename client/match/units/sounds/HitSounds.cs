@@ -36,7 +36,11 @@ public sealed unsafe class HitSounds : Component
     void OnChangesHealth(in EventChangesHealth e)
     {
         if ((e.Flags & EffectFlags.Continuous) != 0 || (int)e.Amount == 0 || !IsLocal(e.Target) && !IsLocal(e.Owner) || !View.Has<CharacterData>()) return;
-        if (e.Amount > 0) { Play("hits/Heal"); return; }
+        if (e.Amount > 0)
+        {
+            Play("hits/Heal");
+            return;
+        }
         bool isTaken = IsLocal(e.Target);
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)Heavy;

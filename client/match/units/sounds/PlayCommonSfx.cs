@@ -27,7 +27,11 @@ public sealed unsafe class PlayCommonSfx : Component
         if (View.Component<FogOfWarClient>()?.IsVisibleForLocals() == false) return;
         string clip = "match/" + type;
         var place = View.World.Heard(View.Ground);
-        if (type != CommonSfxType.Recall) { App.Sound.Play(clip, place: place); return; }
+        if (type != CommonSfxType.Recall)
+        {
+            App.Sound.Play(clip, place: place);
+            return;
+        }
         (recallAudioSource.Clip, recallAudioSource.Place) = (clip, place);
         recallAudioSource.Play();
     }

@@ -155,7 +155,11 @@ public sealed class PieceTests : IDisposable
         for (int i = 0; i < 4; i++) pool.Get().Visible = true;
         Assert.Equal((4, 4), (pool.pool.Count, parent.Kids.Count));
         pool.PutAll();
-        for (int i = 0; i < 3; i++) { Assert.Same(pool.pool[i], pool.Get()); pool.Get().Visible = true; }
+        for (int i = 0; i < 3; i++)
+        {
+            Assert.Same(pool.pool[i], pool.Get());
+            pool.Get().Visible = true;
+        }
         Assert.Equal(4, pool.pool.Count);
     }
 }
