@@ -21,7 +21,9 @@ public partial struct Inventory
     /// <summary>What a bot buys, by the numbers of the pieces, in this order.</summary>
     public ListOf<int> Preset;
 
-    [State] public StrikeHardData StrikeHard;
+    /// <summary>What the next basic attack adds, by its kind: a hero may wear a piece for each.</summary>
+    [State] public Array3<StrikeHardData> StrikeHards;
+
     [State] public DamageInfo SufferDamage;
     [State] public ListOf<DamageInfo> SufferDamages;
 }

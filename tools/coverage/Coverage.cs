@@ -11,7 +11,8 @@ static class Coverage
         string[] faults =
         [
             .. SkillParts.FindDead(content).Select(part => $"{part} changes nothing"),
-            .. EquipmentCases.FindIdle(content), .. EquipmentLines.FindLies(content), .. PassiveCases.FindIdle(content), .. Cards.FindLies(content),
+            .. EquipmentCases.FindIdle(content), .. EquipmentCases.FindSilenced(content), .. EquipmentLines.FindLies(content),
+            .. PassiveCases.FindIdle(content), .. Cards.FindLies(content),
         ];
         foreach (string fault in faults) Console.Error.WriteLine(fault);
         if (faults.Length == 0) Console.WriteLine("every part of the content shows");

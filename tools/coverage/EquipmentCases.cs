@@ -19,6 +19,19 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<Said, double> S
         if (!without) ring.RunSeconds(6);       // until it has ended
         return seen;
     }
+
+    /// <summary>It makes no difference any more as soon as another piece is worn, too.</summary>
+    public bool IsSilencedBy(Content content, Said said, CommodityInfo other)
+    {
+        double[] seen = [.. new[] { false, true }.Select(without =>
+        {
+            using var ring = new Ring(content, IsRanged);
+            ring.Buy(other.Index);
+            ring.Wear(Worn, without ? Skill : null);
+            return ring.Holds(other.Index) ? Play(ring, said).ToDouble() : without ? 0 : 1;     // else it has become a part of this one
+        })];
+        return EquipmentCases.IsSame(seen[0], seen[1]);
+    }
 }
 
 /// <summary>A case for every equipment skill and for each of its variants. What it has to give follows from the numbers of its text, in their order.</summary>
@@ -126,6 +139,28 @@ static class EquipmentCases
             }
             foreach (string claim in said.Unproved) yield return $"{cases.Key.Skill} of {cases.Key.Worn}: \"{said.Text}\", and {claim} isn't seen";
         }
+    }
+
+    /// <summary>
+    /// What one piece's skill may take from another's: who stands near foes with embers on him doesn't rest, and stars soften the
+    /// blows that thorns wait for.
+    /// </summary>
+    static readonly (EquipSkillName, EquipSkillName)[] meant =
+        [(EquipSkillName.DenseFog, EquipSkillName.FireOfRetribution), (EquipSkillName.TurnOverThorn, EquipSkillName.Guard)];
+
+    /// <summary>Whoever wears a piece has what its text promises, whatever else he holds. Of skills with one name he has the strongest.</summary>
+    public static IEnumerable<string> FindSilenced(Content content)
+    {
+        var pieces = content.Assets.All<CommodityInfo>().Where(static info => info.EquipSkills.Count > 0).ToArray();
+        return All.DistinctBy(static item => (item.Skill, item.Worn)).AsParallel().AsOrdered().SelectMany(item =>
+        {
+            var said = Said.Of(content, item.Skill, item.Worn);
+            int name = pieces.First(info => info.Index == item.Worn).EquipSkills.Find(skill => skill.EquipSkillName == item.Skill)!.SkillId;
+            return pieces.Where(other => other.Index != item.Worn
+                    && !other.EquipSkills.Exists(skill => skill.SkillId == name || meant.Contains((item.Skill, skill.EquipSkillName)))
+                    && item.IsSilencedBy(content, said, other))
+                .Select(other => $"{item.Skill} of {item.Worn} does nothing beside {other.Index}");
+        });
     }
 
     /// <summary>Equal as far as the players' texts go: they say 30 % for 30.3.</summary>

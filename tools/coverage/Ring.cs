@@ -93,7 +93,8 @@ sealed unsafe class Ring : IDisposable
     /// <summary>Buys a commodity, and sets its skill out of action if the case is to be played without it.</summary>
     public void Wear(int commodity, EquipSkillName? without)
     {
-        Buy(commodity, skill => skill == without);
+        Buy(commodity);
+        Silence(commodity, skill => skill == without);
         SetStats(Wearer);
         Run();
     }
@@ -101,18 +102,25 @@ sealed unsafe class Ring : IDisposable
     /// <summary>Buys a commodity for its stats alone: all its skills are out of action.</summary>
     public void WearPlain(int commodity)
     {
-        Buy(commodity, static _ => true);
+        Buy(commodity);
+        Silence(commodity, static _ => true);
         Run();
     }
 
-    void Buy(int commodity, Func<EquipSkillName, bool> isWithout)
+    public void Buy(int commodity)
     {
         this[Wearer].Coins = 10000;
         InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(0), true, false, commodity, 0);
-        ref var slot = ref Frame.Open(Frame.Get<Inventory>(Wearer).Items)[0];
+    }
+
+    public bool Holds(int commodity) => InventorySystem.IndexOf(Frame.Open(Frame.Get<Inventory>(Wearer).Items), commodity) >= 0;
+
+    void Silence(int commodity, Func<EquipSkillName, bool> isMeant)
+    {
+        var items = Frame.Open(Frame.Get<Inventory>(Wearer).Items);
         var skills = InventorySystem.GetCommodityInfo(Frame, commodity)!.EquipSkills;
         for (int i = 0; i < skills.Count; i++)
-            if (isWithout(skills[i].EquipSkillName)) Frame.Open(slot.AbilityCds)[i].Time = 1000;
+            if (isMeant(skills[i].EquipSkillName)) Frame.Open(items[InventorySystem.IndexOf(items, commodity)].AbilityCds)[i].Time = 1000;
     }
 
     /// <summary>Something hits or heals a unit, and others react to it.</summary>

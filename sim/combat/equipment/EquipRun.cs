@@ -91,11 +91,13 @@ readonly unsafe ref partial struct EquipRun
         }
     }
 
-    /// <summary>Charges the next basic attack, in place of what charged it before.</summary>
-    void Charge(StrikeHardType type, int projectile)
+    /// <summary>Charges the next basic attack, beside what other kinds add to it.</summary>
+    ref StrikeHardData Charge(StrikeHardType type, int projectile)
     {
         timer.Reset();
-        inventory.StrikeHard = new() { Type = type, FrameNumber = frame.Tick, Prototype = skill.Projectiles[projectile] };
+        ref var charge = ref inventory.Charge(type);
+        charge = new() { Type = type, FrameNumber = frame.Tick, Prototype = skill.Projectiles[projectile] };
+        return ref charge;
     }
 
     /// <summary>All damage taken in the last seconds (a negative sum).</summary>

@@ -1,40 +1,52 @@
+using System.Diagnostics.CodeAnalysis;
 using Velmora.Simulation;
 
 namespace Velmora.Sim;
 
-/// <summary>A skill charges the next basic attack within 5 seconds.</summary>
+/// <summary>A skill charges the next basic attack within 5 seconds. What pieces of different kinds add to it comes together.</summary>
 public unsafe partial struct Inventory
 {
     const int ChargeTime = 5;
 
+    [UnscopedRef]
+    internal ref StrikeHardData Charge(StrikeHardType type) => ref StrikeHards[(int)type - 1];
+
     public void UpdateStrikeHard(Frame frame, EntityRef owner)
     {
         Fp since = frame.Tick - frame.TicksOf(ChargeTime);
-        if (StrikeHard.FrameNumber > since && CauseDamage is { IsEnabled: true, IsOrdinaryAttack: true })
+        for (var type = StrikeHardType.Magic; type <= StrikeHardType.Warrior; type++)
         {
-            var strike = TryInstantiateProjectile(frame, owner, CauseDamage.Target, StrikeHard.Prototype);
-            var item = frame.Find<ItemData>(strike);
-            if (item != null) item->SetDamage(frame, StrikeDamage(frame.Get<CharacterData>(owner)));
-            Slow(frame, owner, TryInstantiateProjectile(frame, owner, CauseDamage.Target, StrikeHard.WarriorSpeedPrototype));
-            Discharge();
+            ref var charge = ref Charge(type);
+            if (charge.Type == StrikeHardType.No) continue;
+            if (charge.FrameNumber <= since) charge = default;
+            else if (CauseDamage is { IsEnabled: true, IsOrdinaryAttack: true })
+            {
+                var strike = TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.Prototype);
+                var item = frame.Find<ItemData>(strike);
+                if (item != null) item->SetDamage(frame, DamageOf(charge, frame.Get<CharacterData>(owner)));
+                Slow(frame, owner, TryInstantiateProjectile(frame, owner, CauseDamage.Target, charge.WarriorSpeedPrototype));
+                charge = default;
+            }
         }
-        if (StrikeHard.FrameNumber != 0 && StrikeHard.FrameNumber < since) Discharge();
     }
 
-    void Discharge()
+    /// <summary>What a piece has charged goes with it.</summary>
+    void Discharge(CommodityInfo info)
     {
-        StrikeHard.Type = StrikeHardType.No;
-        StrikeHard.FrameNumber = 0;
+        foreach (var skill in info.EquipSkills)
+            if (skill.EquipSkillName == EquipSkillName.StrikeHard) Charge(StrikeHardType.Physics) = default;
+            else if (skill.EquipSkillName == EquipSkillName.MagicStrikeHard) Charge(StrikeHardType.Magic) = default;
+            else if (skill.EquipSkillName == EquipSkillName.WarriorStrikeHard) Charge(StrikeHardType.Warrior) = default;
     }
 
-    readonly Fp StrikeDamage(in CharacterData unit)
+    static Fp DamageOf(in StrikeHardData charge, in CharacterData unit)
     {
         Fp physical = unit.BaseStats.PhysicalDamage.ModifiedValue, magic = unit.BaseStats.MagicDamage.ModifiedValue;
-        return StrikeHard.Type switch
+        return charge.Type switch
         {
             StrikeHardType.Warrior => -(20 * unit.Level + 160),
             StrikeHardType.Physics => (unit.BaseStats.BaseDamage.ModifiedValue + physical) * Fp.FromRaw(52429),
-            StrikeHardType.Magic when StrikeHard.IsSmallPieces => magic * EquipRun.Third + physical * Fp.Half,
+            StrikeHardType.Magic when charge.IsSmallPieces => magic * EquipRun.Third + physical * Fp.Half,
             StrikeHardType.Magic => magic * (Fp)0.7 + physical * EquipRun.Third,
             _ => 0,
         };

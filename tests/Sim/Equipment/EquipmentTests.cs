@@ -47,9 +47,9 @@ public sealed class EquipmentTests : IDisposable
         Trade(1205);
         Inventory.IsReleaseSkill = true;
         ring.RunSeconds(4.9);
-        Assert.Equal(StrikeHardType.Physics, Inventory.StrikeHard.Type);
+        Assert.Equal(StrikeHardType.Physics, Inventory.StrikeHards[1].Type);
         ring.RunSeconds(0.2);
-        Assert.Equal(StrikeHardType.No, Inventory.StrikeHard.Type);
+        Assert.Equal(StrikeHardType.No, Inventory.StrikeHards[1].Type);
         Assert.Equal(100, ring.HitDummy(100, isBasic: true));
     }
 

@@ -6,8 +6,6 @@ readonly ref partial struct EquipRun
     [Spawns(1)]
     void MagicStrikeHard()
     {
-        if (!inventory.IsReleaseSkill) return;
-        Charge(StrikeHardType.Magic, 0);
-        inventory.StrikeHard.IsSmallPieces = IsSmall;
+        if (inventory.IsReleaseSkill) Charge(StrikeHardType.Magic, 0).IsSmallPieces = IsSmall;
     }
 }

@@ -6,7 +6,7 @@ readonly ref partial struct EquipRun
     [Spawns(2)]
     void StrikeHard()
     {
-        if (!inventory.IsReleaseSkill || inventory.StrikeHard.Type == StrikeHardType.Magic) return;
+        if (!inventory.IsReleaseSkill) return;
         Charge(StrikeHardType.Physics, 1);
         Spawn(0, owner);
     }

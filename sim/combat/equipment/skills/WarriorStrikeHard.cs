@@ -6,8 +6,6 @@ readonly ref partial struct EquipRun
     [Spawns(2)]
     void WarriorStrikeHard()
     {
-        if (!inventory.IsReleaseSkill || inventory.StrikeHard.Type != StrikeHardType.No) return;
-        Charge(StrikeHardType.Warrior, 0);
-        inventory.StrikeHard.WarriorSpeedPrototype = skill.Projectiles[1];
+        if (inventory.IsReleaseSkill) Charge(StrikeHardType.Warrior, 0).WarriorSpeedPrototype = skill.Projectiles[1];
     }
 }
