@@ -107,7 +107,7 @@ sealed class InviteFriends : Component
         var face = row.Find<Widget>("avatarImg");
         face.ShowFace(friend.User.Avatar);
         face.Alpha = friend.Online ? 1 : .5f;
-        int level = Player.friendRankData.GetValueOrDefault(id)?.level ?? 0;
+        int level = Player.RankOf(id);
         var status = row.Find<Widget>("statusTxt");
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);

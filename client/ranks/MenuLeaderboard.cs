@@ -9,14 +9,18 @@ public sealed class MenuLeaderboard(Node home) : Component
     const int State = 0, Rank = 1;
     const float Start = .2f, Second = 1, Dimmed = .55f;
 
-    /// <param name="Friend">null for the player himself</param>
-    readonly record struct Cell(User User, FriendRecord? Friend);
+    /// <param name="Friend">null for the player himself, who may have another name or face by now</param>
+    readonly record struct Cell(User Known, FriendRecord? Friend)
+    {
+        public User User => Friend == null && Own.Me is { } now ? now : Known;
+    }
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
     [Id] readonly Widget toggleState = null!, toggleRank = null!;
     [Id("friendStateContent")] readonly Rows list = null!;
     readonly List<Cell> ranked = [], friends = [];
     float updateCd;
+    int news, turns = int.MaxValue;
 
     static UserManager Own => UserManager.Instance;
 
@@ -55,6 +59,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         if (rows != null) ranked.AddRange(InOrder(Own.friendRankData.Keys));
         RefreshFriends();
         Show();
+        turns = Almanac.Instance.Turns;
     }
 
     /// <summary>Friends without a rank come last; the player without one is only there when nobody else is.</summary>
@@ -72,7 +77,14 @@ public sealed class MenuLeaderboard(Node home) : Component
         menuLeaderboard.Visible = !MenuBar.Visible;
         if ((updateCd += time) < Second) return;
         updateCd = 0;
-        if (RefreshFriends()) Show();
+        if (turns < Almanac.Instance.Turns)
+        {
+            turns = int.MaxValue;
+            _ = Cloud.Alone(Init);
+        }
+        if (!RefreshFriends() && news == TapDataStorage.Instance.News) return;
+        news = TapDataStorage.Instance.News;
+        Show();
     }
 
     /// <summary>Answers whether anything has changed: most seconds nothing has.</summary>
@@ -118,8 +130,8 @@ public sealed class MenuLeaderboard(Node home) : Component
 
     void ShowCard(int entry)
     {
-        var (user, friend) = Cells[entry];
-        int level = Own.friendRankData.GetValueOrDefault(user.Id)?.level ?? 0;
+        var (user, friend) = (Cells[entry].User, Cells[entry].Friend);
+        int level = Own.RankOf(user.Id);
         Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), !IsRanked && friend is { Online: true }, level,
             isUpdateState: true);
     }

@@ -51,11 +51,6 @@ sealed class Conversations(Database database, Records records, Players players, 
                 return new ConversationState(new(row.Id, member["name"].GetString()!, false), row.Revision - 1, member["read"].GetInt64());
             })];
         });
-        desk.Answers<CloseChat, bool>((who, _) =>
-        {
-            Close(who);
-            return Task.FromResult(true);
-        });
         desk.Answers<FindRooms, Conversation[]>(async (_, find) =>
             await database.Read(c => c.QueryFirstOrDefaultAsync<string>("select id from record where class = '_Conversation' and owner = @owner",
                 new { owner = Room(find.Name) }))

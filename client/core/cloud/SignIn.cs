@@ -132,7 +132,8 @@ public sealed class SignIn(Secrets secrets)
         TapFriendsAPI.Instance.ForgetRichPresence();
         await Task.WhenAny(end, TapDataStorage.Instance.Settled());
         TapDataStorage.Instance.ClearMemoryData();
-        await Task.WhenAny(end, Task.WhenAll(TapChatAPI.Instance.RemoveListener(), TapFriendsAPI.Instance.Offline()));
+        TapChatAPI.Instance.RemoveListener();
+        await Task.WhenAny(end, TapFriendsAPI.Instance.Offline());
         await Task.WhenAny(end, Cloud.Alone(Cloud.Connection.SignOut));
         Player.friendInfos.Clear();
         Player.recentlyInfos.Clear();

@@ -51,7 +51,7 @@ public static class Faces
     /// <summary>The same for a player whose rank has to be asked for first.</summary>
     public static async void ShowRankOf(this Widget badge, string player, Widget? beside = null)
     {
-        int known = Known(player);
+        int known = UserManager.Instance.RankOf(player);
         bool isSame = ranks.Value.TryGetValue(badge, out var last) && last == player;
         if (known > 0 || !isSame) badge.ShowRank(known, beside);
         if (isSame) return;
@@ -74,9 +74,8 @@ public static class Faces
 
     /// <summary>0: he has none, or nobody knows.</summary>
     public static async Task<int> Rank(string player) =>
-        Known(player) is > 0 and var known ? known : (await Cloud.OrNone(() => TapDataStorage.Instance.GetQualifyingData(player)))?.level ?? 0;
-
-    static int Known(string player) => UserManager.Instance.friendRankData.GetValueOrDefault(player)?.level ?? 0;
+        UserManager.Instance.RankOf(player) is > 0 and var known
+            ? known : (await Cloud.OrNone(() => TapDataStorage.Instance.GetQualifyingData(player)))?.level ?? 0;
 
     static float Left(Node node) => node.At.X - node.Size.X * node.Pivot.X;
 }

@@ -109,6 +109,10 @@ public sealed partial class UserManager
     /// <summary>The server has told who his friends are, if he has any.</summary>
     public bool areFriendsKnown;
     public Dictionary<string, PlayerRank> friendRankData = [];
+
+    /// <summary>A friend's rank, or his own; 0: he has none, or nobody knows.</summary>
+    public int RankOf(string player) =>
+        player == ObjectId && Store.Own(PlayerRank.Class) != null ? qualifyingLevel : friendRankData.GetValueOrDefault(player)?.level ?? 0;
     public List<string> friendBlockList = [];
 
     /// <summary>Looks of players, and of ranks, the lowest first: ready to be shown.</summary>

@@ -56,17 +56,17 @@ public sealed class TapChatAPI
                 if (await Sender(kept) is { } sender) onShowMessageRecordings(userId, sender, kept, isUnreadMessages.GetValueOrDefault(userId));
     });
 
-    public Task RemoveListener() => With(async chat =>
+    public void RemoveListener()
     {
-        bool hears = chat.OnMessage != null;
+        if (Chat is not { } chat) return;
         (chat.OnMessage, chat.OnUnread) = (null, null);
         friendChatOrder.Clear();
         messageRecordings.Clear();
         isUnreadMessages.Clear();
         conversations.Clear();
         userInfos.Clear();
-        if (hears) await chat.Close();
-    });
+        chat.Close();
+    }
 
     /// <summary>Hears an open room from now on, and reads its last page.</summary>
     /// <returns>false: an answer was lost, and it takes another call</returns>

@@ -70,11 +70,11 @@ public sealed class ChatClient
         }
     }
 
-    public async Task Close()
+    /// <summary>From now on nobody hears here.</summary>
+    public void Close()
     {
         isOpen = false;
         inboxes.Clear();
-        await connection.Ask(new CloseChat());
     }
 
     public Task<Conversation[]> FindRooms(string name) => connection.Ask(new FindRooms(name));

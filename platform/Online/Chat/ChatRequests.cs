@@ -10,9 +10,8 @@ public sealed record ChatMessage(Conversation Conversation, long Number, string 
 /// <summary>How far a conversation has come, and how far the player has read it.</summary>
 public sealed record ConversationState(Conversation Conversation, long Last, long Read);
 
-/// <summary>From now on the player hears of messages. Tells of his private conversations.</summary>
+/// <summary>From now on the player hears of messages, until he has signed out on his last device. Tells of his private conversations.</summary>
 public sealed record OpenChat : IRequest<ConversationState[]>;
-public sealed record CloseChat : IRequest<bool>;
 
 public sealed record FindRooms([Most(100)] string Name) : IRequest<Conversation[]>;
 

@@ -33,7 +33,7 @@ public sealed class PressTests
     /// store asks for the money all the same, and tells the server. Whoever signs out is gone, whatever the server says.
     /// </summary>
     static readonly HashSet<string> asides =
-        [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(CloseChat), nameof(SignOut)];
+        [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut)];
 
     /// <summary>What arrives by itself as soon as it can.</summary>
     static readonly HashSet<string> wishes = [nameof(SaveRows), .. typeof(IPosted<>).Assembly.GetTypes()

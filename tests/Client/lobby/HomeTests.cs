@@ -1,6 +1,7 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Client.Settings;
+using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -153,6 +154,9 @@ public sealed class HomeTests
         var home = new MainMenu();
         device.Show(home);
         string before = Own.UserName;
+        device.Tap("toggleRank");
+        var ranked = home.Root.Find<Rows>("friendStateContent");
+        await device.Until(() => ranked.Count == 1);
         var (_, other) = await device.Server.Enter();
         await device.Server.Grant(Account.Class, other.Id, new { userName = "Taken", userId = other.Id });
         foreach (string refused in (string[])["", "😺😺😺😺😺😺😺😺😺😺😺😺", "Bitch", "毛\u3000线", "毛\u200B线", "Taken"])
@@ -175,6 +179,9 @@ public sealed class HomeTests
             Assert.Equal(Own.ObjectId, Assert.Single(found).User.Id);
             device.Screen.Run(.1f, .05f);
         }
+        device.Screen.App.Stage.Tap(ranked.Kids[0]);
+        await device.Until(() => Panel.Of<PlayerDetails>(home).Widgets.Find<Widget>("cardNameTxt").Text == "Tom");
+        Panel.CloseAll(home);
 
         // The game ends as soon as he has paid: the name is his all the same.
         device.Ends = static request => request == nameof(Rules.Rename) ? true : null;

@@ -27,4 +27,30 @@ public sealed class ChatClientTests
         await server.Restart();
         Assert.Equal("miau", await heard.Task.WaitAsync(TimeSpan.FromMinutes(1)));
     }
+
+    [Fact]
+    public async Task Who_signs_out_on_one_device_still_hears_on_the_other()
+    {
+        await using var server = await TestServer.Start();
+        var ((mimi, _), (phone, desk)) = (await server.Enter(), (server.Connect(), server.Connect()));
+        using var key = DeviceKey.Make();
+        var tom = await phone.SignIn(key, isNew: true);
+        await desk.SignIn(key);
+        ChatClient[] his = [new(phone), new(desk)];
+        var heard = new TaskCompletionSource<string>();
+        foreach (var chat in his)
+        {
+            chat.OnMessage = message =>
+            {
+                heard.TrySetResult(message.Text);
+                return Task.CompletedTask;
+            };
+            await chat.Open();
+        }
+        his[0].Close();
+        await phone.SignOut();
+        var talk = new ChatClient(mimi);
+        await talk.Send(await talk.MakeConversation(tom.Id), "miau");
+        Assert.Equal("miau", await heard.Task.WaitAsync(TimeSpan.FromMinutes(1)));
+    }
 }

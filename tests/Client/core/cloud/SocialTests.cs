@@ -270,7 +270,7 @@ public sealed class SocialTests
         for (int i = 6; i <= 8; i++) await otherChat.Send(talk, $"{i}");
         await device.Until(() => live.Count == 7);
         Assert.Equal(["1", "2", "3", "4", "6", "7", "8"], live);
-        await Chat.RemoveListener();
+        Chat.RemoveListener();
         Assert.Empty(Chat.messageRecordings);
 
         // Who writes before he has heard the other still hears him: what he hasn't read comes again.
@@ -315,7 +315,7 @@ public sealed class SocialTests
         await otherChat.Send(talk, "3");
         await device.Until(() => hasCome);
         await chat.MarkRead(talk);
-        await chat.Close();
+        chat.Close();
         chat.OnUnread = async unread => heard.AddRange((await chat.Unread(talk, unread.Single().Count)).Select(static message => message.Text));
         await chat.Open();
         Assert.Equal(["1", "2", "3"], heard);
