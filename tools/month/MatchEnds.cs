@@ -14,6 +14,9 @@ sealed class MatchEnds(string folder)
     const string Begun = ".begun", Unfinished = ".new";
     const int Glance = 100;
 
+    /// <summary>Is asked when a match begins, and until when it lasts at least.</summary>
+    public Func<Task> Lasts { get; init; } = static () => Task.CompletedTask;
+
     readonly SemaphoreSlim seats = new(Environment.ProcessorCount);
 
     string Place(string match) => Path.Combine(folder, match);
@@ -48,9 +51,12 @@ sealed class MatchEnds(string folder)
     /// <summary>A match that can't be played ends the month: its players would wait for ever.</summary>
     public async void PlayOut(string match)
     {
+        var lasts = Lasts();
         await seats.WaitAsync();
         try { await Task.Run(() => Run(Place(match))); }
         finally { seats.Release(); }
+        await lasts;
+        File.Move(Place(match) + Unfinished, Place(match));
     }
 
     static void Run(string file)
@@ -66,6 +72,5 @@ sealed class MatchEnds(string folder)
         // It takes them for people who have gone.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
         File.WriteAllBytes(file + Unfinished, frame.Save());
-        File.Move(file + Unfinished, file);
     }
 }

@@ -35,7 +35,8 @@ static class MonthCommand
     {
         var folder = Directory.CreateTempSubdirectory("velmora-month");
         var matches = folder.CreateSubdirectory("matches");
-        var ends = new MatchEnds(matches.FullName);
+        var calendar = new MonthDays(days);
+        var ends = new MatchEnds(matches.FullName) { Lasts = calendar.Play };
         int port = FreePort();
         var watch = Stopwatch.StartNew();
         var post = new MonthPost(folder.CreateSubdirectory("data").FullName, haste);
@@ -60,7 +61,6 @@ static class MonthCommand
             server.Kill();
             Environment.Exit(1);
         };
-        var calendar = new MonthDays(days);
         for (int day = 0; day < days; day++)
         {
             string word = $"{MonthPlayer.DayWord} {calendar.Begin(day).Ticks}";
