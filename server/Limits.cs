@@ -16,14 +16,15 @@ static class Limits
 {
     // ---- how often. From one address a whole school may come.
 
-    public static readonly Allowance Calls = new("calls, each of 8 KB with its answer", new(30, 300), new(1000, 10_000));
+    public static readonly Allowance Calls = new("calls, each of 8 KB with its answer and what others hear of it", new(30, 300), new(1000, 10_000));
     public static readonly Allowance StrangersCalls = new("the same before signing in", null, new(100, 3000));
 
     /// <summary>
-    /// Who wants what is hard to find comes after the others from then on (<see cref="Turns"/>). Changes wait for each other, and that time
-    /// isn't his who waits: they are counted by what they write.
+    /// Who wants what is hard to find comes after the others from then on (<see cref="Turns"/>). So does who holds up their changes: a
+    /// database that is a file makes one after the other.
     /// </summary>
-    public static readonly Allowance Looked = new("milliseconds for which the database looks for answers", new(100, 3000), new(1000, 20_000));
+    public static readonly Allowance Looked = new("milliseconds for which the database looks for answers", new(100, 3000), new(1000, 20_000)),
+        Changed = new("the same for changes, while others wait", new(20, 100), new(100, 300));
 
     /// <summary>2 GB in an evening.</summary>
     public static readonly Allowance Stored = new("KB written to the disk", new(16, 4 << 10), new(100, 100 << 10));
@@ -49,7 +50,8 @@ static class Limits
         new(nameof(SendMessage), new(2, 50)),
         new(nameof(WriteTo), new(2, 50)),
         new(nameof(AskFriendship), new(0.2, 50)),
-        new(nameof(SetPresence), new(5, 30)),
+        new(nameof(SetPresence), new(1, 30)),
+        new(nameof(MakeConversation), new(1, 100)),
         new(nameof(EnterMatch), new(2, 30)),
         new(nameof(MakeRoom), new(0.1, 10)),
         new(nameof(PlaceOrder), new(0.1, 50)),
@@ -76,6 +78,9 @@ static class Limits
 
     // ---- what all have together
 
+    /// <summary>Lines over which players speak, and those over which nobody has said yet what he wants. A machine with too many dies.</summary>
+    public const int Open = 10_000, Unopened = 5000;
+
     /// <summary>Bytes of a call and its answer: longer ones count for several.</summary>
     public const int SizeOfCall = 8 << 10;
 
@@ -98,6 +103,9 @@ static class Limits
     /// <summary>Bytes of a call.</summary>
     public const int LargestCall = 256 << 10;
 
+    /// <summary>What a notice to one player counts for beside its length.</summary>
+    public const int Notice = 500;
+
     /// <summary>Characters of all rows that one search gives.</summary>
     public const int LargestAnswer = 1 << 20;
 
@@ -114,6 +122,9 @@ static class Limits
 
     /// <summary>In a room.</summary>
     public const int Players = 20;
+
+    /// <summary>Characters that a room has in the list, which all look at.</summary>
+    public const int Line = 500;
 
     /// <summary>Milliseconds that a room waits for players who have gone.</summary>
     public const int Wait = 600_000;

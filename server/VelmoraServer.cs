@@ -14,6 +14,9 @@ namespace Velmora.Server;
 /// <summary>The online side of the game: in the client's own process, as a program, or as one of several machines.</summary>
 public sealed class VelmoraServer : IAsyncDisposable
 {
+    /// <summary>Where games knock.</summary>
+    const string Door = "/players";
+
     static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
 
     readonly WebApplication web;
@@ -131,7 +134,12 @@ public sealed class VelmoraServer : IAsyncDisposable
     static WebApplication Build(ServerOptions options, Desk desk, Players players, ILoggerFactory logs)
     {
         var builder = WebApplication.CreateEmptyBuilder(new());
-        builder.WebHost.UseKestrelCore().ConfigureKestrel(k => k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port));
+        var lines = new Lines();
+        builder.WebHost.UseKestrelCore().ConfigureKestrel(k =>
+        {
+            (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) = (Limits.Unopened, Limits.Open);
+            k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port, port => port.Use(lines.Count));
+        });
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(static o =>
                 (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient, o.KeepAliveInterval) = (Limits.LargestCall, 10, Pulse.Pause))
@@ -139,8 +147,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         var web = builder.Build();
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
+        web.UseWhen(static line => line.Request.Path.StartsWithSegments(Door), door => door.Use(lines.Open));
         web.UseRouting();
-        web.MapHub<PlayerHub>("/players");
+        web.MapHub<PlayerHub>(Door);
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
         return web;
     }

@@ -95,6 +95,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public async Task Tell<T>(string[] players, T notice)
     {
         var (host, text) = (await Running, CloudJson.Write(notice).GetRawText());
+        Asker.Move(players.Length * (text.Length + Limits.Notice));
         foreach (var address in Active(host)) _ = Post(host, address).Tell(players, typeof(T).Name, text);
     }
 

@@ -38,17 +38,33 @@ abstract class Database : IAsyncDisposable
     public async Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
         var asker = Asker.Current;
-        using var turn = asker?.Debt is { Ticks: > 0 } debt ? await turns.Take(debt) : null;
+        using var turn = await looking.Take(asker, Limits.Looked);
         await using var connection = await Open();
         long start = Stopwatch.GetTimestamp();
         try { return await work(connection); }
-        finally { asker?.Pay(Stopwatch.GetElapsedTime(start)); }
+        finally { asker?.Pay(Limits.Looked, Stopwatch.GetElapsedTime(start)); }
     }
 
-    readonly Turns turns = new();
+    /// <summary>So many look at once of those who have had more than their share. Of their changes there is one at a time.</summary>
+    public const int Lookers = 4;
 
-    /// <summary>All that the work does, or nothing.</summary>
-    public virtual async Task<T> Change<T>(Func<Work, Task<T>> change)
+    readonly Turns looking = new(Lookers), changing = new(1);
+
+    /// <summary>All that the work does, or nothing. Whatever it reads meanwhile belongs to it: nobody waits for a turn who holds up others.</summary>
+    public async Task<T> Change<T>(Func<Work, Task<T>> change)
+    {
+        var asker = Asker.Current;
+        using var turn = await changing.Take(asker, Limits.Changed);
+        return await Commit(async work =>
+        {
+            Asker.Leave();
+            long start = Stopwatch.GetTimestamp();
+            try { return await change(work); }
+            finally { asker?.Pay(Limits.Changed, Stopwatch.GetElapsedTime(start)); }
+        });
+    }
+
+    protected virtual async Task<T> Commit<T>(Func<Work, Task<T>> change)
     {
         await using var connection = await Open();
         await using var transaction = await connection.BeginTransactionAsync();

@@ -41,7 +41,7 @@ sealed class SqliteDatabase : Database
     /// <summary>
     /// The file takes one writer at a time, and a commit waits for the disk: whoever has come meanwhile shares the next one.
     /// </summary>
-    public override async Task<T> Change<T>(Func<Work, Task<T>> change)
+    protected override async Task<T> Commit<T>(Func<Work, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
         waiting.Enqueue(new(async work =>

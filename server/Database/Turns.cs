@@ -6,12 +6,13 @@ namespace Velmora.Server;
 /// Whoever has had more of the database's time than his share comes after the others, and few such questions are looked for at once. Nobody
 /// is refused: when the database is slow, all have had more than their share.
 /// </summary>
-sealed class Turns
+sealed class Turns(int atOnce)
 {
-    public const int AtOnce = 4;
-
     readonly PriorityQueue<TaskCompletionSource<Turn>, TimeSpan> waiting = new();
-    int free = AtOnce;
+    int free = atOnce;
+
+    /// <returns>null: he has had less than his share, and goes past the others</returns>
+    public async ValueTask<Turn?> Take(Asker? asker, Allowance share) => asker?.Debt(share) is { Ticks: > 0 } debt ? await Take(debt) : null;
 
     /// <param name="debt">until his share has grown to what he has had</param>
     public Task<Turn> Take(TimeSpan debt)
@@ -45,15 +46,30 @@ sealed class Turns
 /// <summary>For whom the database looks, wherever in the server that is.</summary>
 sealed class Asker(Ledger ledger, string? account, string house)
 {
+    /// <summary>What takes longer has waited for others, or for a database that hangs.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(100);
+
     static readonly AsyncLocal<Asker?> current = new();
 
     /// <summary>Null: the server itself asks.</summary>
     public static Asker? Current => current.Value;
 
-    public TimeSpan Debt => ledger.Debt(Limits.Looked, account, house);
+    public TimeSpan Debt(Allowance share) => ledger.Debt(share, account, house);
 
     /// <summary>All is for him that the caller does from now on, and what that does.</summary>
     public void Begin() => current.Value = this;
 
-    public void Pay(TimeSpan time) => ledger.Add(Limits.Looked, account, house, time.TotalMilliseconds);
+    /// <summary>Characters that others were told, or that had to be stored, for what he has asked: they count as if they were his answer.</summary>
+    public int Moved;
+
+    public static void Move(int characters)
+    {
+        if (Current is { } asker) Interlocked.Add(ref asker.Moved, characters);
+    }
+
+    /// <summary>From now on it is the server's own business.</summary>
+    public static void Leave() => current.Value = null;
+
+    public void Pay(Allowance share, TimeSpan time) =>
+        ledger.Add(share, account, house, (share == Limits.Changed && time > longest ? longest : time).TotalMilliseconds);
 }

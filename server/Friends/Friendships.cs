@@ -8,7 +8,7 @@ namespace Velmora.Server;
 sealed class Friendships(Database database, Records records, Players players, Presences presences, Func<string, IPlatform?> platforms)
 {
     const string Friend = "_Friend", Wish = "_FriendRequest", Block = "_Block";
-    const int Most = 100;
+    const int Most = 100, MostBlocked = 1000;
 
     /// <summary>Somebody doesn't want to hear another any more, or does again.</summary>
     public event Action<string, string, bool>? Blocked;
@@ -70,6 +70,8 @@ sealed class Friendships(Database database, Records records, Players players, Pr
         {
             work.AfterCommit(() => Blocked?.Invoke(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink(work, Block, who, block.Player);
+            if (await work.First<int>("select count(*) from record where class = '_Block' and owner = @who", new { who }) >= MostBlocked)
+                throw new CloudException(Refused.TooLarge, $"a player blocks {MostBlocked} others at most");
             await Unlink(work, Wish, who, block.Player);
             await Unlink(work, Wish, block.Player, who);                             // or a late yes would make them friends
             await End(work, who, block.Player);

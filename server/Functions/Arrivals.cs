@@ -1,3 +1,6 @@
+using System.Data.Common;
+using Dapper;
+
 namespace Velmora.Server;
 
 /// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
@@ -8,9 +11,26 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
 
     static readonly string[] shared = [Tier.Class, SignInRewards.Class, Prices.Class, Helpers.Class, BattlePassRewardConfig.Class, TaskCatalogue.Class];
 
-    public void Open(Desk desk) => desk.Answers<ComeIn, Arrival>((who, _) => database.Change(work => Receive(work, who)));
+    public void Open(Desk desk) => desk.Answers<ComeIn, Arrival>(async (who, _) =>
+    {
+        await database.Change(work => Receive(work, who));
+        return await database.Read(connection => Tell(connection, who));
+    });
 
-    async Task<Arrival> Receive(Work work, string who)
+    /// <summary>It is long, and nobody's change waits for it.</summary>
+    async Task<Arrival> Tell(DbConnection connection, string who)
+    {
+        var (own, everybodys) = (new List<RowData>(), new List<RowData>());
+        foreach (string name in Rights.OneEach.Append(Person.Class))
+            own.AddRange((await connection.QueryAsync<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }))
+                .Select(row => Rights.ForOwner(row.In(name))));
+        foreach (string name in shared)
+            everybodys.AddRange((await connection.QueryAsync<Stored>($"{Stored.Where} class = @name and owner = '' order by id", new { name }))
+                .Select(row => row.In(name)));
+        return new(clock.GetUtcNow().UtcDateTime, [.. own], [.. everybodys]);
+    }
+
+    async Task<bool> Receive(Work work, string who)
     {
         var account = await records.Lock(work, Account.Class, null, who) ?? await Make(work, who);
         await deeds.Do(work, who, nameof(ComeIn), FirstRows.Classes, books =>
@@ -20,13 +40,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
         });
         await settlements.MakeUp(work, who);
         await Deliver(work, who, account.As<Account>().receivedRewardIds);
-        var own = new List<RowData>();
-        foreach (string name in Rights.OneEach.Append(Person.Class))
-            if (await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row)
-                own.Add(Rights.ForOwner(row.In(name)));
-        var everybodys = new List<RowData>();
-        foreach (string name in shared) everybodys.AddRange((await records.Everybodys(work, name)).Select(row => row.In(name)));
-        return new(clock.GetUtcNow().UtcDateTime, [.. own], [.. everybodys]);
+        return true;
     }
 
     async Task<Stored> Make(Work work, string who)

@@ -181,12 +181,20 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
     }
 
-    /// <summary>How well bots play follows from what the player has behind him who leads the room.</summary>
+    /// <summary>
+    /// How well bots play follows from what the player has behind him who leads the room. Where a rank is won by it, that is the best one: nobody
+    /// lets a beginner go first.
+    /// </summary>
     async Task<RuntimeConfig> Settings(Work work, Gathering room, int people, string language)
     {
         var (config, type, mode) = (content.Value.Result.NewConfig(), room.Has.Get(InRoom.Mode), room.Mode);
-        string leader = room.People[0].Player;
-        var played = (await Records.Read<Battles>(work, leader))?.matchData ?? new();
+        var played = (await Records.Read<Battles>(work, room.People[0].Player))?.matchData ?? new();
+        int rank = 1;
+        foreach (var (player, _, _) in mode.Bots == Minds.ByRank ? room.People : [])
+        {
+            rank = Math.Max(rank, (await Records.Read<PlayerRank>(work, player))?.level ?? 1);
+            if ((await Records.Read<Battles>(work, player))?.matchData is { } others && others.totalField > played.totalField) played = others;
+        }
         bool isOpened = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
         config.LobbyTime = RuntimeConfig.ChoosingTime;
@@ -198,7 +206,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         config.AiPlayerCount = mode.Seats - people;
         config.TotalField = played.totalField;
         config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.Highest)
-            : mode.LevelAt((await Records.Read<PlayerRank>(work, leader))?.level ?? 1);
+            : mode.LevelAt(rank);
         config.LanguagesCode = language.Length <= 10 ? language : "en";
         return config;
     }

@@ -24,6 +24,8 @@ sealed partial class Query
         // It is one of our own names. As a parameter it would hide from the database which indexes fit.
         var conditions = new List<string> { $"class = '{search.Class}'" };
         Values.Add("who", who);
+        // What belongs to nobody finds who knows its name. In a list of it would stand what players hide.
+        if (!rights.IsGlobal && search.Conditions.All(static c => c.Field != Search.Id || c.How == Compare.AtLeast)) conditions.Add("owner <> ''");
         if (May(search, counts) is { } readers) conditions.Add($"(owner = @who{readers})");
         foreach (var condition in search.Conditions) conditions.Add(Text(condition, "p" + conditions.Count));
         where = string.Join(" and ", conditions);

@@ -224,7 +224,8 @@ sealed class HeldRoom
             throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
         all.Take(set);
-        if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most) throw new CloudException(Refused.TooLarge, "this is too much for a room");
+        if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most || about == null && Options.Listed(all).Size > Limits.Line)
+            throw new CloudException(Refused.TooLarge, "this is too much for a room");
         properties.Take(set);
         if (write.Player == 0 && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsSeenAnew) = (null, true);
         Add(new PropertiesWritten(write.Player, set, by.Number, write.Number));

@@ -26,7 +26,8 @@ interface IRoomHost : IGrainWithStringKey
 
     Task<bool> Leave(Visit visit, bool comesBack);
 
-    Task Write(Visit visit, [Immutable] RoomWrite[] writes);
+    /// <returns>characters that had to be stored and told for it: all of a room, for each word in it</returns>
+    Task<int> Write(Visit visit, [Immutable] RoomWrite[] writes);
 
     /// <summary>What came after a number.</summary>
     Task<Immutable<RoomChange[]>> Hear(Visit visit, long after);
@@ -69,7 +70,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     /// <summary>How many players are about.</summary>
     int crowd = 1;
-    int seconds;
+    int seconds, moved;
 
     string Key => this.GetPrimaryKeyString();
     string Rules => Key[..Key.IndexOf('\n')];
@@ -118,7 +119,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         bool isClosed = held.IsOver(store.Now);
         long? old = stored;
         stored = null;
-        stored = await store.Save(Key, old!.Value, isClosed ? null : held.Write(store.Now))
+        string? data = isClosed ? null : held.Write(store.Now);
+        moved += data?.Length ?? 0;
+        stored = await store.Save(Key, old!.Value, data)
             ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
         held.IsChanged = false;
         if (isClosed) room = null;
@@ -143,6 +146,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         if (held.Told == held.Number) return;
         string notice = JsonSerializer.Serialize(new RoomNotice(held.Name, held.Number, held.After(held.Told) ?? []), CloudJson.Options);
         held.Told = held.Number;
+        moved += notice.Length * held.Present.Count();
         foreach (var there in held.Present.GroupBy(m => m.Machine))
             _ = GrainFactory.Get<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
     }
@@ -166,7 +170,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         Properties = RoomRights.Open(made.Options.Properties),
         Options = made.Options with
         {
-            Properties = [], PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait),
+            Properties = [], MaxPlayers = RoomRights.Seats(made.Options), PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait),
             EmptyRoomTtl = Math.Clamp(made.Options.EmptyRoomTtl, 0, Limits.Wait)
         }
     };
@@ -217,17 +221,22 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return true;
     });
 
-    public Task Write(Visit visit, RoomWrite[] writes) => Ask(() =>
+    public async Task<int> Write(Visit visit, RoomWrite[] writes)
     {
-        var member = Own(visit);
-        foreach (var one in writes)
+        moved = 0;
+        await Ask(() =>
         {
-            if (one.Number <= member.Asked) continue;
-            room!.Write(member, one, store.Now);
-            member.Asked = one.Number;
-        }
-        return true;
-    });
+            var member = Own(visit);
+            foreach (var one in writes)
+            {
+                if (one.Number <= member.Asked) continue;
+                room!.Write(member, one, store.Now);
+                member.Asked = one.Number;
+            }
+            return true;
+        });
+        return moved;
+    }
 
     public async Task<Immutable<RoomChange[]>> Hear(Visit visit, long after) => new(await Ask(() =>
     {

@@ -15,6 +15,10 @@ static class RoomRights
     public static Properties Open(Properties said) =>
         said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => p.Key == InRoom.Kind.Name || p.Key == InRoom.Mode.Name)];
 
+    /// <summary>Friends who search together are one side: more of them would only meet each other.</summary>
+    public static int Seats(RoomOptions said) =>
+        said.Properties.Get(InRoom.Kind) == InRoom.OfFriends ? Math.Min(said.MaxPlayers, InRoom.Seats.Length) : said.MaxPlayers;
+
     /// <summary>What somebody says of himself, with the answer in place of his wish. Of others only the master speaks, who agrees to their heroes.</summary>
     public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
     {

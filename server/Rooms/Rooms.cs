@@ -60,7 +60,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             var visit = await Visit(who, write.Guest);
             return await Room(Stay(await RulesOf(write.Guest), write.Room, visit), async room =>
             {
-                await room.Write(visit, [.. write.Writes.Take(Limits.Writes)]);
+                Asker.Move(await room.Write(visit, [.. write.Writes.Take(Limits.Writes)]));
                 return true;
             });
         });
@@ -118,7 +118,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         if (!makes) return seek with { Options = null };
         if (seek.Options is not { } options) throw Wrong("it isn't said what the room is to be like");
         if (options.MaxPlayers is < 1 or > Limits.Players) throw Wrong($"a room has 1 to {Limits.Players} players");
-        if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Properties.MostAtOnce)
+        if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Limits.Line
+            || options.Listed(options.Properties).Size > Limits.Line)
             throw Wrong("this is too much for a room");
         return seek;
     }
@@ -162,7 +163,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         ledger.Wait(Limits.NewRooms, visit.Who, visit.House, weight: 0);
         for (string[] refused = []; ; )
         {
-            var way = await Directory(rules, directory => directory.Seek(visit.Who, seek, searcher, refused));
+            // By other rules than the server's he only comes back to where he was: nobody leads him there.
+            var way = rules != await Rules() ? new(seek.Name!, [], null)
+                : await Directory(rules, directory => directory.Seek(visit.Who, seek, searcher, refused));
             var left = Task.WhenAll(
                 way.Left.Select((other, i) => Room(HeldRoom.KeyOf(rules, other),
                     room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Seats.Account))));

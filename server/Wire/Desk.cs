@@ -77,21 +77,19 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         long start = Stopwatch.GetTimestamp();
-        new Asker(ledger, visitor.Account, visitor.From).Begin();
-        bool isSearch = envelope.Name == nameof(FindRows);
-        if (isSearch) await visitor.Search.WaitAsync();
+        var asker = new Asker(ledger, visitor.Account, visitor.From);
+        asker.Begin();
+        bool isSearch = false;
         try
         {
             await Ready;
             if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "this server doesn't know this question");
-            if (Wait(visitor, envelope.Name) is { Ticks: > 0 } wait)
-            {
-                await Task.Delay(wait);
-                start = Stopwatch.GetTimestamp();
-            }
+            if (Wait(visitor, envelope) is { Ticks: > 0 } wait) await Task.Delay(wait);
+            if (isSearch = envelope.Name == nameof(FindRows)) await visitor.Search.WaitAsync();
+            start = Stopwatch.GetTimestamp();
             var answer = await reply(visitor, envelope);
             gauges.Answer(Stopwatch.GetElapsedTime(start));
-            Weigh(visitor, Limits.SizeOf(envelope.Body) + Limits.SizeOf(answer.Result));
+            Weigh(visitor, Limits.SizeOf(answer.Result) + asker.Moved);
             return answer;
         }
         catch (CloudException refusal) { return Refusal(refusal); }
@@ -107,14 +105,16 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         }
     }
 
-    TimeSpan Wait(Visitor visitor, string name)
+    /// <summary>A long question counts for several before it waits for its answer: until then it takes memory.</summary>
+    TimeSpan Wait(Visitor visitor, Envelope envelope)
     {
         var (who, from) = (visitor.Account, visitor.From);
-        var wait = ledger.Wait(who == null ? Limits.StrangersCalls : Limits.Calls, who, from);
-        return who != null && Limits.Slower.TryGetValue(name, out var slower) ? Longer(wait, ledger.Wait(slower, who, from)) : wait;
+        var wait = ledger.Wait(who == null ? Limits.StrangersCalls : Limits.Calls, who, from,
+            Math.Max(1, (double)Limits.SizeOf(envelope.Body) / Limits.SizeOfCall));
+        return who != null && Limits.Slower.TryGetValue(envelope.Name, out var slower) ? Longer(wait, ledger.Wait(slower, who, from)) : wait;
     }
 
-    /// <summary>Long questions and answers count for several.</summary>
+    /// <summary>So does a long answer, for those that come next.</summary>
     void Weigh(Visitor visitor, int size)
     {
         if (size < Limits.SizeOfCall) return;

@@ -1,5 +1,3 @@
-using System.Net;
-using System.Net.Sockets;
 using Microsoft.AspNetCore.SignalR;
 
 namespace Velmora.Server;
@@ -14,15 +12,9 @@ sealed class PlayerHub(Desk desk, Players players, Deliveries deliveries) : Hub
     public override Task OnConnectedAsync()
     {
         var http = Context.GetHttpContext()!;
-        var visitor = new Visitor(Context.ConnectionId, http.Request.Host.Value ?? "", House(http.Connection.RemoteIpAddress), Context.Abort);
-        Context.Items[Key] = visitor;
-        players.Came(visitor);
+        Context.Items[Key] = new Visitor(Context.ConnectionId, http.Request.Host.Value ?? "", Lines.HouseOf(http.Connection.RemoteIpAddress), Context.Abort);
         return Task.CompletedTask;
     }
-
-    /// <summary>In the newer kind of addresses half of it names a house, and the rest is his to choose.</summary>
-    static string House(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
-        ? Convert.ToHexString(address.GetAddressBytes().AsSpan(0, 8)) : $"{address?.MapToIPv4()}";
 
     /// <summary>Is over when he has the answer: of those that nobody takes there are never many.</summary>
     public async Task Call(Envelope envelope)

@@ -11,9 +11,6 @@ sealed class Players
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, Visitor>> connections = [];
 
-    /// <summary>How many connections come from each address.</summary>
-    readonly ConcurrentDictionary<string, int> houses = [];
-
     public Players(News news)
     {
         News = news;
@@ -50,12 +47,6 @@ sealed class Players
 
     /// <summary>How many of his are connected to this machine.</summary>
     public int DevicesOf(string account) => connections.GetValueOrDefault(account)?.Count ?? 0;
-
-    /// <summary>Somebody has connected, whoever he may be.</summary>
-    public void Came(Visitor visitor)
-    {
-        if (houses.AddOrUpdate(visitor.From, 1, static (_, count) => count + 1) > Limits.Connections.House) visitor.Close();
-    }
 
     /// <summary>What others call a player.</summary>
     public string NameOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.Name ?? "";
@@ -95,7 +86,6 @@ sealed class Players
         {
             visitor.HasGone = true;
             Left(visitor);
-            if (houses.AddOrUpdate(visitor.From, 0, static (_, count) => count - 1) == 0) houses.TryRemove(new(visitor.From, 0));
         }
     }
 

@@ -1,4 +1,6 @@
+using System.Net;
 using System.Text.Json;
+using Microsoft.AspNetCore.Connections;
 
 namespace Velmora.Server.Tests;
 
@@ -93,6 +95,31 @@ public sealed class LimitTests
         Assert.Equal(Refused.TooOften, refusal.Code);
         Assert.InRange(tried, Limits.Keys.House!.Value.AtOnce, Limits.Keys.House.Value.AtOnce + 5);
         await Seek(Seeking.JoinOrCreate, "open to all");
+    }
+
+    /// <summary>A machine has only so many lines, and each takes one of them before anything is said.</summary>
+    [Fact]
+    public async Task Who_says_nothing_has_no_more_lines_than_others()
+    {
+        var (lines, end) = (new Lines(), new TaskCompletionSource());
+        var open = lines.Count(_ => end.Task);
+        Task Open(int house) => open(new DefaultConnectionContext { RemoteEndPoint = new IPEndPoint(new IPAddress([10, 0, 0, (byte)house]), 1) });
+        Task[] silent = [.. Enumerable.Range(0, (int)Limits.Connections.House).Select(_ => Open(1))];
+        await Open(1);                          // is sent away at once
+        var other = Open(2);
+        Assert.DoesNotContain(silent.Append(other), static line => line.IsCompleted);
+        end.SetResult();
+        await Task.WhenAll([.. silent, other]);
+        end = new();
+        Assert.False(Open(1).IsCompleted);
+    }
+
+    [Fact]
+    public async Task A_line_that_somebody_only_asks_for_takes_nothing()
+    {
+        await using var server = await TestServer.Start();
+        using var http = new HttpClient();
+        Assert.Equal(HttpStatusCode.NotFound, (await http.PostAsync(new Uri(server.Address, "players/negotiate?negotiateVersion=1"), null)).StatusCode);
     }
 
     /// <summary>An evening in one house, as fast as they can: nobody there is refused anything.</summary>

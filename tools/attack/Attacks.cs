@@ -36,7 +36,10 @@ sealed class Attacks : IAsyncDisposable
         ("junk over UDP", SendJunk),
         ("rows that fill the disk", end => Everybody(end, Fill, "rows written")),
         ("texts where numbers belong, with lines like the server's", end => Everybody(end, Forge, "searches")),
-        ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened"))
+        ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened")),
+        ("ways back to rooms by rules that nobody has", end => Everybody(end, Return, "ways")),
+        ("coming in again and again", end => Everybody(end, static (one, _) => one.Ask(new ComeIn()), "times")),
+        ("friends who tell each other everything", TellFriends)
     ];
 
     /// <param name="relay">the port of a match</param>
@@ -176,8 +179,36 @@ sealed class Attacks : IAsyncDisposable
     Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', 1000)));
 
     static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
-        new(6) { Properties = new() { { InRoom.Title.Name, new string('r', 3000) } }, LobbyProperties = [InRoom.Title.Name],
+        new(6) { Properties = new() { { "text", new string('r', 3000) } },
             PlayerTtl = 600_000, EmptyRoomTtl = 600_000 }));
+
+    static Task Return(Connection one, int i) =>
+        one.Ask(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i, Seeking.Rejoin, "room"));
+
+    /// <summary>Each has a few devices, and all of them hear all the others.</summary>
+    async Task<string> TellFriends(CancellationToken end)
+    {
+        const int Devices = 9;
+        await Task.WhenAll(crowd.SelectMany((one, i) => crowd.Skip(i + 1).Select(async other =>
+        {
+            string own = one.SignedIn!.User.Id, his = other.SignedIn!.User.Id;
+            await one.Ask(new AskFriendship(his));
+            await other.Ask(new AnswerFriendRequest(his + ":" + own, FriendAnswer.Accept));
+        })));
+        long heard = 0;
+        var devices = new List<DeafVisitor>();
+        foreach (var one in crowd)
+            for (int i = 0; i < Devices; i++) devices.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, end));
+        var hearing = devices.Select(async device =>
+        {
+            while (await device.Hear(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
+        }).ToArray();
+        string told = await Everybody(end, static (one, i) => one.Ask(new SetPresence(true, Enumerable.Range(0, 10)
+            .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "told");
+        await Task.WhenAll(hearing);
+        foreach (var device in devices) device.Dispose();
+        return $"{told}, {heard >> 20} MB heard";
+    }
 
     async Task<string> SendJunk(CancellationToken end)
     {

@@ -6,12 +6,13 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>A player whose program asks and never reads what comes back.</summary>
+/// <summary>A player whose program asks, and doesn't read what comes back unless somebody wants it to.</summary>
 sealed class DeafVisitor : IDisposable
 {
     const char End = '\u001e';
 
     readonly ClientWebSocket socket = new();
+    readonly byte[] heard = new byte[256 << 10];
     readonly string account;
 
     DeafVisitor(string account) => this.account = account;
@@ -49,6 +50,13 @@ sealed class DeafVisitor : IDisposable
         }
         catch (Exception fault) when (fault is WebSocketException or IOException) { IsCutOff = true; }
         return !IsCutOff;
+    }
+
+    /// <returns>how many bytes have come; 0: no more will</returns>
+    public async Task<int> Hear(CancellationToken end)
+    {
+        try { return (await socket.ReceiveAsync(heard, end)).Count; }
+        catch (Exception fault) when (fault is WebSocketException or IOException or OperationCanceledException) { return 0; }
     }
 
     Task Say(string text, CancellationToken end) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, end);

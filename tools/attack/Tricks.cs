@@ -22,7 +22,9 @@ static class Tricks
         ["ready, not ready, ready for all"] = MatchTricks.BeReadyForOthers,
         ["found for a match, and never there"] = MatchTricks.NeverCome,
         ["a pot for who gives up at once"] = MatchTricks.GiveUpAtOnce,
-        ["five who report one player"] = MatchTricks.ReportTogether
+        ["five who report one player"] = MatchTricks.ReportTogether,
+        ["six friends who search together"] = SearchAsSix,
+        ["a line that fills the list of rooms"] = FillList
     };
 
     public static async Task<Connection> Enter(Uri server)
@@ -145,6 +147,36 @@ static class Tricks
         int his = list.Count(static entry => entry.Properties.Get(InRoom.Title) == "hides");
         if (made == 100) return "a hundred rooms for himself";
         return his > 1 || list.All(entry => entry.Name != room) ? $"{his} of {list.Length} lines in the list" : null;
+    }
+
+    /// <summary>Six friends would search together and find only each other: they would choose who wins.</summary>
+    static async Task<string?> SearchAsSix(Uri server)
+    {
+        const int Side = 3;
+        var friends = await Task.WhenAll(Enumerable.Range(0, 2 * Side).Select(_ => Enter(server)));
+        string[] ids = [.. friends.Select(static one => one.SignedIn!.User.Id)];
+        string home = Guid.NewGuid().ToString();
+        var options = new RoomOptions(2 * Side)
+        {
+            IsVisible = false, Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Qualifying }, { InRoom.Invited, ids } }
+        };
+        int there = 0;
+        foreach (var one in friends)
+            if (await Works(one, new SeekRoom(Guest(one), 1, Seeking.JoinOrCreate, home, Options: options))) there++;
+        foreach (var one in friends) await one.DisposeAsync();
+        return there > Side ? $"a ranked match for {there} friends among themselves" : null;
+    }
+
+    /// <summary>All who look at the list of rooms have to read his line in it.</summary>
+    static async Task<string?> FillList(Uri server)
+    {
+        const int Long = 2000;
+        await using var one = await Enter(server);
+        var (title, guest, room) = (new Properties { { InRoom.Title, new string('t', Long) } }, Guest(one), Guid.NewGuid().ToString());
+        if (await Works(one, new SeekRoom(guest, 1, Seeking.Create, Guid.NewGuid().ToString(),
+            Options: new(10) { Properties = title, LobbyProperties = InRoom.ShownInList }))) return "a long line in the list";
+        await one.Ask(new SeekRoom(guest, 2, Seeking.Create, room, Options: new(10) { LobbyProperties = InRoom.ShownInList }));
+        return await Works(one, new WriteRoom(guest, room, [new(3, 0, title)])) ? "a long line in the list, later" : null;
     }
 
     static async Task<string?> SearchAlone(Uri server)

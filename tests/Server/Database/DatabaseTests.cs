@@ -73,13 +73,13 @@ public sealed class DatabaseTests
         var ledger = new Ledger(TimeProvider.System);
         var (begun, end) = (new ConcurrentQueue<string>(), new SemaphoreSlim(0));
         var greedy = Enumerable.Range(0, 20).Select(_ => Ask("greedy", TimeSpan.FromHours(1))).ToArray();
-        await Begun(Turns.AtOnce);
+        await Begun(Server.Database.Lookers);
         var modest = Ask("modest", TimeSpan.Zero);
-        await Begun(Turns.AtOnce + 1);
+        await Begun(Server.Database.Lookers + 1);
         var late = Ask("late", TimeSpan.FromSeconds(10));
         end.Release();                                  // of who began first
-        await Begun(Turns.AtOnce + 2);
-        Assert.Equal(["modest", "late"], begun.Skip(Turns.AtOnce).Take(2));
+        await Begun(Server.Database.Lookers + 2);
+        Assert.Equal(["modest", "late"], begun.Skip(Server.Database.Lookers).Take(2));
         end.Release(greedy.Length + 1);
         await Task.WhenAll([.. greedy, modest, late]);
 
@@ -91,7 +91,7 @@ public sealed class DatabaseTests
         async Task Ask(string who, TimeSpan had)
         {
             var asker = new Asker(ledger, who, "house of " + who);
-            asker.Pay(had);
+            asker.Pay(Limits.Looked, had);
             asker.Begin();
             await database.Read(async _ =>
             {

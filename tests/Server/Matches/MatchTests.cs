@@ -137,7 +137,9 @@ public sealed class MatchTests
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2, MatchModeType.Qualifying);
-        await server.Give(all[0].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);       // gold: so bots play
+        // Gold: so bots play, though a beginner has gone first.
+        await server.Give(all[1].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);
+        await server.Give(all[1].Account.SignedIn!.User.Id, (Battles battles) => battles.matchData.totalField = 50);
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
         async Task Refuses(int code, Connection who, EnterMatch enter) =>
             Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(enter))).Code);
@@ -150,8 +152,8 @@ public sealed class MatchTests
         await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
         var config = RuntimeConfig.FromByteArray(tickets[1].Config);
-        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, "de"),
-            (config.MatchModeType, config.TeamSize, (int)config.PlayersCount, (int)config.AiPlayerCount, config.MatchLevel, config.LanguagesCode));
+        Assert.Equal((MatchModeType.Qualifying, 3, 6, 4, 4, 50, "de"), (config.MatchModeType, config.TeamSize, (int)config.PlayersCount,
+            (int)config.AiPlayerCount, config.MatchLevel, (int)config.TotalField, config.LanguagesCode));
         await Refuses(Refused.Forbidden, stranger, (await Meeting.Of([stranger], MatchModeType.Practice))[0]);
         var bots = (await Meeting.Of([stranger], MatchModeType.AIMatching))[0];
         var ranked = new WriteRoom(bots.Guest, bots.Room, [new(long.MaxValue, 0, new() { { InRoom.Mode, MatchModeType.Qualifying } })]);

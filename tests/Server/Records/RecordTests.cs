@@ -150,6 +150,9 @@ public sealed class RecordTests : IAsyncLifetime
         Assert.Equal((0, 1), await Sees(stranger, Matches()));                           // how many he has played everybody may know
         Assert.Equal(0, await stranger.Ask(new CountRows(Matches().Where("isWin", true))));
         Assert.Equal((1, 1), await Sees(mimi, Matches()));
+        string ended = await server.Give("", FinishedMatch.Class, new() { ["TeamA"] = user.Id });
+        Assert.Equal((1, 1), await Sees(stranger, new Search(FinishedMatch.Class).Where(Search.Id, ended)));          // he was in it, too
+        Assert.Equal((0, 0), await Sees(stranger, new Search(FinishedMatch.Class).Where("userId", "")));
 
         var home = new Search(PetInfo.Class).Where("userId", user.Id);
         int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new CountRows(home))));
