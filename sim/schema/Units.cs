@@ -305,13 +305,28 @@ public partial struct Score
 
     /// <summary>Seconds for which he has kept others from moving.</summary>
     public Fp TotalControlTime;
+
+    /// <summary>Mice whose last blow was his.</summary>
     public int MinionKills;
+
+    /// <summary>Towers whose last blow was his.</summary>
     public int TowerKills;
+
+    /// <summary>Creatures of the garden whose last blow was his.</summary>
     public int NPCKills;
+
+    /// <summary>Heroes whose last blow was his, or that of a tower, a mouse or the map just after his.</summary>
     public int HeroKills;
+
+    /// <summary>Heroes whom another one has felled with his help.</summary>
     public int HeroAssists;
+
     public int Deaths;
+
+    /// <summary>Whether the palace fell by his blow.</summary>
     public bool BaseKill;
+
+    /// <summary>Heroes whom he has felled since he fell last.</summary>
     public int HeroContinuousKills;
 
     /// <summary>Seconds for which he was away.</summary>
