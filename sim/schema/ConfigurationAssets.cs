@@ -55,19 +55,21 @@ public sealed partial class ShopInfo : Asset
 {
     public List<AssetRefCommodityInfo> ShopInfos = [];
 
-    Dictionary<int, CommodityInfo>? byIndex;
+    CommodityInfo?[]? byIndex;
 
     /// <summary>Looked up for every piece of every hero in every tick. Of two with the same index the first counts.</summary>
     public CommodityInfo? GetCommodityInfo(Frame frame, int index)
     {
-        if (byIndex == null)
-        {
-            var found = new Dictionary<int, CommodityInfo>();
-            foreach (var reference in ShopInfos)
-                if (frame.Assets.Find(reference) is { } info) found.TryAdd(info.Index, info);
-            byIndex = found;
-        }
-        return byIndex.GetValueOrDefault(index);
+        byIndex ??= ByIndex(frame);
+        return (uint)index < (uint)byIndex.Length ? byIndex[index] : null;
+    }
+
+    CommodityInfo?[] ByIndex(Frame frame)
+    {
+        CommodityInfo[] all = [.. ShopInfos.Select(reference => frame.Assets.Find(reference)).OfType<CommodityInfo>().Where(static info => info.Index >= 0)];
+        var found = new CommodityInfo?[all.Select(static info => info.Index).DefaultIfEmpty().Max() + 1];
+        foreach (var info in all) found[info.Index] ??= info;
+        return found;
     }
 }
 

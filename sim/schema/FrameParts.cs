@@ -44,4 +44,7 @@ public sealed class MatchScratch
     public readonly List<EntityRef> OutAttackRangeRefs = new(Most), OutAttackRangeHeroes = new(Most);
     public readonly List<(EquipSkill Skill, int Slot, int Place)> EquipSkills = new(Most);
     public readonly List<int> UsedNames = new(Most);
+
+    /// <summary>The match's shop, once it has been looked up.</summary>
+    public ShopInfo? Shop;
 }

@@ -55,7 +55,6 @@ public unsafe partial struct Inventory
     void DeApply(Frame frame, EntityRef owner, CommodityInfo info)
     {
         ChangeStats(frame, owner, info, -1);
-        Discharge(info);
         var unit = frame.Find<CharacterData>(owner);
         if (info.Index == FogCape && unit != null) unit->BaseStats.MagicShield.Value = 0;
     }

@@ -55,6 +55,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         var items = frame.Open(inventory.Items);
         if ((uint)slot >= (uint)items.Count || GetCommodityInfo(frame, items[slot].Index) is not { } info) return;
         inventory.Drop(frame, hero, slot);
+        inventory.Discharge(info);
         frame.Get<CharacterData>(hero).Coins += RefundOf(info);
     }
 
@@ -85,7 +86,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     }
 
     public static CommodityInfo? GetCommodityInfo(Frame frame, int index) =>
-        frame.Assets.Find(frame.Config.ShopInfo)?.GetCommodityInfo(frame, index);
+        (frame.Scratch.Shop ??= frame.Assets.Find(frame.Config.ShopInfo))?.GetCommodityInfo(frame, index);
 
     /// <summary>The first slot with this commodity, or -1.</summary>
     public static int IndexOf(ListView<Commodity> items, int index)

@@ -30,8 +30,8 @@ public unsafe partial struct Inventory
         }
     }
 
-    /// <summary>What a piece has charged goes with it.</summary>
-    void Discharge(CommodityInfo info)
+    /// <summary>What a piece has charged goes with it when it is sold. What is built from it keeps that.</summary>
+    internal void Discharge(CommodityInfo info)
     {
         foreach (var skill in info.EquipSkills)
             if (skill.EquipSkillName == EquipSkillName.StrikeHard) Charge(StrikeHardType.Physics) = default;

@@ -42,14 +42,16 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void A_charge_lapses_after_five_seconds()
+    public void A_charge_lapses_five_seconds_after_the_last_skill()
     {
-        Trade(1205);
+        Trade(1310);
+        Inventory.IsReleaseSkill = true;
+        ring.RunSeconds(3);
         Inventory.IsReleaseSkill = true;
         ring.RunSeconds(4.9);
-        Assert.Equal(StrikeHardType.Physics, Inventory.StrikeHards[1].Type);
+        Assert.Equal(StrikeHardType.Warrior, Inventory.StrikeHards[2].Type);
         ring.RunSeconds(0.2);
-        Assert.Equal(StrikeHardType.No, Inventory.StrikeHards[1].Type);
+        Assert.Equal(StrikeHardType.No, Inventory.StrikeHards[2].Type);
         Assert.Equal(100, ring.HitDummy(100, isBasic: true));
     }
 
