@@ -1,6 +1,8 @@
 using System.Numerics;
 using System.Reflection;
 using System.Xml.Linq;
+using Velmora.Client.Core;
+using Velmora.Server;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -51,7 +53,12 @@ static class FieldsCommand
     /// <summary>The components of prototypes and the files' own objects, with all that lies in them.</summary>
     public static IReadOnlyCollection<Type> Settable =>
         settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
-        typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapView), typeof(CommodityInfo), typeof(InheritInfoAsset)]);
+        typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapView), typeof(CommodityInfo), typeof(InheritInfoAsset),
+        typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig), typeof(Tier), typeof(SignInRewards), typeof(Prices),
+        typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. Bots]);
+
+    static IEnumerable<Type> Bots => typeof(MatchRules).Assembly.GetTypes()
+        .Where(static type => !type.IsAbstract && (type.IsSubclassOf(typeof(BotAction)) || type.IsSubclassOf(typeof(BotDecision))));
 
     static HashSet<Type>? settable;
 
@@ -60,7 +67,7 @@ static class FieldsCommand
         var found = new HashSet<Type>();
         var next = new Stack<Type>(roots);
         while (next.TryPop(out var type))
-            if (!type.IsEnum && type.Namespace == typeof(MatchRules).Namespace | type == typeof(PhysicsCollider2D)
+            if (!type.IsEnum && (type == typeof(PhysicsCollider2D) || type.Namespace?.StartsWith("Velmora") == true && type.Namespace != typeof(Frame).Namespace)
                 && !found.Contains(type) && Settings(type).ToArray() is { Length: > 0 } fields)
             {
                 found.Add(type);
@@ -78,7 +85,9 @@ static class FieldsCommand
     {
         var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
         if (!record.IsAssignableTo(typeof(IRecord)))
-            return fields.Where(AssetFill.IsSetting).Select(static field => (field.Name, field.FieldType, Explain(field)));
+            return [.. fields.Where(AssetFill.IsSetting).Select(static field => (field.Name, field.FieldType, Explain(field))),
+                .. record.GetProperties().Where(property => property.SetMethod is { IsPublic: true, IsStatic: false } && property.DeclaringType == record)
+                    .Select(static property => (property.Name, property.PropertyType, Explain(property)))];
         var shape = Shape.Of(record);
         if (shape.Kind == ShapeKind.Union)
             return shape.Members.Select(static member => (member.Name.ToUpperInvariant(), member.Shape.Type, Explain(member.Shape.Type)));
@@ -106,6 +115,11 @@ static class FieldsCommand
 
     static string Explain(FieldInfo field) => Explain(field.DeclaringType!.Assembly, $"F:{field.DeclaringType.FullName!.Replace('+', '.')}.{field.Name}");
 
+    /// <summary>That of a record stands among what the record is made from.</summary>
+    static string Explain(PropertyInfo property) =>
+        Explain(property.DeclaringType!.Assembly, $"P:{property.DeclaringType.FullName}.{property.Name}") is { Length: > 0 } own ? own
+            : Explain(property.DeclaringType!.Assembly, $"T:{property.DeclaringType.FullName}:{property.Name}");
+
     static string Explain(Type type) => Explain(type.Assembly, "T:" + type.FullName!.Replace('+', '.'));
 
     static string Explain(Assembly assembly, string name)
@@ -114,11 +128,18 @@ static class FieldsCommand
         {
             string file = Path.Combine(AppContext.BaseDirectory, assembly.GetName().Name + ".xml");
             if (!File.Exists(file)) throw new FileNotFoundException($"{file} is missing: it has the sentences, and is made with the program");
-            all = explained[assembly] = XDocument.Load(file).Descendants("member").ToDictionary(static member => member.Attribute("name")!.Value,
-                static member => string.Join(' ', (member.Element("summary")?.Value ?? "").Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries)));
+            all = explained[assembly] = [];
+            foreach (var member in XDocument.Load(file).Descendants("member"))
+            {
+                string at = member.Attribute("name")!.Value;
+                all[at] = Plain(member.Element("summary"));
+                foreach (var part in member.Elements("param")) all[$"{at}:{part.Attribute("name")!.Value}"] = Plain(part);
+            }
         }
         return all.GetValueOrDefault(name, "");
     }
+
+    static string Plain(XElement? said) => string.Join(' ', (said?.Value ?? "").Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries));
 
     // ---- the wire
 

@@ -10,6 +10,7 @@ public sealed class CollectionConfig
 
     public static CollectionConfig OfGame => ofGame.Value;
 
+    /// <summary>New ones stand at the end.</summary>
     public List<CollectionDefine> collectionDefines = [];
 
     public static CollectionConfig Read(string json) => JsonSerializer.Deserialize<CollectionConfig>(json, PetConfigInfo.Json) ?? new();
@@ -20,6 +21,15 @@ public sealed class CollectionConfig
 /// <summary>A thing with a story. Each one found has a value of its own, from the least up to below the most.</summary>
 public sealed class CollectionDefine
 {
-    public string code = "", name = "", describe = "";
-    public int rarity, minValue, maxValue;
+    /// <summary>By which players keep it, and its picture is called.</summary>
+    public string code = "";
+
+    /// <summary>A term of the texts.</summary>
+    public string name = "", describe = "";
+
+    /// <summary>How rare it is: the colour behind it.</summary>
+    public int rarity;
+
+    /// <summary>What one of them is worth.</summary>
+    public int minValue, maxValue;
 }

@@ -26,7 +26,13 @@ public sealed class Tier : IRow
 {
     public static string Class => "RankData";
 
-    public int level, maxStars;
+    /// <summary>From 1 on, the lowest first.</summary>
+    public int level;
+
+    /// <summary>One star more lifts a player to the next level.</summary>
+    public int maxStars;
+
+    /// <summary>A term of the texts.</summary>
     public string levelName = "";
 
     /// <summary>More points than these buy a star; more than these save one.</summary>

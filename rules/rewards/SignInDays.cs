@@ -61,6 +61,8 @@ public sealed class SignInRewards : IRow
 
     /// <summary>As "英雄:虎妞&amp;金币:300&amp;皮肤:圣女_1".</summary>
     public string firstWeekRewards = "";
+
+    /// <summary>Coins of each day after the first week.</summary>
     public int dayOne, dayTwo, dayThree, dayFourth, dayFive, daySix, daySeven;
 
     [JsonIgnore] public int[] Coins => [dayOne, dayTwo, dayThree, dayFourth, dayFive, daySix, daySeven];

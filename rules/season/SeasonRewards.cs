@@ -22,7 +22,11 @@ public sealed class BattlePassRewardConfig : IRow
     };
 }
 
+/// <summary>What a level of the season pass gives.</summary>
+/// <param name="level">from 1 on, in the order of the list</param>
 /// <param name="rewardType">"goldCoins", "experience", "heroChest" or "skin"</param>
+/// <param name="rewardCount">how much of it</param>
+/// <param name="isElite">it is for those who have the elite pass</param>
 public sealed record BattlePassRewardInfo(int level, string rewardType, int rewardCount, bool isElite)
 {
     public const string Chest = "heroChest";

@@ -5,19 +5,28 @@ namespace Velmora.Rules;
 /// <summary>A hero on offer for vouchers.</summary>
 public sealed class Discount
 {
+    /// <summary>The hero's.</summary>
     public string name = "";
+
+    /// <summary>In vouchers, now and otherwise.</summary>
     public int currentPrice, originalPrice;
 }
 
 /// <summary>What a hero's skins cost.</summary>
 public sealed class Skin
 {
+    /// <summary>Whose they are.</summary>
     public string heroName = "";
+
+    /// <summary>In their order.</summary>
     public List<SkinInfo> skins = [];
 }
 
+/// <summary>What a skin costs.</summary>
 /// <param name="name">"HERO_1" is the hero's first skin</param>
-/// <param name="price">in coins; below 0 it isn't sold, and <paramref name="describe"/> says how to get it</param>
+/// <param name="describe">how to get it when it isn't sold</param>
+/// <param name="price">in coins; below 0 it isn't sold</param>
+/// <param name="voucher">in vouchers</param>
 public readonly record struct SkinInfo(string name, string describe, int price, int voucher);
 
 /// <summary>What things in the shop cost. The list belongs to everybody.</summary>
@@ -35,7 +44,11 @@ public sealed class Prices : IRow
 
     /// <summary>In rooms that players open everybody may play every hero.</summary>
     public bool roomHeroExemption;
+
+    /// <summary>Heroes who cost fewer vouchers for now.</summary>
     public List<Discount> discounts = [];
+
+    /// <summary>What looks cost, by the hero.</summary>
     public List<Skin> skins = [];
 
     /// <returns>0: it isn't sold so</returns>

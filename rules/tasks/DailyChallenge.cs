@@ -1,3 +1,5 @@
+using Velmora.Simulation;
+
 namespace Velmora.Rules;
 
 /// <summary>A daily task; this device's file keeps it by these names.</summary>
@@ -5,17 +7,27 @@ public sealed class DailyChallenge
 {
     /// <summary>A term of the texts.</summary>
     public string name = "";
-    public string challengeId = "", actionId = "";
+
+    /// <summary>By which players keep it; no two tasks share one.</summary>
+    public string challengeId = "";
+
+    /// <summary>What has to happen: what a match counts, or an action of <see cref="MatchTasks"/>.</summary>
+    public string actionId = "";
 
     /// <summary>May pass its aim.</summary>
-    public float progress, maxProgress;
-    public bool completed, skipped;
-    public long startDate;
+    [State] public float progress;
+
+    /// <summary>How often it has to happen.</summary>
+    public float maxProgress;
+    [State] public bool completed, skipped;
+    [State] public long startDate;
 
     /// <summary>"coin" or "voucher".</summary>
     public string rewardId = "";
+
+    /// <summary>How many of them it brings.</summary>
     public int rewardAmount;
-    public bool rewardReceived;
+    [State] public bool rewardReceived;
 
     public bool IsWaiting => completed && !rewardReceived;
 

@@ -52,6 +52,7 @@ public sealed class TaskCatalogue : IRow
 {
     public static string Class => "DailyTasks";
 
+    /// <summary>In the order in which they are shown.</summary>
     public List<DailyChallenge> challenges = [];
 }
 

@@ -4,6 +4,8 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
+/// <summary>A feeling that players can show.</summary>
+/// <param name="name">a term of the texts</param>
 /// <param name="index">by which the match knows it; no two packs share one</param>
 /// <param name="icon">a look of the screens' tables</param>
 public sealed record EmoticonInfo(string name, int index, string icon)
@@ -14,6 +16,9 @@ public sealed record EmoticonInfo(string name, int index, string icon)
     public bool IsUnlocked => UserManager.Instance.unlockEmoticon.GetValueOrDefault(Key);
 }
 
+/// <summary>Feelings that belong together.</summary>
+/// <param name="name">a term of the texts</param>
+/// <param name="emoticonInfos">in the order in which they are shown</param>
 public sealed record EmoticonPack(string name, [property: JsonPropertyName("emoticons")] EmoticonInfo[] emoticonInfos);
 
 /// <summary>All feelings that players can show over their heroes.</summary>

@@ -6,6 +6,7 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>A script of lessons, as a file of data/tutorials has it.</summary>
+/// <param name="tutorial_steps">one after the other</param>
 public sealed record Tutorial(TutorialStep[] tutorial_steps)
 {
     static readonly JsonSerializerOptions loose =

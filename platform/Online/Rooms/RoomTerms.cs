@@ -1,11 +1,16 @@
 namespace Velmora.Online;
 
+/// <summary>The room service, and how long it waits for players.</summary>
+/// <param name="AppId">The game's name there.</param>
+/// <param name="Protocol">How it is called.</param>
 /// <param name="AppVersion">The fingerprint of the game's rules: players with different ones never meet.</param>
 /// <param name="FixedRegion">Empty: the nearest.</param>
 public sealed record RoomSettings(string AppId, string Protocol, string AppVersion = "", string FixedRegion = "")
 {
-    /// <summary>How long a dropped player keeps his place, and how long a room waits for its last one to come back.</summary>
+    /// <summary>Milliseconds for which a dropped player keeps his place.</summary>
     public int PlayerTtl { get; init; } = 60_000;
+
+    /// <summary>Milliseconds for which a room waits for its last player to come back.</summary>
     public int EmptyRoomTtl { get; init; } = 60_000;
 }
 

@@ -7,6 +7,7 @@ public sealed unsafe class AttackClosestEnemy : BotAction
 {
     static readonly Fp LastHitHealth = Fp.FromRaw(6553), MinionChance = (Fp)0.25;
 
+    /// <summary>With what.</summary>
     public AbilityType AbilityType = AbilityType.Attack;
 
     public override void Update(Frame frame, EntityRef entity)

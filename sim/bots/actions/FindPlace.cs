@@ -10,7 +10,9 @@ public sealed unsafe class FindPlace : BotAction
     static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = Fp.FromRaw(6553), StrayChance = Fp.FromRaw(1965);
     const int EarlyTicks = 1000, RecentAttack = 119;
 
+    /// <summary>Units by which he strays from his way at most; so near a call he stands.</summary>
     public Fp RandomRange = 2;
+    /// <summary>What he is on his way for.</summary>
     public FindPlaceMode Mode = FindPlaceMode.Farm;
 
     public override void Update(Frame frame, EntityRef entity)

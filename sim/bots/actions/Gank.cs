@@ -5,6 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Goes for the foe that the team has chosen, or another one who is near.</summary>
 public sealed unsafe class Gank : BotAction
 {
+    /// <summary>With what.</summary>
     public AbilityType AbilityType = AbilityType.Attack;
 
     public override void Update(Frame frame, EntityRef entity)

@@ -11,6 +11,7 @@ public sealed class IsAtFront : BotDecision
 /// <summary>At the front: is anything in reach of what is ready?</summary>
 public sealed unsafe class HasAttackTarget : BotDecision
 {
+    /// <summary>Any of these.</summary>
     public AbilityType[] abilityTypes = [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3, AbilityType.Attack];
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -45,6 +46,7 @@ public sealed unsafe class HasAttackTarget : BotDecision
 /// <summary>This ability is ready and somebody is in its reach. While a second cast of skill 3 waits, only that one is.</summary>
 public sealed unsafe class HasSkillAttackTarget : BotDecision
 {
+    /// <summary>Which one.</summary>
     public AbilityType AbilityType = AbilityType.Attack;
 
     public override bool Decide(Frame frame, EntityRef entity)

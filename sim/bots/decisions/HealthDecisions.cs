@@ -4,6 +4,7 @@ namespace Velmora.Sim;
 
 public sealed unsafe class InDanger : BotDecision
 {
+    /// <summary>The share of his health that is little.</summary>
     public Fp HealthThreshold = Fp.Half;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -28,8 +29,13 @@ public sealed unsafe class HasBackToCity : BotDecision
 {
     static readonly Fp FarFromHome = 14, NearlyDead = Fp.FromRaw(1965);
 
+    /// <summary>The share of his health with which he still stays.</summary>
     public Fp HealthThreshold = Fp.FromRaw(13107);
+
+    /// <summary>Units within which foes count.</summary>
     public Fp Range = 10;
+
+    /// <summary>"SendBackToCity": by recall; else on foot.</summary>
     public BackToCityType BackToCityType = BackToCityType.SendBackToCity;
 
     public override bool Decide(Frame frame, EntityRef entity)

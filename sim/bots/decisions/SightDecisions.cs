@@ -13,6 +13,7 @@ public sealed class CheckReactionTime : BotDecision
 
 public sealed unsafe class NoEnemyHeroAround : BotDecision
 {
+    /// <summary>Units within which one counts.</summary>
     public Fp Radius = 3;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -49,6 +50,7 @@ public sealed class IsCalled : BotDecision
 {
     const int Fighting = 6;
 
+    /// <summary>Units from the place within which he has come.</summary>
     public Fp Range = 6;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -71,6 +73,7 @@ public sealed unsafe class HasDanger : BotDecision
 {
     static readonly Fp Ratio = Fp.FromRaw(39321);
 
+    /// <summary>Units within which heroes count.</summary>
     public Fp Range = 7;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -103,6 +106,7 @@ public sealed unsafe class HasDanger : BotDecision
 /// <summary>A hostile hero near is worth a chase: the friends near are a match for the foes, and no tower covers him. Remembers whom.</summary>
 public sealed unsafe class HasPrey : BotDecision
 {
+    /// <summary>Units within which heroes count.</summary>
     public Fp Range = 9;
 
     /// <summary>How strong the own side has to be for each strength of theirs.</summary>
