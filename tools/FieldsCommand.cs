@@ -67,7 +67,7 @@ static class FieldsCommand
         var found = new HashSet<Type>();
         var next = new Stack<Type>(roots);
         while (next.TryPop(out var type))
-            if (!type.IsEnum && (type == typeof(PhysicsCollider2D) || type.Namespace?.StartsWith("Velmora") == true && type.Namespace != typeof(Frame).Namespace)
+            if (!type.IsEnum && (type == typeof(PhysicsCollider2D) || IsOwn(type))
                 && !found.Contains(type) && Settings(type).ToArray() is { Length: > 0 } fields)
             {
                 found.Add(type);
@@ -75,6 +75,9 @@ static class FieldsCommand
             }
         return found;
     }
+
+    /// <summary>Not of the engine, whose numbers and references data write as they are.</summary>
+    static bool IsOwn(Type type) => type.Namespace?.StartsWith("Velmora") == true && type.Namespace != typeof(Frame).Namespace;
 
     /// <summary>What a list is of, or a reference, which only names it.</summary>
     static Type Inner(Type type, bool byName = true) => type.IsArray ? Inner(type.GetElementType()!, byName)
