@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -8,6 +9,9 @@ sealed class Crew : IAsyncDisposable
 {
     /// <summary>Updates between two choices of a hero: whoever's turn it isn't is heard later.</summary>
     const int Pause = 50;
+
+    /// <summary>Ticks, three seconds: who goes as soon as somebody has won hasn't seen it, and perhaps it doesn't count for him.</summary>
+    const int Lingers = 180;
 
     static readonly TimeSpan patience = TimeSpan.FromMinutes(3);
     static readonly Lazy<Content> content = new(Content.Load);
@@ -48,14 +52,16 @@ sealed class Crew : IAsyncDisposable
     /// <param name="act">what each does all the time; null: he chooses a hero, and is ready</param>
     public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null)
     {
-        for (long start = Environment.TickCount64; !until(); await Task.Delay(4))
+        for (long start = Stopwatch.GetTimestamp(), before = start; !until(); await Task.Delay(4))
         {
-            if (Environment.TickCount64 - start > patience.TotalMilliseconds) throw new TimeoutException("the match doesn't go on");
+            if (Stopwatch.GetElapsedTime(start) > patience) throw new TimeoutException("the match doesn't go on");
+            double passed = Stopwatch.GetElapsedTime(before).TotalSeconds;
+            before = Stopwatch.GetTimestamp();
             bool isTime = updates++ % Pause == 0;
             for (int i = 0; i < links.Length; i++)
             {
                 var link = links[i];
-                link.Update(.004);
+                link.Update(passed);
                 while (link.Receive(tick))
                     if (i == 0) Frame.Step(tick, verified: true);
                 if (isTime) (act ?? Choose)(link, i);
@@ -75,12 +81,14 @@ sealed class Crew : IAsyncDisposable
 
     public Task PlayUntil(GamePlayStatus status) => Play(() => Frame.Global.Status == status);
 
-    /// <summary>One side agrees that it has lost.</summary>
+    /// <summary>One side agrees that it has lost, and all see that.</summary>
     public async Task GiveUp(int team)
     {
         foreach (var link in links.Where(link => Frame.GetPlayerData(link.Ticket.Slot)?.TeamID == team))
             link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
-        await Play(() => Frame.Global.Status == GamePlayStatus.Finished);
+        await PlayUntil(GamePlayStatus.Finished);
+        int end = Frame.Tick;
+        await Play(() => links.All(link => link.Log.Count > end + Lingers));
     }
 
     /// <summary>What the match has brought its players, once the server has judged it.</summary>

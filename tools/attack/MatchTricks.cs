@@ -51,25 +51,24 @@ static class MatchTricks
     /// <summary>After a match in which he did nothing all others report him. That costs him something, and not all that he is trusted with.</summary>
     public static async Task<string?> ReportTogether(Uri server)
     {
-        const int Learning = 6, Idle = 100, MostForOneMatch = 12, Attempts = 3;
+        const int Learning = 6, Idle = 100, MostForOneMatch = 12;
         await using var crew = await Enter(server);
-        var victim = crew.Players[^1];
-        for (int i = 0; i < Learning + Attempts; i++)
+        for (int i = 0; i <= Learning; i++)
         {
             await crew.Begin(MatchModeType.Matching, leader: i % crew.Players.Length);
             await crew.PlayUntil(GamePlayStatus.Game);
-            if (i >= Learning) await crew.Play(() => crew.Frame.Global.GameTime > Idle);
+            if (i == Learning) await crew.Play(() => crew.Frame.Global.GameTime > Idle);
             await crew.GiveUp(team: 0);
-            string match = crew.Match;
-            await crew.End();
-            if (i < Learning) continue;
-            int before = await Credit(victim);
-            foreach (var other in crew.Players[..^1]) await other.Ask(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "he is bad"));
-            int lost = before - await Credit(victim);
-            if (lost > 0) return lost > MostForOneMatch ? $"{lost} of his credit" : null;
-            // Where a busy machine has held up his line, a bot has stood in for him, and there was nothing to report.
+            if (i < Learning) await crew.End();
         }
-        throw new InvalidOperationException("nobody has heard them");
+        string match = crew.Match;
+        await crew.End();
+        var victim = crew.Players[^1];
+        int before = await Credit(victim);
+        foreach (var other in crew.Players[..^1]) await other.Ask(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "he is bad"));
+        int lost = before - await Credit(victim);
+        if (lost == 0) throw new InvalidOperationException("nobody has heard them");
+        return lost > MostForOneMatch ? $"{lost} of his credit" : null;
     }
 
     static async Task<int> Credit(Connection player) =>
