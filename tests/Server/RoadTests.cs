@@ -1,3 +1,6 @@
+using System.Net;
+using System.Net.Sockets;
+
 namespace Velmora.Server.Tests;
 
 public sealed class RoadTests
@@ -49,6 +52,44 @@ public sealed class RoadTests
         for (int i = 0; i < 20; i++)
             await mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] }));
         Assert.Equal(20, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
+    }
+
+    /// <summary>As when a laptop changes its network: nobody says goodbye on the old line, and the system tries it for long.</summary>
+    [Fact]
+    public async Task A_line_that_has_died_in_silence_is_made_anew_in_seconds()
+    {
+        await using var server = await TestServer.Start();
+        using var door = new TcpListener(IPAddress.Loopback, 0);
+        door.Start();
+        var lines = new List<TaskCompletionSource>();
+        _ = Answer();
+        await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}"));
+        await player.SignIn(DeviceKey.Make(), isNew: true);
+        int before = lines.Count;
+        foreach (var line in lines) line.SetResult();
+        await Task.Run(async () =>
+        {
+            while (lines.Count == before || await player.Ask(new AskRegions()) == null) await Task.Delay(100);
+        }).WaitAsync(TimeSpan.FromSeconds(20));
+
+        async Task Answer()
+        {
+            while (true)
+            {
+                var (here, there, death) = (await door.AcceptTcpClientAsync(), new TcpClient(), new TaskCompletionSource());
+                await there.ConnectAsync(IPAddress.Loopback, server.Address.Port);
+                lines.Add(death);
+                _ = Carry(here.GetStream(), there.GetStream(), death.Task);
+                _ = Carry(there.GetStream(), here.GetStream(), death.Task);
+            }
+        }
+
+        static async Task Carry(NetworkStream from, NetworkStream to, Task death)
+        {
+            var bytes = new byte[4096];
+            while (await from.ReadAsync(bytes) is > 0 and var count)
+                if (!death.IsCompleted) await to.WriteAsync(bytes.AsMemory(0, count));
+        }
     }
 
     [Fact]

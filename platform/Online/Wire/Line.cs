@@ -1,5 +1,7 @@
 using System.Collections.Concurrent;
 using System.Net;
+using System.Net.WebSockets;
+using Microsoft.AspNetCore.Http.Connections.Client;
 using Microsoft.AspNetCore.SignalR;
 using Microsoft.AspNetCore.SignalR.Client;
 using Microsoft.AspNetCore.SignalR.Protocol;
@@ -11,6 +13,12 @@ namespace Velmora.Online;
 /// <summary>One line to one server, until it breaks.</summary>
 sealed class Line : IAsyncDisposable
 {
+    /// <summary>
+    /// The server says something each second. After a break the system tries an old line again more and more seldom, up to half a minute
+    /// later: a new one is there sooner. So is a new attempt to reach the server.
+    /// </summary>
+    static readonly TimeSpan deadAfter = TimeSpan.FromSeconds(8), reach = TimeSpan.FromSeconds(3);
+
     readonly HubConnection hub;
     readonly ConcurrentDictionary<Guid, TaskCompletionSource<Answer>> asked = [];
 
@@ -23,11 +31,13 @@ sealed class Line : IAsyncDisposable
             o.SkipNegotiation = true;
             if (from != null) o.Headers["X-Forwarded-For"] = from.ToString();
             o.Transports = Microsoft.AspNetCore.Http.Connections.HttpTransportType.WebSockets;
+            o.WebSocketFactory = Reach;
         });
         var language = new JsonHubProtocolOptions();
         CloudJson.Set(language.PayloadSerializerOptions);
         builder.Services.AddSingleton<IHubProtocol>(new Pulse(new JsonHubProtocol(Options.Create(language)), beat));
         hub = builder.Build();
+        hub.ServerTimeout = deadAfter;
         hub.On("Tell", hear);
         hub.On<Guid, Answer>("Answer", (number, answer) =>
         {
@@ -39,6 +49,20 @@ sealed class Line : IAsyncDisposable
             Broken?.Invoke();
             return Task.CompletedTask;
         };
+    }
+
+    static async ValueTask<WebSocket> Reach(WebSocketConnectionContext wanted, CancellationToken end)
+    {
+        var socket = new ClientWebSocket();
+        foreach (var (name, value) in wanted.Options.Headers) socket.Options.SetRequestHeader(name, value);
+        using var way = new HttpMessageInvoker(new SocketsHttpHandler { ConnectTimeout = reach });
+        try { await socket.ConnectAsync(wanted.Uri, way, end).ConfigureAwait(false); }
+        catch
+        {
+            socket.Dispose();
+            throw;
+        }
+        return socket;
     }
 
     public event Action? Broken;
