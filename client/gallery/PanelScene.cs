@@ -34,7 +34,7 @@ sealed class PanelScene(Panel panel) : Scene
     public static void Open(Panel panel)
     {
         if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..])
-            card.Show(friend.User.Id, "", friend.User.Nickname, friend.Online, 14);
+            card.Show(friend.User.Id, "", friend.User.Nickname, 14);
         else if (panel is ClaimRewardsView presents)
             presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(GearPage.Piece(202)!, 4), RewardHeroInfo.Of("石墩_1")!],
                 static _ => Task.FromResult(true));

@@ -101,7 +101,8 @@ sealed class InviteFriends : Component
     {
         var friend = friends[i];
         string id = friend.User.Id;
-        bool isHere = MenuManager.Room?.Player(id) != null;
+        var here = MenuManager.Room?.Player(id);
+        bool isHere = here != null;
         if (isHere) invited.Remove(id);
         row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
         var face = row.Find<Widget>("avatarImg");
@@ -111,7 +112,7 @@ sealed class InviteFriends : Component
         var status = row.Find<Widget>("statusTxt");
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
-        status.Text = isHere && friend.Online ? $"<color=#FFFF00>{MenuManager.Localization("房间中")}</color>"
+        status.Text = here is { IsInactive: true } ? FriendStatus.Presence(false)
             : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
             !isHere && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
@@ -127,7 +128,7 @@ sealed class InviteFriends : Component
 
     public void ShowCard(FriendRecord who, Vector2 place)
     {
-        if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, who.Online, level: null);
+        if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, level: null);
     }
 
     /// <summary>An empty place wants somebody: here they are, or there where friends are found.</summary>

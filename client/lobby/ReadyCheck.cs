@@ -62,21 +62,20 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
 
     bool Fill()
     {
+        if (MenuManager.Room is not { } room) return false;                  // without a line all stay as he last saw them
         Span<int> taken = [0, 0];
         bool isNew = false;
-        if (MenuManager.Room is { } room)
-            foreach (var member in room.Players)
-            {
-                var record = RecordOf(member.UserId);
-                int team = record?.TeamID ?? member.Properties.Get(InPlayer.Side, -1);
-                if (team is 0 or 1 && taken[team] < TeamSize)
-                    isNew |= Set(team * TeamSize + taken[team]++,
-                        new(member.UserId, record?.AvatrUrl ?? member.Properties.Get(InPlayer.Face), IsThere(record)));
-            }
+        foreach (var member in room.Players)
+        {
+            var record = RecordOf(member.UserId);
+            int team = record?.TeamID ?? member.Properties.Get(InPlayer.Side, -1);
+            if (team is 0 or 1 && taken[team] < TeamSize)
+                isNew |= Set(team * TeamSize + taken[team]++, new(member.UserId, record?.AvatrUrl ?? member.Properties.Get(InPlayer.Face), IsThere(record)));
+        }
         for (int team = 0; team < 2; team++)
         {
             // Who is still on his way has his seat already.
-            int people = Math.Max(taken[team], MenuManager.Room?.Properties.Get(InRoom.OnSide[team]) ?? 0);
+            int people = Math.Max(taken[team], room.Properties.Get(InRoom.OnSide[team]));
             for (int i = taken[team]; i < TeamSize; i++)
                 isNew |= Set(team * TeamSize + i, i < people ? default : new("", strangers[team * TeamSize + i], true));
         }

@@ -38,6 +38,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
         else if (search.Party is { IsTeam: true } party)
         {
             lobby.Team.SeatParty(party);
+            lobby.Team.Miss(room);
             if (has.Get(InRoom.Stopped).FirstOrDefault(party.All.Contains) is { } friend) CallOff(friend);
         }
     }
@@ -48,6 +49,9 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
         lobby.Take(new IsOff(""));
     }
 
+    /// <summary>No match begins without one of his friends, whose line is away.</summary>
+    bool IsHeldUp(Online.Room room) => search.Party is { } party && room.Players.Any(player => player.IsInactive && party.All.Contains(player.UserId));
+
     /// <summary>Those in the room, and friends who are still on their way.</summary>
     int Count(Online.Room room) => room.PlayerCount + (search.Party?.All.Count(friend => room.Player(friend) == null) ?? 0);
 
@@ -57,7 +61,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
         {
             int second = (int)Waited, players = lobby.Guide.Room is { } room ? Count(room) : 1;
             string clock = $"{second / 60:D2}:{second % 60:D2}";
-            if (lobby.Guide.IsCutOff) return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
+            if (lobby.Guide.IsCutOff || lobby.Guide.Room is { } here && IsHeldUp(here)) return $"<size=27>{MenuManager.Localization("匹配暂停中")}</size>\n{clock}";
             if (MatchMode.Of(search.Mode).Foes == Foes.Bots) return $"<size=27>{MenuManager.Localization("预计匹配时间")}  00:{expected:D2}</size>\n{clock}";
             string dots = (second % 3) switch { 0 => ".      ", 1 => "..     ", _ => "...    " };
             bool hasCount = lobby.Crowd > FewInLobby || search.Mode == MatchModeType.LadderMatching;

@@ -93,7 +93,11 @@ public sealed class TeamRoom(GameLobby lobby)
         else if (state.IsGuest && !has.Get(InRoom.IsSearching) && room.PlayerCount == 1 && Array.TrueForAll(Seats, static seat => seat == null))
             lobby.Take(new IsOff("好友已解散该房间"));
         else if (has.Get(InRoom.IsSearching) && (state.Ended == 0 || has.Get(InRoom.SearchNumber) > state.Ended))
-            lobby.Take(new FriendsSearch(new(room.Name, has.Get(InRoom.LineUp), has.Get(InRoom.Leader)), has.Get(InRoom.SearchNumber)));
+        {
+            var party = new Party(room.Name, has.Get(InRoom.LineUp), has.Get(InRoom.Leader));
+            lobby.Take(new FriendsSearch(party, has.Get(InRoom.SearchNumber)));
+            if (party.Leader != me && lobby.State is LobbyState.Search) lobby.SayOf("{0}开始匹配了", NameOf(party.Leader));
+        }
         else
         {
             var news = new Properties();
@@ -140,6 +144,13 @@ public sealed class TeamRoom(GameLobby lobby)
     {
         if (Array.TrueForAll(Seats, static seat => seat == null))
             for (int i = 0; i < Seats.Length && i < party.All.Length; i++) Seats[i] = new(party.All[i], "", party.All[i] == party.Leader, true);
+    }
+
+    /// <summary>Who of them has no line while they search.</summary>
+    public void Miss(Online.Room room)
+    {
+        for (int i = 0; i < Seats.Length; i++)
+            if (Seats[i] is { } seat) Seats[i] = seat with { IsBack = room.Player(seat.UserId) is not { IsInactive: true } };
     }
 
     /// <summary>Whoever isn't in that room any more, and not here either, has gone his own way; nobody waits for him.</summary>

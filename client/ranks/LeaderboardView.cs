@@ -111,7 +111,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
     }
 
     void ShowCard(Standing who) =>
-        Of<PlayerDetails>(Scene).Show(who.UserId, who.Avatar, who.Name, who.IsOwn || who.Friend is { Online: true }, who.Level, isUpdateState: !who.IsOwn);
+        Of<PlayerDetails>(Scene).Show(who.UserId, who.Avatar, who.Name, who.Level);
 
     void AskFriendship(Standing who)
     {

@@ -130,9 +130,7 @@ public sealed class MenuLeaderboard(Node home) : Component
 
     void ShowCard(int entry)
     {
-        var (user, friend) = (Cells[entry].User, Cells[entry].Friend);
-        int level = Own.RankOf(user.Id);
-        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), !IsRanked && friend is { Online: true }, level,
-            isUpdateState: true);
+        var user = Cells[entry].User;
+        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), Own.RankOf(user.Id));
     }
 }

@@ -176,7 +176,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         friendContent.Refresh();
     }
 
-    void ShowDetails(FriendRecord who) => Of<PlayerDetails>(Scene).Show(who.User.Id, who.User.Avatar, who.User.Nickname, who.Online, level: null);
+    void ShowDetails(FriendRecord who) => Of<PlayerDetails>(Scene).Show(who.User.Id, who.User.Avatar, who.User.Nickname, level: null);
 
     // ---- lines
 

@@ -101,9 +101,8 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     // ---- what rows here and in the window do
 
-    internal void ShowCard(Rows list, int entry, FriendRecord who, bool isUpdateState = false) =>
-        Of<PlayerDetails>(Scene)
-            .ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, list.MiddleOf(entry), who.Online && !isUpdateState, level: null, this, isUpdateState);
+    internal void ShowCard(Rows list, int entry, FriendRecord who) =>
+        Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, list.MiddleOf(entry), level: null, this);
 
     internal void AskRemove(FriendRecord friend)
     {

@@ -53,11 +53,10 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     /// <param name="url">the address of his picture; "" when the caller doesn't know it</param>
     /// <param name="level">of his rank; 0: none; null: the caller doesn't know it</param>
-    /// <param name="isUpdateState">the caller doesn't know whether he is there: ask</param>
-    public void Show(string userId, string url, string name, bool isOnline, int? level, bool isUpdateState = false)
+    public void Show(string userId, string url, string name, int? level)
     {
         parent = null;
-        Fill(full, small, userId, url, name, isOnline, level, isUpdateState);
+        Fill(full, small, userId, url, name, level);
         bannedBtn.Visible = UserManager.Instance.isChatAdministrators;
         blockBtn.Visible = userId != UserManager.Instance.ObjectId;
         Share(680, full.ViewInfo, blockBtn, bannedBtn);
@@ -66,13 +65,11 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     /// <param name="position">a point of the window, in canvas units, beside which the card stands: <c>row.Place.Middle</c></param>
     /// <param name="parent">what makes room when a button leads elsewhere</param>
-    public void ShowCard(string userId, string url, string name, Vector2 position, bool isOnline = false,
-        int? level = 0, Panel? parent = null, bool isUpdateState = false)
+    public void ShowCard(string userId, string url, string name, Vector2 position, int? level = 0, Panel? parent = null)
     {
         this.parent = parent;
-        Fill(small, full, userId, url, name, isOnline, level, isUpdateState);
-        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby && lobby.CanPlayWith(friend);
-        Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
+        Fill(small, full, userId, url, name, level);
+        ShowInvite();
         Vector2 stage = App.Stage.Root.Size, half = small.Root.Size / 2 + new Vector2(Gap);
         float right = position.X + half.X;
         var middle = new Vector2(right + half.X <= stage.X ? right : position.X - half.X, position.Y);
@@ -80,7 +77,26 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         Open();
     }
 
-    void Fill(Form form, Form other, string userId, string url, string name, bool isOnline, int? level, bool isUpdateState)
+    void ShowInvite()
+    {
+        cardInviteBtn.Visible = Friends.GetFriendInfo(userId) is { } friend && MenuManager.Instance is { } lobby && lobby.CanPlayWith(friend);
+        Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
+    }
+
+    /// <summary>What a friend does stands in one place, and changes while the card is open. Of himself the player knows it.</summary>
+    string? State => Friends.GetFriendInfo(userId) is { } friend
+        ? FriendStatus.Of(friend) : userId == UserManager.Instance.ObjectId ? FriendStatus.Presence(true) : null;
+
+    protected override void OnUpdate(float time)
+    {
+        if (State is not { } state || state == Shown.State.Text) return;
+        Shown.State.Text = state;
+        if (Shown == small) ShowInvite();
+    }
+
+    Form Shown => full.Root.Visible ? full : small;
+
+    void Fill(Form form, Form other, string userId, string url, string name, int? level)
     {
         (this.userId, this.url, this.name) = (userId, url, name);
         openings++;
@@ -89,11 +105,11 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         form.Name.Text = Typed.Line(name);
         form.Avatar.ShowFace(url);
         form.Rank.ShowRank(level ?? 0, form.State);
-        form.State.Text = isOnline || !isUpdateState ? FriendStatus.Presence(isOnline) : "";
+        form.State.Text = State ?? "";
         bool isFriend = Friends.GetFriendInfo(userId) != null;
         form.AddFriend.Visible = !isFriend && userId != UserManager.Instance.ObjectId;
         form.Chat.Visible = isFriend;
-        if (isUpdateState) _ = Cloud.Alone(() => LookUp(form));
+        if (State == null || url == "") _ = Cloud.Alone(() => LookUp(form));
         if (level == null) _ = Cloud.Alone(() => LookUpRank(form));
     }
 
@@ -108,7 +124,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         int asked = openings;
         if (await Friends.SearchUserById(userId) is not { } found || asked != openings) return;
-        form.State.Text = FriendStatus.Presence(found.Online);
+        form.State.Text = State ?? FriendStatus.Presence(found.Online);
         if (url == "") form.Avatar.ShowFace(url = found.User.Avatar);
     }
 

@@ -18,7 +18,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
     protected override void OnCreate()
     {
         popUpItemParent.Bind = ShowPlayer;
-        popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who, isUpdateState: kind == Kind.Requests), "avatarImg");
+        popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who), "avatarImg");
         popUpItemParent.OnTap(i => Of<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
         popUpItemParent.OnTap(i => screen.AskRemove(popUpItems[i].Who), "removeBtn");
         OnTap("addBtn", (who, _) => Friends.AddFriend(who, () => Say("已发送好友申请")));

@@ -16,7 +16,10 @@ public sealed class ServerLine
     float waited, asked, lost;
 
     /// <summary>He should know it, and nothing that needs a line looks well.</summary>
-    public bool IsAway => waited > ToldAfter || lost > LostAfter;
+    public bool IsAway => waited > ToldAfter || IsMatchAway;
+
+    /// <summary>The match that he plays stands still: what it last said is out of date.</summary>
+    public bool IsMatchAway => lost > LostAfter;
 
     /// <summary>From now on it is looked after.</summary>
     public void Watch(App app)

@@ -4,7 +4,10 @@ namespace Velmora.Client.Core;
 public sealed class LineBand : Component
 {
     /// <summary>Below the clock of a match.</summary>
-    const float Top = 100;
+    public const float Usual = 100;
+
+    /// <summary>Whoever has a better place for it on his screen says so.</summary>
+    public float Top { get; set; } = Usual;
 
     Widget band = null!;
     string noLine = "";
@@ -27,13 +30,14 @@ public sealed class LineBand : Component
     {
         band = (Widget)Scene.Root.Add(App.Screens.Part("dialogs", "lineBand"));
         noLine = band.Text;
-        (band.Anchor, band.Pivot, band.At) = (new(.5f, 0), new(.5f, 0), new(0, Top));
+        (band.Anchor, band.Pivot, band.At) = (new(.5f, 0), new(.5f, 0), default);
     }
 
     protected override void OnUpdate(float time)
     {
         band.Visible = Cloud.Line.IsAway && App.Scenes.All[^1] == Scene;
         if (!band.Visible) return;
+        band.At.Y = Top;
         int waiting = Outbox.Instance.Waiting.Count;
         band.Text = waiting == 0 ? noLine : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
         band.ToFront();

@@ -25,6 +25,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         };
         disconnectBtn.Clicked += () => GameManager.StopWatching(App);
         disconnectBtn.Visible = MatchSimulation.IsWatching;
+        surrenderBtn.Enabled = !MatchParts.HasLessons;
         layoutBtn.Visible = surrenderBtn.Visible = !MatchSimulation.IsWatching;
     }
 

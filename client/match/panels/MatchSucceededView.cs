@@ -12,7 +12,7 @@ public sealed class MatchSucceededView()
     const float Asleep = .47f;
 
     [Id] readonly Rows players = null!;
-    [Id] readonly Widget timeTxt = null!, readyTxt = null!, confirmBtn = null!;
+    [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, confirmBtn = null!;
     ReadyCheck? check;
     int shownTime = -1, shownReady = -1;
     float tempTime;
@@ -79,6 +79,7 @@ public sealed class MatchSucceededView()
             return;
         }
         ShowButton();
+        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Line.IsMatchAway;           // they'd tell what was
         if (check.Ready != shownReady) readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
         int left = Math.Max(0, (int)check.Left);
         if (left != shownTime) timeTxt.Text = Numbers.Of(shownTime = left);

@@ -29,10 +29,12 @@ public sealed class CoinAndExpView
         lines.Clear();
         var gains = end.Gains;
         bool wasAway = gains is { Coin: 0, Xp: null, Keys: null, Cash: null or 0 };
-        Line("coin", "coinTxt", wasAway ? null : gains.Coin);
+        bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
+        Line("coin", "coinTxt", wasAway || wasShort ? null : gains.Coin);
         Say("away", wasAway);
         Say("lost", end.CountsForNobody);
-        Line("XpValue", "xpValueTxt", gains.Xp);
+        Say("short", wasShort);
+        Line("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
         Line("keyObj", "keyCountTxt", gains.Keys);
         Line("cash", "cashTxt", gains.Cash);
         Line("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);

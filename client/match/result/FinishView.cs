@@ -94,7 +94,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void ShowCard(ResultLine line)
     {
         if (isForeign || line.Player.userId is "" or Sim.LobbySystem.BotUserId) return;
-        Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), level: isRecord ? null : 0, isUpdateState: true);
+        Of<PlayerDetails>(Scene).ShowCard(line.Player.userId, "", line.Player.userName, PlaceOf(line), level: isRecord ? null : 0);
     }
 
     Vector2 PlaceOf(ResultLine line) => rows.First(row => row.Line == line && row.Widgets.IsShown).Widgets.Place.Middle;

@@ -12,6 +12,8 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 {
     const int LastTouches = 5, Hurry = 4, HurriedTicks = 200;
     const float MomentOfPlay = .2f, Grace = 1;
+    const float ClockHeight = 44;
+    const string LastTouch = "最后调整";
 
     /// <summary>Between gear and golden button nothing is hidden by a message: from the middle of the lower edge.</summary>
     static readonly (Vector2 At, float Zoom) free = (new(143, -104), .72f);
@@ -114,6 +116,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         MessagesUI.AddTo(Scene).Move(free);
         Arrange(frame.Global.isBanPick);
+        if (Scene.Root.Component<LineBand>() is { } band) band.Top = ClockHeight;          // where the clock was
         // Who comes back has the hero that he had.
         if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var hero) ChoseHero(hero, isLock: true);
     }
@@ -122,8 +125,10 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     {
         ref var global = ref frame.Global;
         bool isLast = global.Status == GamePlayStatus.Prepare;
+        TimeLeft.Visible = HintTitle.Visible = !Cloud.Line.IsMatchAway;          // they'd tell what was
+        if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄") && hint == LastTouch)
+            GUISoundManager.Instance?.PlayFinalAdjustmentSound();
         int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime)) : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
-        if (isLast && Hint("最后调整")) GUISoundManager.Instance?.PlayFinalAdjustmentSound();
         if (left != seconds)
         {
             seconds = left;
@@ -148,6 +153,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void SelfDisable()
     {
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
+        if (Scene.Root.Component<LineBand>() is { } band) band.Top = LineBand.Usual;
         HideOffer();
         Panel.DropQuestions(Scene);
         MessagesUI.AddTo(Scene).Move(null);

@@ -36,6 +36,9 @@ sealed class CharacterSelectionPlayer
     public int HeroIndex { get; private set; } = -1;
     public bool IsLocked => Lock.Visible;
 
+    /// <summary>His line is, or he hasn't come yet.</summary>
+    public bool IsAway { set => seat.Alpha = value ? .5f : 1; }
+
     /// <param name="ladder">on the ladder nobody has a name: his number there, else 0</param>
     /// <param name="inTurns">only there a turn means anything</param>
     public void SetPlayerInfo(RuntimePlayer who, bool isOwner, int ladder, bool inTurns)

@@ -142,7 +142,6 @@ public sealed partial class CharacterSelectionManager
         isLock = true;
         GUISoundManager.Instance?.PlayPlayerHeroLockedSound();
         (LockInButton.Visible, LockInButton.Enabled, LockInButton.Text) = (true, false, MenuManager.Localization("已锁定"));
-        Hint("等待其他玩家选择英雄");
     }
 
     /// <summary>Without a line his choice hasn't arrived.</summary>

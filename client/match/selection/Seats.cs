@@ -51,7 +51,11 @@ public sealed partial class CharacterSelectionManager
             if (isOwner) Follow(frame, player = records.Of(slot)!);
             if (!isOurs && !isBanPickMatch) continue;
             if (!isOwner) Take(player.HeroIndex);
-            if (isOurs && ours < size) playersTeamA[ours++].SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+            if (isOurs && ours < size)
+            {
+                playersTeamA[ours].IsAway = !isOwner && (frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
+                playersTeamA[ours++].SetPlayerInfo(player, isOwner, isLadder ? number : 0, isBanPickMatch);
+            }
             else if (!isOurs && theirs < size)
             {
                 var foe = playersTeamB[theirs++];
@@ -79,7 +83,6 @@ public sealed partial class CharacterSelectionManager
     {
         isBanPick = own.IsBanPick;
         bool isDecided = own.HeroIndex >= 0 && (own.Lock || frame.Global.Status == GamePlayStatus.Prepare);
-        if (!isLock && frame.Global.Status == GamePlayStatus.Lobby) Hint(isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄");
         if (!isDecided || heroOnStage == own.HeroIndex) return;
         ShowLock();
         // A hero that the match has drawn comes bare: he gets the player's look and gear.

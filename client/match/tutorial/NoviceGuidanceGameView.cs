@@ -62,7 +62,6 @@ public sealed partial class NoviceGuidanceGameView : Component
         localEntity = GameManager.GetLocalPlayer();
         MatchSimulation.Session!.Events.Subscribe<EventNoviceGuidanceStep>(this, e => OnNoviceGuidanceStep(e));
         MatchSimulation.Session.Events.Subscribe<EventChangesHealth>(this, e => OnChangesHealth(e));
-        if (Scene.Root.Seek("surrenderBtn") is { } surrenderBtn) surrenderBtn.Enabled = false;
         TutorialEvents.OnTutorialNext += OnTutorialNext;
         Teacher.KeepsSeen = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj).Where(static hint => hint.IsShown)
             .Select(static hint => hint.Place).Append(FindHero());

@@ -588,6 +588,7 @@ public sealed class RoomRoadTests
         {
             (new(), null, static () => Menu.Page == MenuPage.TeamRoom && MenuManager.Room!.PlayerCount == 2),
             (new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [host.Id] } }, "该房间已开始匹配", IsHome),
+            (new() { { InRoom.IsSearching, true }, { InRoom.LineUp, [host.Id, me] }, { InRoom.Leader, host.Id } }, "开始匹配了", static () => Menu.isMatching),
             (new() { { InRoom.SentOut, [host.Id, me] } }, "由于您游戏未准备，已被踢出该房间", IsHome),
             (new() { { InRoom.HasBegun, true } }, "该房间已开始游戏", IsHome),
             (null, "该房间已解散", IsHome)

@@ -28,6 +28,20 @@ public sealed class FriendsTests
     });
 
     [Fact]
+    public void A_friend_s_card_says_what_he_does_also_when_that_changes() => Device.Play(async device =>
+    {
+        var (road, friend) = await device.Befriend();
+        device.Show(new MainMenu());
+        var card = Panel.Of<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
+        card.ShowCard(friend.Id, "", "Mimi", new(900, 500));
+        foreach (var (said, read) in ((string?, string)[])[("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"), ("匹配中", "匹配中"), (null, "在线")])
+        {
+            await road.Ask(new SetPresence(Online: true, Keys: new() { ["status"] = said }));
+            await device.Until(() => card.Widgets.Find<Widget>("cardStateTxt").Text.Contains(read));
+        }
+    });
+
+    [Fact]
     public void What_is_done_about_a_player_is_told_when_the_server_has_done_it() => Device.Play(async device =>
     {
         const string sent = "已发送好友申请", blocked = "拉黑成功，不会收到该玩家聊天信息", failed = "没连上服务器，请再试一次";
@@ -44,7 +58,7 @@ public sealed class FriendsTests
             device.IsCutOff = isCutOff;
             foreach (string button in (string[])["addFriendBtn", "blockBtn"])
             {
-                card.Show(user.Id, "", "Mimi", isOnline: true, level: 0);
+                card.Show(user.Id, "", "Mimi", level: 0);
                 device.Screen.Run(.5f, .05f);
                 device.Tap(button);
             }

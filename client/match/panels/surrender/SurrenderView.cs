@@ -45,7 +45,8 @@ public sealed class SurrenderView : Component
         int seconds = isCd ? (int)left : -1;
         if (seconds == secondsToWait) return;
         secondsToWait = seconds;
-        surrenderLabel.Text = MenuManager.Localization("发起投降") + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
+        string what = MenuManager.Localization(MatchParts.HasLessons ? "课上不能投降" : "发起投降");
+        surrenderLabel.Text = what + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
     }
 
     public void OnInitiateClick()

@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Match;
 using Velmora.Sim;
@@ -8,8 +7,15 @@ namespace Velmora.Client.Tests.Core;
 [Trait("Needs", "server")]
 public sealed class LineTests
 {
-    /// <summary>Three seconds, and as many again where the machine does much besides.</summary>
-    const double Busy = 6;
+    const double Promised = 3;
+
+    /// <summary>By the game's own time: a slow machine makes it pass more slowly, and what the game is promised to notice comes no later.</summary>
+    static async Task<double> Seconds(App app, Action<float> run, Func<bool> until, double most = 3 * Promised)
+    {
+        double start = app.Time;
+        for (; !until() && app.Time - start < most; await Task.Delay(17)) run(1 / 60f);
+        return app.Time - start;
+    }
 
     [Fact]
     public void Who_loses_his_line_in_a_match_reads_so_within_three_seconds() => Device.Play(async device =>
@@ -17,24 +23,19 @@ public sealed class LineTests
         using var match = new TestMatch();
         LineBand.ShowIn(match.App);
         var (band, ping) = (match.Scene.Root.Find("lineBand"), match.Scene.Root.Find<Widget>("PingText"));
-        async Task<double> Play(float seconds, Func<bool> until)
-        {
-            double start = match.App.Time;
-            for (; !until() && match.App.Time - start < seconds; await Task.Delay(17)) match.Run(1 / 60f);
-            return match.App.Time - start;
-        }
+        Task<double> Until(Func<bool> until, double most = 3 * Promised) => Seconds(match.App, time => match.Run(time), until, most);
 
-        await Play(2, static () => false);
+        await Until(static () => false, 2);
         int asked = device.Asked;
-        await Play(6, () => band.IsShown);
+        await Until(() => band.IsShown, 6);
         Assert.Equal((false, true), (band.IsShown, ping.Text.EndsWith("ms")));
         Assert.InRange(device.Asked - asked, 0, 2);                                     // on a slow machine a sign of life may come late
         device.IsCutOff = true;
-        Assert.InRange(await Play(9, () => band.IsShown), 1, 3.2);
-        await Play(1, static () => false);
+        Assert.InRange(await Until(() => band.IsShown), 1, Promised);
+        await Until(static () => false, 1);
         Assert.Equal("", ping.Text);
         device.IsCutOff = false;
-        Assert.InRange(await Play(9, () => !band.IsShown), 0, 3.2);
+        Assert.InRange(await Until(() => !band.IsShown), 0, Promised);
     });
 
     /// <summary>And the other way round: then the match goes on.</summary>
@@ -48,30 +49,21 @@ public sealed class LineTests
         await device.Until(static () => MenuManager.Room is { } room && room.Players.All(static player => player.Properties.Get(InPlayer.Side, 2) < 2));
         await device.Press("start");
         await device.Until(static () => RunningMatches.Current is { Verified.Global.Status: >= GamePlayStatus.Lobby });
-        var (match, root) = (RunningMatches.Current!, device.Screen.App.Scenes.All[^1].Root);
+        var match = RunningMatches.Current!;
         Assert.False(device.IsShown("lineBand"));
 
         line.IsSilent = true;
-        Assert.InRange(await Seconds(() => device.IsShown("lineBand")), 1, Busy);
+        Assert.InRange(await Until(() => device.IsShown("lineBand")), 1, Promised);
+        Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));          // nobody knows what is so
         line.IsSilent = false;
         await device.Until(() => !device.IsShown("lineBand"));
 
         device.IsCutOff = true;
-        Assert.InRange(await Seconds(() => device.IsShown("lineBand")), 1, Busy);
+        Assert.InRange(await Until(() => device.IsShown("lineBand")), 1, Promised);
         int tick = match.Verified.Tick;
         await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate);
         Assert.True(device.IsShown("lineBand"));
 
-        async Task<double> Seconds(Func<bool> happened)
-        {
-            long start = Stopwatch.GetTimestamp();
-            for (long before = start; !happened() && Stopwatch.GetElapsedTime(start).TotalSeconds < 9; await Task.Delay(10))
-            {
-                float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds;
-                before = Stopwatch.GetTimestamp();
-                device.Screen.Run(time, time);
-            }
-            return Stopwatch.GetElapsedTime(start).TotalSeconds;
-        }
+        Task<double> Until(Func<bool> until) => Seconds(device.Screen.App, time => device.Screen.Run(time, time), until);
     });
 }

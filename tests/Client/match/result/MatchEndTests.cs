@@ -87,17 +87,18 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void Who_stood_around_reads_why_he_gets_nothing() => Device.Play(device =>
+    public void Who_gets_nothing_reads_why() => Device.Play(device =>
     {
-        var result = Won(MatchModeType.AIMatching);
-        foreach (bool isAway in (bool[])[false, true])
+        var won = Won(MatchModeType.AIMatching);
+        static HeroResult Idle(int seconds) => ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = seconds });
+        foreach (var (result, why) in ((MatchResult, string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
+            (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")])
         {
-            if (isAway) result.Heroes[0] = ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = 300 });
             var end = new MatchEnd(result.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, result.Match);
             end.Settle();
             var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
             new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-            Assert.Equal((isAway, !isAway), (page.Find("away").IsShown, page.Find("coin").IsShown));
+            Assert.Equal([why], ((string[])["coin", "away", "short"]).Where(line => page.Find(line).IsShown));
         }
         return Task.CompletedTask;
     });
