@@ -115,7 +115,7 @@ sealed class InviteFriends : Component
         status.Text = here is { IsInactive: true } ? FriendStatus.Presence(false)
             : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
-            !isHere && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
+            !isHere && !Lobby.IsCutOff && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
     }
 
     void ShowMet(Node row, int i)

@@ -67,6 +67,7 @@ public sealed class RoomPanel() : Panel("room")
 
     void Refresh()
     {
+        start.Enabled = change.Enabled = observers.Enabled = fillAi.Enabled = clone.Enabled = !lobby.IsCutOff;
         if (MenuManager.Room is not { } room) return;
         var has = room.Properties;
         bool isMaster = MenuManager.IsMaster, isCustom = lobby.modeType == MatchModeType.CreateRoom;
@@ -88,7 +89,7 @@ public sealed class RoomPanel() : Panel("room")
 
         void Switch(Widget button, bool isOn, string on, string off)
         {
-            (button.Visible, button.Enabled) = (isCustom, isMaster);
+            (button.Visible, button.Enabled) = (isCustom, isMaster && !lobby.IsCutOff);
             App.Screens.Dress(button, isOn ? "btn_gold_selected" : "btn_cream");
             button.Text = MenuManager.Localization(isOn ? on : off);
         }

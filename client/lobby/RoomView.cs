@@ -50,7 +50,7 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
         }
         closeBtn.Enabled = !team.isMatching;
         search.Visible = lobby.PopUp.IsShown;
-        (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.Leads, team.CanStart);
+        (startMatchingBnt.Visible, startMatchingBnt.Enabled) = (team.Leads, team.CanStart && !lobby.IsCutOff);
         for (int i = 0; i < players.Length; i++)
             if (team.Seats[i] is { } member) players[i].SetUserInfo(member.UserId, member.Name, member.IsMaster, member.IsBack ? 1 : .5f);
             else players[i].ClearUserInfo();

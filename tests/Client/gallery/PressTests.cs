@@ -43,18 +43,23 @@ public sealed class PressTests
     /// <summary>A letter that he has read is told again when he looks into the box next time.</summary>
     const string ReadsLetter = "mail, mail/MailView/itemParent/";
 
+    /// <summary>They need a room with others in it: <c>RoomRoadTests</c> press them there, while the line breaks.</summary>
+    public static readonly string[] InRooms =
+    [
+        "rooms/joinPrivateRoomBtn", "rooms/joinPrivateRoomInputField", "rooms/joinRoom",
+        "team/addFriendBtn", "team/inviteBtn", "team/lobbyReturnBtn", "team/matchCancelBtn", "team/startMatchingBnt"
+    ];
+
     /// <summary>What isn't pressed here, and why.</summary>
     static readonly string[] beyond =
     [
+        .. InRooms,
         // these ask nobody
         "builds/ClearBtn", "chat/newMessagePromptBtn", "history/toggle0", "pass/starCat", "petboard/sliderCardView",
         "pethome/levelGain", "pethome/wish", "phrases/switchBtn", "profile/copyNameOther",
         "settings/beside", "settings/community", "settings/group", "tasks/cancelLabel", "team/stage",
-        // they are there only in a room or a search, whose own letters go out by themselves
-        "matching/lobbyReturnBtn", "rooms/joinRoom", "rooms/joinPrivateRoomBtn", "rooms/joinPrivateRoomInputField",
-        "team/addFriendBtn", "team/inviteBtn", "team/lobbyReturnBtn", "team/matchCancelBtn", "team/startMatchingBnt",
-        "card/bannedBtn",                                       // for who keeps order in the chat
-        "dialogs/askAgain",                                     // where a page couldn't be read
+        "matching/lobbyReturnBtn",                              // a search has it only in the team room
+        "dialogs/askAgain",                                     // where a page couldn't be read: see WaitingTests
         "pethome/chatboxEmailBtn",                              // the cat has to come home with a letter
         "profile/syncAvatar",                                   // the store knows his face
         "rewards/choice", "rewards/onCancel", "rewards/onConfirm"   // a hero chest, at the end of a season
@@ -90,6 +95,7 @@ public sealed class PressTests
         test.App.Browse = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Travel);
         LoginManager.Instance = account.Login;
+        await account.Server.Give<Helpers>("", all => all.administrators.Add(UserManager.Instance.ObjectId));          // who keeps order may press more
         var faults = new SortedSet<string>();
         string[] tables = [.. Panel.Tables.Where(table => people.Contains(Panel.OfTable(table)!.GetType().Namespace) == (part == Part.People))];
         var buttons = new Buttons(tables);

@@ -254,6 +254,49 @@ public sealed class RoomRoadTests
             Assert.Equal(["one", "two", "three", "four"],
                 (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
         },
+        ["whatever he presses in a room while his line breaks is told, or done as soon as it is back"] = async device =>
+        {
+            var pressed = new SortedSet<string>(StringComparer.Ordinal);
+            var (road, friend) = await device.Befriend();
+            await road.Ask(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+            var mate = await Mate.Come(device);
+            string room = await Gather(device);
+            Own.recentlyInfos.Add(new(new(mate.Id, "met", "", "", "", false), true, null));
+            await Press("team", "inviteBtn", () => Game.Team.HasCalled(friend.Id));
+            device.Tap("recentlyToggle");
+            await Press("team", "addFriendBtn", static () => Outbox.Instance.Waiting.Count == 1);
+            await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
+            await Press("team", "startMatchingBnt", static () => !Menu.isMatching);
+            await device.Until(static () => Menu.isMatching && Room != null);
+            await Press("team", "lobbyReturnBtn", () => !device.IsShown("friendsView"));
+            await device.Press("roomReturnBtn");
+            await device.Until(static () => Menu.PopUp.CanCancel);
+            await Press("team", "matchCancelBtn", static () => !Menu.isMatching);
+            await device.Until(() => Room == room);
+
+            Game.GoHome();
+            await device.Until(static () => Menu.IsAtHome && Game.Guide.Here == null);
+            var door = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "123456" },
+                { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+            await mate.Enter(Seeking.Create, InRoom.NameBy("123456"), new(10) { Properties = door, LobbyProperties = InRoom.ShownInList });
+            Menu.PlayGame((int)MatchModeType.CreateRoom);
+            await Press("rooms", "joinRoom", () => device.IsShown("joinPrivateRoomView"));
+            device.Type("joinPrivateRoomInputField", "123456");
+            pressed.Add("rooms/joinPrivateRoomInputField");
+            await Press("rooms", "joinPrivateRoomBtn", () => device.IsShown("goHomeBtn"));
+            await device.Until(static () => Menu.Page == MenuPage.Room && Game.Guide.Room?.PlayerCount == 2);
+            Assert.Equal(Gallery.PressTests.InRooms, pressed);
+
+            async Task Press(string table, string button, Func<bool> isTold)
+            {
+                await device.Until(() => device.Screen.App.Scenes.All[^1].Root.FindAll<Node>(button).Exists(static node => node.IsShown));
+                device.IsCutOff = true;
+                await device.Press(button);
+                await device.Until(isTold);
+                device.IsCutOff = false;
+                pressed.Add($"{table}/{button}");
+            }
+        },
         ["whom he invites while his line breaks may come as soon as he reads it"] = async device =>
         {
             string room = await Gather(device);

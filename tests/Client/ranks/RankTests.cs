@@ -68,6 +68,21 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         await device.Until(() => boards.OwnLine(isLadder: false, isFriends: true).Stars == 1);
     });
 
+    [Fact, Trait("Needs", "server")]
+    public void Who_is_no_friend_any_more_is_gone_from_the_board_when_it_opens_again() => Device.Play(async device =>
+    {
+        var (_, friend) = await device.Befriend();
+        await device.Server.Give(friend.Id, static (PlayerRank rank) => (rank.userName, rank.level, rank.stars) = ("Mimi", 9, 1));
+        var (page, boards) = (Panel.Of<LeaderboardView>(device.Screen.Scene), Rankings.Of(device.Screen.Scene));
+        foreach (bool isFriend in (bool[])[true, false])
+        {
+            if (!isFriend) await TapFriendsAPI.Instance.DeleteFriend(friend.Id);
+            page.OnChangeActive(0);
+            await device.Until(() => boards.AreCurrent && isFriend == boards.Board(isLadder: false, isFriends: true).Exists(who => who.UserId == friend.Id));
+            page.Close();
+        }
+    });
+
     /// <summary>More than any question asks for at once.</summary>
     [Fact, Trait("Needs", "server")]
     public void All_friends_are_on_the_boards_however_many_he_has() => Device.Play(async device =>
