@@ -59,6 +59,7 @@ public sealed class PressTests
         "pethome/levelGain", "pethome/wish", "phrases/switchBtn", "profile/copyNameOther",
         "settings/beside", "settings/community", "settings/group", "tasks/cancelLabel", "team/stage",
         "matching/lobbyReturnBtn",                              // a search has it only in the team room
+        "card/bannedBtn",                                       // for who keeps order in the chat: only an operator names him
         "dialogs/askAgain",                                     // where a page couldn't be read: see WaitingTests
         "pethome/chatboxEmailBtn",                              // the cat has to come home with a letter
         "profile/syncAvatar",                                   // the store knows his face
@@ -95,7 +96,6 @@ public sealed class PressTests
         test.App.Browse = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Travel);
         LoginManager.Instance = account.Login;
-        await account.Server.Give<Helpers>("", all => all.administrators.Add(UserManager.Instance.ObjectId));          // who keeps order may press more
         var faults = new SortedSet<string>();
         string[] tables = [.. Panel.Tables.Where(table => people.Contains(Panel.OfTable(table)!.GetType().Namespace) == (part == Part.People))];
         var buttons = new Buttons(tables);
