@@ -146,7 +146,12 @@ sealed class Conversations(Database database, Records records, Players players, 
     }
 
     /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>
-    async Task<bool> IsMuted(Work work, string who) => (await Records.Read<Mute>(work, who))?.endTime > Beijing.Time(clock.GetUtcNow().UtcDateTime);
+    async Task<bool> IsMuted(Work work, string who)
+    {
+        var (row, now) = (await work.First<Stored>($"{Stored.Where} class = @Class and owner = @who and slot = ''", new { Mute.Class, who }),
+            clock.GetUtcNow().UtcDateTime);
+        return Mute.EndOf(row == null ? null : new(row.In(Mute.Class)), now) > Beijing.Time(now);
+    }
 
     /// <summary>Each machine knows who of its players is in a room.</summary>
     void Pass(Said said)

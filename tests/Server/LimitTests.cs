@@ -215,6 +215,10 @@ public sealed class LimitTests
         string until = CloudJson.Write(DateTime.UtcNow.AddHours(9)).GetRawText();
         await server.Sql<int>($$"""update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1""");
         await Refuses(mimi, Refused.Forbidden, new SendMessage(room.Id, "miau"));
+        // Whoever keeps order did so while the server's clock was wrong.
+        long ahead = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
+        await server.Sql<int>($"update record set updated = {ahead} where class = 'ChatBannedForm' returning 1");
+        await mimi.Ask(new SendMessage(room.Id, "miau"));
     }
 
     [Fact]

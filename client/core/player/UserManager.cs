@@ -121,7 +121,7 @@ public sealed partial class UserManager
     public bool isChatAdministrators =>
         Store.Everybodys(Helpers.Class)
             .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<Helpers>().administrators.Contains(ObjectId) == true;
-    public DateTime endChatBannedTime => Store.Own<Mute>().endTime ?? default;
+    public DateTime endChatBannedTime => Mute.EndOf(Store.Own(Mute.Class), DateTimeUtil.GetWorldTime());
 
     /// <summary>Somebody signs in: nothing of who was here before may be taken for his own, and his own may have changed elsewhere.</summary>
     public void ForgetAccount()
