@@ -100,8 +100,8 @@ static class Limits
 
     // ---- sizes
 
-    /// <summary>Bytes of a call.</summary>
-    public const int LargestCall = 256 << 10;
+    /// <summary>Bytes of a call: twice the longest row. So much of an unfinished one is kept for each line.</summary>
+    public const int LargestCall = 128 << 10;
 
     /// <summary>What a notice to one player counts for beside its length.</summary>
     public const int Notice = 500;

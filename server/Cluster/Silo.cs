@@ -129,6 +129,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     async Task<IHost> Begin()
     {
+        Asker.Leave();                              // of whoever needed it first
         var address = await database.Address();
         var builder = Host.CreateEmptyApplicationBuilder(new());
         builder.Services.AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);

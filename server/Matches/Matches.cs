@@ -55,7 +55,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         {
             string key = await rooms.KeyOf(enter.Guest, enter.Room);
             long born = InRoom.IsNamedByKey(enter.Room) && await rooms.Find(enter.Guest, enter.Room) is { } named ? named.Born : 0;
-            var begun = enter.Watches || !await IsThere(key) ? null : await database.Change(async work =>
+            bool isThere = await IsThere(key);
+            var begun = enter.Watches || !isThere ? null : await database.Change(async work =>
                 await Find(work, key, born) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
             if (begun != null) return begun;
             var room = await rooms.Find(enter.Guest, enter.Room)
@@ -67,7 +68,8 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             // or they choose whom they win against
             if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns)
                 throw new CloudException(Refused.Forbidden, "for such a match players are searched");
-            ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
+            // Who only looks on comes back as often as his line breaks. What is there by a key may be an earlier match.
+            if (!isThere || born > 0) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
             var seats = room.Seats();
             var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));

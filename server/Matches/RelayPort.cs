@@ -103,6 +103,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     void Run()
     {
+        Asker.Leave();                              // of the player whose match has opened this port
         long start = clock.GetTimestamp(), updated = start;
         for (var due = tick; !isOver;)
         {

@@ -161,6 +161,14 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task Who_looks_on_comes_back_as_often_as_his_line_breaks() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var (account, seat) = (await Meet(server, 1, MatchModeType.CreateRoom))[0];
+        for (int i = 0; i < 10; i++) Assert.Equal(-1, (await account.Ask(seat with { Watches = true })).Slot);
+    }));
+
+    [Fact]
     public Task An_account_plays_one_match() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
