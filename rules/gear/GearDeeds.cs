@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <param name="Id">a piece, from the level that he saw to the one that he wants</param>
-public readonly record struct GearStep([Most(1_000_000)] int Id, [Most(1_000_000)] int From, [Most(1_000_000)] int To);
+public sealed record GearStep([Most(1_000_000)] int Id, [Most(1_000_000)] int From, [Most(1_000_000)] int To);
 
 /// <summary>Raises heirlooms, for the parts that it takes and for tickets or vouchers.</summary>
 /// <param name="WithVouchers">else with tickets</param>

@@ -23,6 +23,9 @@ static class Sizes
 
     static Rule Of(Type type) => rules.GetOrAdd(type, static type =>
     {
+        // What somebody leaves out of one of those nobody misses, and it is null.
+        if (type is { IsValueType: true, Namespace: not nameof(System) } && type.GetConstructors().Any(static made => made.GetParameters().Length > 0))
+            throw new InvalidOperationException($"{type.Name} is a struct: in a message it has to be a class");
         var names = type.GetConstructors().SelectMany(static made => made.GetParameters()).ToLookup(static p => p.Name);
         var fields = type.GetProperties(BindingFlags.Public | BindingFlags.Instance)
             .Where(p => !p.IsDefined(typeof(JsonIgnoreAttribute)) && (p.CanWrite || names.Contains(p.Name)))

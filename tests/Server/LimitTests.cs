@@ -42,6 +42,9 @@ public sealed class LimitTests
         foreach (string list in (string[])["7", "[null]", "[\"a\",false]"])
             await Refuses(mimi, Refused.BadRequest,
                 new FindRows(new(Custom.Class) { Conditions = [new("userId", Compare.OneOf, JsonDocument.Parse(list).RootElement)] }));
+        var incomplete = JsonDocument.Parse("{\"Search\":{\"Class\":\"RankData\",\"Conditions\":[{\"How\":0,\"Value\":false}]}}").RootElement;
+        Assert.Equal(Refused.BadRequest, (await Assert.ThrowsAsync<CloudException>(
+            () => mimi.Send(new(user.Id, nameof(FindRows), Guid.NewGuid(), incomplete, 0, 0, "")))).Code);
         Assert.Equal(user, await mimi.Ask(new SaveFace("")));
     }
 

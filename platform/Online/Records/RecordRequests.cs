@@ -52,6 +52,6 @@ public sealed record Search([Most(Most.Id)] string Class)
 
 public enum Compare { Equal, AtLeast, OneOf }
 
-public readonly record struct Condition([Most(Most.Id)] string Field, Compare How, [Most(50_000)] JsonElement Value);
+public sealed record Condition([Most(Most.Id)] string Field, Compare How, [Most(50_000)] JsonElement Value);
 
-public readonly record struct Order([Most(Most.Id)] string Field, bool Descending);
+public sealed record Order([Most(Most.Id)] string Field, bool Descending);
