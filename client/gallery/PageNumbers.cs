@@ -9,7 +9,11 @@ namespace Velmora.Client.Gallery;
 /// </summary>
 static partial class PageNumbers
 {
-    const int Breaths = 4, Attempts = 3;
+    const int Breaths = 4;
+
+    /// <summary>After a match a board's places go to and fro while all its players are booked.</summary>
+    const int Attempts = 6;
+
     const float Breath = .5f, Picture = .05f;
 
     /// <summary>By their tables.</summary>
