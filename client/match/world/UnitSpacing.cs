@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class UnitSpacing : Component
 {
-    /// <summary>Units between two heroes, a hero and a mouse, and two mice; how quickly they make room.</summary>
+    /// <summary>Units between two heroes, more for who has grown, a hero and a mouse, and two mice; how quickly they make room.</summary>
     const float HeroRoom = 1.7f, Respect = 1.15f, MouseRoom = .9f, Haste = 6;
 
     /// <summary>Who stands before another needs so many times the room: seen from above, he would still cover his face.</summary>
@@ -58,10 +58,11 @@ public sealed class UnitSpacing : Component
     void Part(int i, int k)
     {
         var (one, other) = (units[i], units[k]);
-        if (Math.Abs(places[i].X - places[k].X) >= HeroRoom) return;
+        float size = one.Type == UnitType.Hero && other.Type == UnitType.Hero ? (one.LookScale + other.LookScale) / 2 / EntityView.HeroScale : 1;
+        if (Math.Abs(places[i].X - places[k].X) >= HeroRoom * size) return;
         if (!IsSeen(one) || !IsSeen(other)) return;                                     // or who hides would be found by it
         var way = (places[i] - places[k]) / new Vector2(1, Depth);
-        float apart = way.Length(), room = one.Type != other.Type ? Respect : one.Type == UnitType.Hero ? HeroRoom : MouseRoom;
+        float apart = way.Length(), room = one.Type != other.Type ? Respect : one.Type == UnitType.Hero ? HeroRoom * size : MouseRoom;
         if (apart >= room) return;
         // A hero has before him whom he strikes.
         bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;

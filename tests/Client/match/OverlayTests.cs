@@ -116,6 +116,23 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
+    public void Who_has_grown_is_given_more_room_so_that_he_hides_nobody()
+    {
+        match.Dispose();
+        match = new("shidun");
+        float Apart(Fp health)
+        {
+            match.Frame.Get<CharacterData>(match.Me).BaseStats.Health = new() { MaxValue = health, Value = health };
+            match.Frame.Get<Transform2D>(match.Foe).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(1, 0);
+            match.Frame.Get<CharacterData>(match.Foe).ForceTeleport();
+            match.Run(2);
+            return Vector2.Distance(match.View(match.Me).Ground, match.View(match.Foe).Ground);
+        }
+        var (small, large) = (Apart(1500), Apart(6000));
+        Assert.InRange(small, .5f, large - .2f);
+    }
+
+    [Fact]
     public void The_bar_of_a_mouse_is_gone_while_it_would_cross_a_heros_face()
     {
         match.Dispose();
