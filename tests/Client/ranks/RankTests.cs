@@ -80,6 +80,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
             page.OnChangeActive(0);
             await device.Until(() => boards.AreCurrent && isFriend == boards.Board(isLadder: false, isFriends: true).Exists(who => who.UserId == friend.Id));
             page.Close();
+            device.Screen.Run(.1f, .05f);            // nobody closes and opens it in one picture
         }
     });
 
