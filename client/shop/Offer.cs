@@ -1,5 +1,5 @@
-using Velmora.Client.Heroes;
 using System.Globalization;
+using Velmora.Client.Heroes;
 using Velmora.Sim;
 
 namespace Velmora.Client.Shop;

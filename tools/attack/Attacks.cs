@@ -198,7 +198,8 @@ sealed class Attacks : IAsyncDisposable
         long heard = 0;
         var devices = new List<DeafVisitor>();
         foreach (var one in crowd)
-            for (int i = 0; i < Devices; i++) devices.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, end));
+            for (int i = 0; i < Devices && !end.IsCancellationRequested; i++)
+                devices.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, CancellationToken.None));
         var hearing = devices.Select(async device =>
         {
             while (await device.Hear(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
