@@ -69,24 +69,50 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
     /// <summary>For how many seconds bots remember where a player wants them: from one end of the garden to the other it takes nearly as long.</summary>
     const int CallTime = 30;
 
+    /// <summary>An attack or a way back is over sooner; then they see for themselves.</summary>
+    const int MoveTime = 8;
+
+    /// <summary>Units by which a building has to lie behind a hero to be a shelter for him.</summary>
+    const int Behind = 6;
+
     /// <summary>What is under attack is pinned again and again: a player's own pins are kept aside, so that nothing covers them.</summary>
-    static void Call(Frame frame, int team, FpVec2 place)
+    static void Call(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {
-        if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + CallTime, Place = frame.Navigation.Nearest(place) };
+        if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + seconds, Place = frame.Navigation.Nearest(place) };
     }
 
-    /// <summary>The three signals speak to bots, too. Whoever attacks or falls back waits nowhere any more.</summary>
+    /// <summary>The three signals speak to bots, too.</summary>
     static void Heed(Frame frame, in Hero hero, InputMessageType signal)
     {
         int team = hero.Unit.TeamID;
-        if (team is not (0 or 1) || hero.Unit.IsDead || signal is not (InputMessageType.Attack or InputMessageType.Defend or InputMessageType.Gather)) return;
-        if (signal == InputMessageType.Gather)
+        if (team is not (0 or 1) || hero.Unit.IsDead) return;
+        var place = frame.Get<Transform2D>(hero.Entity).Position;
+        switch (signal)
         {
-            Call(frame, team, frame.Get<Transform2D>(hero.Entity).Position);
-            return;
+            case InputMessageType.Gather:
+                Call(frame, team, place);
+                break;
+            case InputMessageType.Attack:
+                // Whoever is far away comes to the fight; at the front, and without one, to him who wants it.
+                if (Gank.GetTarget(frame, hero.Entity, out var foe)) Call(frame, team, frame.Get<Transform2D>(foe).Position, MoveTime);
+                else if (AIUtils.IsAtFront(frame, hero.Entity)) Call(frame, team, place, MoveTime);
+                else frame.Global.Calls[team] = default;
+                Tell(frame, team, "OnTagAttack");
+                break;
+            case InputMessageType.Defend:
+                Call(frame, team, Shelter(frame, team, place), MoveTime);
+                Tell(frame, team, "OnCollectiveRetreat");
+                break;
         }
-        frame.Global.Calls[team] = default;
-        Tell(frame, team, signal == InputMessageType.Attack ? "OnTagAttack" : "OnCollectiveRetreat");
+    }
+
+    /// <summary>The foremost of the own buildings that lies behind a place.</summary>
+    static FpVec2 Shelter(Frame frame, int team, FpVec2 place)
+    {
+        var home = frame.LanePaths.GetHeroSpawnPoint(team, 0);
+        int tower = frame.Global.Towers(team);
+        while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > FpVec2.Distance(home, place) - Behind) tower--;
+        return frame.LanePaths.GetTowerPoint(team, tower);
     }
 
     public static void CommunicatePinToAI(Frame frame, PinedMessageType type, int teamID) =>

@@ -15,15 +15,17 @@ public sealed class TeamOrdersTests : Minds
         Assert.Equal(weaker, HFSM.GetEntity(Frame, friend, "Target"));
     }
 
+    /// <summary>They come to him who calls; for an attack to the foe near him, and to fall back to the next of their own buildings behind him.</summary>
     [Fact]
     public void Bots_heed_the_signals_of_their_side()
     {
-        EntityRef player = Hero(0, 5), mate = Hero(2), foe = Hero(1, 20);
+        EntityRef player = Hero(0, -8), mate = Hero(2), foe = Hero(1, 2);
+        Frame.Global.Towers(0) = 2;
+        var behind = Frame.LanePaths.GetTowerPoint(0, 1);      // he stands beside the foremost one
         foreach (var (signal, place, news) in new[]
         {
-            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Attack, default, "OnTagAttack"),
-            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Defend, default, "OnCollectiveRetreat"),
-            (InputMessageType.QuickMessage, default, ""),
+            (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Attack, Arena.Position(foe), "OnTagAttack"),
+            (InputMessageType.Defend, behind, "OnCollectiveRetreat"), (InputMessageType.QuickMessage, behind, ""),
         })
         {
             Arena.Send(0, new InputMessageCommand { IsEnabled = true, Type = signal });
