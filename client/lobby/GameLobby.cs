@@ -197,11 +197,24 @@ public sealed class GameLobby : IRoomListener
         ReadTo(MenuManager.Instance?.MessagesUI);
     }
 
-    /// <summary>Whether his room hears what he presses now. If not, he reads so.</summary>
+    /// <summary>Whether what he says now is heard, be it a moment later. If not, he reads so.</summary>
     public bool HasLine()
     {
-        if (Guide.IsCutOff && App != null) MessagesUI.Tell(App, Press.NoLine);
+        if (Guide.IsCutOff) TellNoLine();
         return !Guide.IsCutOff;
+    }
+
+    /// <summary>The room that does at once what he presses. Null: there is none at the moment, and he reads so.</summary>
+    public Online.Room? Hearing()
+    {
+        var room = Guide.IsCutOff ? null : Guide.Room;
+        if (room == null) TellNoLine();
+        return room;
+    }
+
+    void TellNoLine()
+    {
+        if (App != null) MessagesUI.Tell(App, Press.NoLine);
     }
 
     /// <param name="term">with a place for his name</param>

@@ -82,7 +82,7 @@ public sealed class OwnRooms(GameLobby lobby)
 
     public void Watch()
     {
-        if (lobby.HasLine()) Ask(Watches);
+        if (lobby.Hearing() != null) Ask(Watches);
     }
 
     static void Ask(int side) =>
@@ -93,7 +93,7 @@ public sealed class OwnRooms(GameLobby lobby)
 
     public void SwitchTeam()
     {
-        if (!lobby.HasLine() || lobby.Guide.Room is not { } room) return;
+        if (lobby.Hearing() is not { } room) return;
         bool has0 = Count(room, 0) < TeamSize, has1 = Count(room, 1) < TeamSize;
         int? side = lobby.Side switch { 0 => has1 ? 1 : null, 1 => has0 ? 0 : null, _ => has0 ? 0 : has1 ? 1 : null };
         if (side is { } free) Ask(free);
@@ -104,7 +104,7 @@ public sealed class OwnRooms(GameLobby lobby)
     /// <summary>Bots don't play clones: one switch puts the other off.</summary>
     public void Flip(Key<bool> key, Key<bool> other)
     {
-        if (!lobby.HasLine() || !MenuManager.IsMaster || lobby.Guide.Room is not { } room) return;
+        if (lobby.Hearing() is not { } room || !MenuManager.IsMaster) return;
         bool isOn = !room.Properties.Get(key);
         var changes = new Properties { { key, isOn } };
         if (isOn) changes.Add(other, false);
@@ -117,7 +117,7 @@ public sealed class OwnRooms(GameLobby lobby)
 
     public void Start()
     {
-        if (!lobby.HasLine() || !MenuManager.IsMaster || lobby is not { State: LobbyState.Own { Mode: var mode }, Guide.Room: { } room }) return;
+        if (lobby.Hearing() is not { } room || !MenuManager.IsMaster || lobby.State is not LobbyState.Own { Mode: var mode }) return;
         int count0 = Count(room, 0), count1 = Count(room, 1);
         bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(InRoom.HasBots);        // in a duel one plays for whoever doesn't come
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.Say("每边至少要有一位玩家");

@@ -181,7 +181,7 @@ public sealed class TeamRoom(GameLobby lobby)
     /// <summary>The leader's wish: his room tells all who have a place in it.</summary>
     public void OnStartMatching()
     {
-        if (!lobby.HasLine() || lobby.Guide.Room is not { } room || !CanStart) return;
+        if (lobby.Hearing() is not { } room || !CanStart) return;
         if (!HasHindered(room)) room.SetProperties(new() { { InRoom.IsSearching, true } });
     }
 

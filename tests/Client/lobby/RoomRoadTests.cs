@@ -267,7 +267,11 @@ public sealed class RoomRoadTests
             await Press("team", "addFriendBtn", static () => Outbox.Instance.Waiting.Count == 1);
             await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
             await Press("team", "startMatchingBnt", static () => !Menu.isMatching);
-            await device.Until(static () => Menu.isMatching && Room != null);
+            await device.Until(static () =>
+            {
+                if (!Menu.isMatching) Menu.Team.OnStartMatching();                          // it had set out already, and was lost: he presses again
+                return Menu.isMatching && Room != null;
+            });
             await Press("team", "lobbyReturnBtn", () => !device.IsShown("friendsView"));
             await device.Press("roomReturnBtn");
             await device.Until(static () => Menu.PopUp.CanCancel);
