@@ -142,6 +142,10 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 if (WakingTime.Now >= last && errand.GiveUp())
                     throw new CloudException(Refused.NoAnswer, $"no answer to {errand.Envelope.Name}: {fault.Message}");
             }
+            catch (Exception fault) when (end.IsCancellationRequested && fault is not CloudException)
+            {
+                throw new OperationCanceledException("the connection has been given up", fault);           // whatever broke first
+            }
             if (sent is { IsCompleted: false }) continue;
             sent = null;
             await Task.Delay(pause, end.Token).ConfigureAwait(false);
