@@ -3,7 +3,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-static class HealthLaws
+static unsafe class HealthLaws
 {
     public static readonly Law[] All =
     [
@@ -37,6 +37,13 @@ static class HealthLaws
         new("a shield that begins, is renewed or ends changes only what is left of itself", static cat =>
             cat.Lives && ShieldsLeft(cat) is var left && left > cat.Now.BaseStats.Shield.Value + 1
                 ? $"of all his shields {left.ToDouble():0} should be left, and he has {cat.Now.BaseStats.Shield.Value.ToDouble():0}" : null),
+
+        // No shield holds a share of all health, as the other side's milk takes it. And the wind may raise the next shield in the same tick.
+        new("who has a shield loses no health", static cat =>
+            cat.Lives && cat.IsAsLarge && cat.Was.BaseStats.Shield.Value > 0 && cat.Now.BaseStats.Shield.Value > 0 && cat.Lost > 1
+                && !cat.Witness.Numbers.Exists(number => number.Target == cat.Entity && number.Amount < 0 && number.DamageType == DamageType.Percentage)
+                && cat.Frame.Find<PassiveAbility>(cat.Entity)->Passive.Field != PassiveAbilityData.WINDWARD
+                ? $"{cat.Lost.ToDouble():0} of it are gone, and a shield of {cat.Now.BaseStats.Shield.Value.ToDouble():0} stands" : null),
 
         new("who has nothing on him has the stats of his level and his equipment", static cat =>
             (cat.Frame.Tick + cat.Slot) % MatchPlan.TickRate == 0 && (cat.Player ?? cat.Frame.GetPlayerData(cat.Slot)) == cat.Player

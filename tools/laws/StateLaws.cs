@@ -35,6 +35,15 @@ static class StateLaws
             cat.Lives && cat.Was.PlayerState is PlayerState.Invincible or PlayerState.Disappear && HasChanged(cat)
                 ? $"{cat.Was.PlayerState} for another {cat.Was.StateTime.ToDouble():0.00} s, he is {cat.Now.PlayerState}" : null),
 
+        new("whoever dashes can't be held", static cat =>
+        {
+            ref int dashes = ref cat.Number();
+            int before = dashes;
+            dashes = cat.Frame.Get<Abilities>(cat.Entity).IsDrift(cat.Frame) ? 1 : 0;
+            return cat.Lives && before > 0 && dashes > 0 && cat.Was.PlayerState == PlayerState.Normal && cat.IsHeld
+                ? $"in the middle of it he is {cat.Now.PlayerState}" : null;
+        }),
+
         new("the dead do nothing", static cat =>
             cat.StaysDead && Array.Exists([1, 2, 3], button => cat.Can(button).State == AbilityState.Warming) ? "he casts" : null),
 

@@ -20,6 +20,10 @@ public unsafe partial struct PlayerStateEffect
             case PlayerState.DamageConvertedToTreatment:
                 unit->PlayerStateTime.DamageConvertedToTreatmentTime = PlayerStateTime;
                 break;
+            // As a pull: who dashes can't be rooted or silenced, either.
+            case PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Stunned or PlayerState.Airborne
+                when Control.Seize(frame, target, DamageType.Magic) == null:
+                break;
             default:
                 unit->Enter(State, PlayerStateTime);
                 break;

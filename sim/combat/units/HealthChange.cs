@@ -154,8 +154,8 @@ unsafe ref partial struct HealthChange
                 RollCriticalHit();
                 Fp damage = -(CharacterData.PerTick(frame, effect) * multiplier);
                 if (unit.IsCriticalHit) damage *= unit.CriticalHitEffect;
-                if (IsLeftToPlayer(damage) || IsDeadly(damage - FpMath.Max(0, Shield.Value)) && IsSaved()) return false;
-                if (Shield.Value > 0) Break(damage);
+                if (IsLeftToPlayer(damage) || IsDeadly(damage - Shields) && IsSaved()) return false;
+                if (Shields > 0) Break(damage);
                 else CharacterData.Apply(frame, ref Health, ref effect, multiplier, out amount, unit.IsCriticalHit, unit.CriticalHitEffect);
                 return true;
             case DamageType.Percentage:
@@ -204,22 +204,23 @@ unsafe ref partial struct HealthChange
         unit.CriticalHitEffect = frame.Random.NextInclusive(least, most);
     }
 
-    /// <summary>The shield that this blow meets.</summary>
-    readonly ref StatsData Shield => ref IsAgainstMagicShield ? ref unit.BaseStats.MagicShield : ref unit.BaseStats.Shield;
-    readonly bool IsAgainstMagicShield => effect.DamageType == DamageType.Magic && unit.BaseStats.MagicShield.Value > 0;
+    /// <summary>Magic meets the shield against it first, and then the one that holds everything.</summary>
+    readonly Fp Wards => effect.DamageType == DamageType.Magic ? FpMath.Max(0, unit.BaseStats.MagicShield.Value) : 0;
+    readonly Fp Shields => Wards + FpMath.Max(0, unit.BaseStats.Shield.Value);
 
-    /// <summary>What the shield can't hold reaches the health.</summary>
+    /// <summary>What the shields can't hold reaches the health.</summary>
     void Break(Fp damage)
     {
-        ref var shield = ref Shield;
-        if (!IsAgainstMagicShield) CharacterData.UseShields(frame, target, damage);
-        shield.Value -= damage;
-        amount = -damage;
-        if (shield.Value >= 0) return;
-        amount = shield.Value;
-        shield.Value = 0;
-        Health.Value += amount;
-        effect.Accumulated += amount;
+        Fp held = FpMath.Min(Wards, damage), rest = damage - held;
+        unit.BaseStats.MagicShield.Value -= held;
+        held = FpMath.Min(FpMath.Max(0, unit.BaseStats.Shield.Value), rest);
+        CharacterData.UseShields(frame, target, held);
+        unit.BaseStats.Shield.Value -= held;
+        rest -= held;
+        amount = rest > 0 ? -rest : -damage;
+        if (rest <= 0) return;
+        Health.Value -= rest;
+        effect.Accumulated -= rest;
     }
 
     /// <summary>A blow may set off extra damage that the attacker has armed; false if that one has been kept off.</summary>

@@ -45,6 +45,9 @@ public sealed class ControlTests : Shots
         (ability.AnimationTime, ability.MinAnimationTime, ability.AnimationPlayTime) = (1, 1, 1);
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
+        Victim.Free();
+        new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Foe);
+        Assert.Equal(!fromMagic, Victim.PlayerState == PlayerState.Unmovable);
     }
 
     [Theory]

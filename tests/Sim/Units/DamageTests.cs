@@ -49,12 +49,15 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void Magic_shield_lets_the_rest_through()
+    public void What_the_magic_shield_lets_through_meets_the_other_one()
     {
         Foe.MagicShield = new() { Value = 100, MaxValue = 100 };
         Assert.Equal(0, arena.Hit(foe, hero, 60, DamageType.Magic));
         Assert.Equal(50, arena.Hit(foe, hero, 90, DamageType.Magic));
         Assert.Equal(0, Foe.MagicShield.Value);
+        (Foe.MagicShield.Value, Foe.Shield.Value) = (100, 30);
+        Assert.Equal(20, arena.Hit(foe, hero, 150, DamageType.Magic));
+        Assert.Equal((0, 0), (Foe.MagicShield.Value, Foe.Shield.Value));
     }
 
     [Fact]
