@@ -10,7 +10,7 @@ namespace Velmora.Client.Gallery;
 /// <code>
 /// 1    account                  # prints what the server has written down of the player
 /// 2    go home                  # or "go match": practice, with the first hero, or as "go match lizi"
-/// 2    fight 7 330              # six bots, seed 7, after 330 seconds of play; one of them is followed
+/// 2    fight 7 330              # six bots, seed 7, after 330 seconds of play; one of them is followed. "fight 7 330 Solo" is another mode
 /// 3    panel shop               # opens a panel by its table, from wherever the game is; again, and it closes
 /// 4    gallery menu more        # one screen alone, in one of its faces, as "./play --gallery menu --state more"
 /// 5    lang es                  # what is shown from now on speaks this language
@@ -24,12 +24,18 @@ static class ScriptWords
         script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
         script.Words["go"] = where => app.Scenes.Load(
             where is ["match", ..] ? LocalMatch.Make(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice, 0, seed: 7) : new MainMenu());
-        script.Words["fight"] =
-            words => app.Scenes.Load(LocalMatch.Make(null, MatchModeType.AIMatching, 0, int.Parse(words[0]), app.Texts.Language, int.Parse(words[1])));
+        script.Words["fight"] = words => app.Scenes.Load(Fight(app, words));
         script.Words["panel"] = name => Switch(Panel.Of(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"there is no panel \"{name[0]}\""));
         script.Words["gallery"] = screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
         script.Words["lang"] = language => app.Texts.Language = language[0];
         script.Words["memory"] = static _ => TellMemory();
+    }
+
+    /// <summary>On the ladder nobody fights without people: there the first hero's player stands still.</summary>
+    static GameScene Fight(App app, string[] words)
+    {
+        var mode = Enum.Parse<MatchModeType>(words.ElementAtOrDefault(2) ?? nameof(MatchModeType.AIMatching));
+        return LocalMatch.Make(mode == MatchModeType.LadderMatching ? Hero(null) : null, mode, 0, int.Parse(words[0]), app.Texts.Language, int.Parse(words[1]));
     }
 
     static HeroInfo Hero(string? folder) =>

@@ -36,7 +36,7 @@ public sealed class CoinAndExpView
         Say("short", wasShort);
         Line("XpValue", "xpValueTxt", wasShort ? null : gains.Xp);
         Line("keyObj", "keyCountTxt", gains.Keys);
-        Line("cash", "cashTxt", gains.Cash);
+        Line("cash", "cashTxt", wasShort ? null : gains.Cash);
         Line("MatchingScore", "matchingScoreTxt", gains.LadderScore, plainZero: true);
         float width = lines.Sum(static line => line.Size.X) + Gap * (lines.Count - 1), at = -width / 2;
         panel.Size.X = width + 2 * Edge;

@@ -1,4 +1,5 @@
 using Velmora.Client.Social;
+using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
@@ -9,6 +10,9 @@ namespace Velmora.Client.Match;
 public sealed partial class FinishView() : Panel("result", "FinishView", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3;
+
+    /// <summary>Seconds in which the best one comes, once the numbers stand.</summary>
+    const float Entrance = .3f;
 
     [Id("overview")] readonly Node finishContent = null!;
     [Id("dataview")] readonly Node finishDataContent = null!;
@@ -55,6 +59,9 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         best.Player.Look = App.Looks.Get("puppets/" + FinishRow.LookOf(line!));
         best.Player.Play("cheers", loops: true);
         starName.Text = Typed.Line(line!.Player.userName);
+        if (IsOpen) return;
+        star.Alpha = 0;
+        App.Tweens.Run(star, Entrance, t => (star.Alpha, star.Scale) = (Math.Min(t, 1), .7f + .3f * t), Ease.OutBack, wait: Entrance);
     }
 
     /// <summary>Only while there is somebody to ask.</summary>

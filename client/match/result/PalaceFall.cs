@@ -4,10 +4,10 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The end as everybody remembers it: the last blow is a flash, others follow quicker and quicker, and in a cloud of dust the palace goes
-/// down.
+/// down. Whoever stands before it or behind it steps back.
 /// </summary>
 /// <param name="palace">that has fallen</param>
-public sealed class PalaceFall(EntityView palace) : Component
+public sealed class PalaceFall(CharacterEntityView palace) : Component
 {
     /// <summary>Pictures that are white, and how white.</summary>
     const int FlashPictures = 2;
@@ -46,6 +46,7 @@ public sealed class PalaceFall(EntityView palace) : Component
         flash = Scene.Root.Add(new Widget
             { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.Design, Alpha = White });
         shaken = ShakeTime;
+        FogOfWarClient.Dismiss(unit => !unit.Figure.Meet(palace.Figure).IsEmpty);
     }
 
     protected override void OnUpdate(float step)
@@ -93,7 +94,7 @@ public sealed class PalaceFall(EntityView palace) : Component
     {
         isDown = true;
         shaken = ShakeTime;
-        Views.ShowEffect("pulse_dust", palace.Ground, 0).SetRadius(Dust);
+        Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(Dust);
         foreach (float side in (float[])[-1, 1])
         {
             Puff("death_puff", new(side * walls.X * 1.3f, 0), 2.2f);

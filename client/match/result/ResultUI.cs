@@ -13,8 +13,8 @@ public sealed class ResultUI(GameScene match) : Component
     const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
     const float FadeTime = .35f;
 
-    /// <summary>Until the palace is down nothing dims it.</summary>
-    const float DuskFrom = 1.1f, DuskTime = .9f;
+    /// <summary>Until the palace is down nothing dims it, and no cat draws the eye away. Then they come one after the other.</summary>
+    const float DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f, CatTime = .3f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
@@ -50,8 +50,7 @@ public sealed class ResultUI(GameScene match) : Component
     {
         title = match.Root.Add(App.Screens.Build(hasWon ? "victory" : "defeat"));
         title.Find("world").Destroy();                                      // it is there
-        for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is var view && view.Has<KCC>()) view.Visible = false;
+        FogOfWarClient.Dismiss(static _ => true);
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
         if (IsPalaceLeft) foreach (var beside in title.Find("heroes").Kids.Append(logo).Append(title.Seek("rays"))) if (beside != null) beside.At.X *= -1;
         PutHeroes(title.Find("heroes"));
@@ -73,6 +72,9 @@ public sealed class ResultUI(GameScene match) : Component
         {
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, hasWon ? EventAnnounceParam.VICTORY : EventAnnounceParam.DEFEAT),
                 this);
+        });
+        App.Calls.After(title, CatsFrom, () =>
+        {
             button.Visible = true;
             App.Tweens.Run(button, .25f, t => button.Alpha = t);
             prizes.Show(App);
@@ -100,6 +102,14 @@ public sealed class ResultUI(GameScene match) : Component
         for (int i = 0; places.Seek("hero" + i) is Widget still; i++)
             if (i >= team.Length) still.Destroy();
             else Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
+        // The stage first, then the own hero, then his friends.
+        var comers = places.Kids.OrderBy(static kid => kid.Name).ToArray();
+        for (int i = 0; i < comers.Length; i++)
+        {
+            var comer = comers[i];
+            comer.Alpha = 0;
+            App.Tweens.Run(comer, CatTime, t => (comer.Alpha, comer.Scale) = (Math.Min(t, 1), .7f + .3f * t), Ease.OutBack, wait: CatsFrom + NextCat * i);
+        }
     }
 
     // ---- the numbers

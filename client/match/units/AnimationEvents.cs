@@ -213,7 +213,7 @@ public sealed unsafe partial class AnimationSystem
             {
                 PlayAnim("explosion", 0, false);
                 if (!EntityViews.Instance!.HasJumped)
-                    App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("pulse_dust", View.Ground, 0).SetRadius(TowerFoot));
+                    App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("rubble", View.Ground, 0).SetRadius(TowerFoot));
             }
             else
             {

@@ -11,18 +11,26 @@ public sealed class FogOfWarClient : Component
     public int teamID = -1;
     public bool invisible, isOnlyToOneselfShow, isOneself;
 
-    bool hasLooked;
+    bool hasLooked, isDismissed;
 
     EntityView View => (EntityView)Node;
 
     /// <summary>The unit is seen in this picture.</summary>
     public bool IsVisible { get; private set; } = true;
 
+    /// <summary>The match is over, and these step back for what comes now.</summary>
+    public static void Dismiss(Func<CharacterEntityView, bool> who)
+    {
+        for (int i = 0; i < EntityViews.Instance!.Count; i++)
+            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && who(unit) && unit.Component<FogOfWarClient>() is { } seen)
+                seen.isDismissed = true;
+    }
+
     public bool IsVisibleForLocals() =>
         ForOfWar.Instance is not { } fog
         || fog.IsVisibleForLocals((Fp)(double)View.Ground.X, (Fp)(double)View.Ground.Y, teamID, invisible) && (!isOnlyToOneselfShow || isOneself);
 
-    protected override void OnCreate() => View.Bound += () => (hasLooked, teamID) = (false, -1);
+    protected override void OnCreate() => View.Bound += () => (hasLooked, isDismissed, teamID) = (false, false, -1);
 
     protected override void OnUpdate(float time)
     {
@@ -32,7 +40,7 @@ public sealed class FogOfWarClient : Component
             (teamID, invisible) = (unit.TeamID, unit.Invisible.IsInvisible);
         }
         else if (View.Has<ItemData>()) teamID = View.Get<ItemData>().TeamID;
-        IsVisible = IsVisibleForLocals();
+        IsVisible = !isDismissed && IsVisibleForLocals();
         // Nobody pops up: he steps out of the mist.
         float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
         View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
