@@ -29,6 +29,9 @@ static class Limits
     /// <summary>2 GB in an evening.</summary>
     public static readonly Allowance Stored = new("KB written to the disk", new(16, 4 << 10), new(100, 100 << 10));
 
+    /// <summary>After an update or a pause of the server all come at once.</summary>
+    public static readonly Allowance Opened = new("connections opened", null, new(50, 2000, LongestWait: 0));
+
     public static readonly Allowance NewAccounts = new("new accounts", null, new(0.1, 300, LongestWait: 0));
     public static readonly Allowance SignIns = new("times signing in with a key", null, new(10, 2000));
 
@@ -62,13 +65,15 @@ static class Limits
 
     // ---- how much at a time
 
-    public static readonly Share Connections = new("connections at a time", 10, 1000);
+    /// <summary>A machine with too many dies.</summary>
+    public static readonly Share Connections = new("connections at a time", 10, 1000, 10_000);
 
     /// <summary>Whose session was pushed out by newer ones signs in again by himself.</summary>
     public static readonly Share Sessions = new("devices that stay signed in", 20);
 
-    /// <summary>Whoever doesn't take it is cut off.</summary>
-    public static readonly Share Undelivered = new("what is on its way to him", 4 << 20, 32 << 20);
+    /// <summary>Whoever doesn't end his calls is cut off, and whoever doesn't take what he has asked for.</summary>
+    public static readonly Share Unanswered = new("calls from their first letter to their answer", 2 << 20, 8 << 20, 64 << 20),
+        Undelivered = new("what is on its way to him", 4 << 20, 32 << 20, 256 << 20);
     public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
 
     public static readonly Share Seats = new("rooms in which he keeps a seat", 5);
@@ -78,8 +83,11 @@ static class Limits
 
     // ---- what all have together
 
-    /// <summary>Lines over which players speak, and those over which nobody has said yet what he wants. A machine with too many dies.</summary>
-    public const int Open = 10_000, Unopened = 5000;
+    /// <summary>Connections over which nobody has said yet what he wants.</summary>
+    public const int Unopened = 5000;
+
+    /// <summary>Bytes that a connection takes from the network, or gives to it, before somebody waits. All of them together stay small.</summary>
+    public const int Buffer = 16 << 10;
 
     /// <summary>Bytes of a call and its answer: longer ones count for several.</summary>
     public const int SizeOfCall = 8 << 10;
@@ -140,10 +148,11 @@ static class Limits
     public static string Table()
     {
         var all = typeof(Limits).GetFields().Select(static field => field.GetValue(null)).ToArray();
-        var rows = all.OfType<Allowance>().Select(static a => (a.What, Text(a.Account), Text(a.House)))
-            .Concat(Slower.Values.Select(static a => ($"`{a.What}`", Text(a.Account), Text(a.House))))
-            .Concat(all.OfType<Share>().Select(static s => (s.What, Number(s.Account), Number(s.House))));
-        return "| | an account | an address |\n|---|---|---|" + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} |"));
+        var rows = all.OfType<Allowance>().Select(static a => (a.What, Text(a.Account), Text(a.House), ""))
+            .Concat(Slower.Values.Select(static a => ($"`{a.What}`", Text(a.Account), Text(a.House), "")))
+            .Concat(all.OfType<Share>().Select(static s => (s.What, Number(s.Account), Number(s.House), Number(s.All))));
+        return "| | an account | an address | all on one machine |\n|---|---|---|---|"
+            + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 
         static string Text(Rate? rate) => rate is { } known ? $"{Often(known.PerSecond)}, {known.AtOnce} at once" : "";
         static string Often(double perSecond) => perSecond >= 1 ? $"{perSecond:0.#} a second" : $"{perSecond * 60:0.#} a minute";

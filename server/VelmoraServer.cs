@@ -60,7 +60,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var database = Database.At(options.Database);
         var ledger = new Ledger(options.Clock);
         var (desk, players) = (new Desk(database, ledger, options.Clock, gauges, log), new Players(new()));
-        var building = Task.Run(() => Build(options, desk, players, logs));
+        var building = Task.Run(() => Build(options, desk, players, ledger, logs));
         var relays = new Relays(options.Port, options.MatchClock ?? options.Clock, options.MatchSpeed, gauges, log);
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
@@ -131,25 +131,26 @@ public sealed class VelmoraServer : IAsyncDisposable
         }
     }
 
-    static WebApplication Build(ServerOptions options, Desk desk, Players players, ILoggerFactory logs)
+    static WebApplication Build(ServerOptions options, Desk desk, Players players, Ledger ledger, ILoggerFactory logs)
     {
         var builder = WebApplication.CreateEmptyBuilder(new());
-        var lines = new Lines();
-        builder.WebHost.UseKestrelCore().ConfigureKestrel(k =>
+        var lines = new Lines(ledger);
+        builder.WebHost.UseKestrelCore().UseSockets(static s => (s.MaxReadBufferSize, s.MaxWriteBufferSize) = (Limits.Buffer, Limits.Buffer)).ConfigureKestrel(k =>
         {
-            (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) = (Limits.Unopened, Limits.Open);
+            (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) = (Limits.Unopened, Limits.Connections.All);
             k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port, port => port.Use(lines.Count));
         });
         builder.Services.AddRoutingCore();
         builder.Services.AddSignalR(static o =>
                 (o.MaximumReceiveMessageSize, o.MaximumParallelInvocationsPerClient, o.KeepAliveInterval) = (Limits.LargestCall, 10, Pulse.Pause))
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
-        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton(players.Deliveries).AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
+        builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         var web = builder.Build();
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
         web.UseWhen(static line => line.Request.Path.StartsWithSegments(Door), door => door.Use(lines.Open));
         web.UseRouting();
-        web.MapHub<PlayerHub>(Door);
+        web.MapConnections(Door, new() { ApplicationMaxBufferSize = Limits.Buffer, TransportMaxBufferSize = Limits.Buffer },
+            line => line.Use(next => Incoming.Count(players.Calls, next)).UseHub<PlayerHub>());
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
         return web;
     }

@@ -8,7 +8,8 @@ sealed record Allowance(string What, Rate? Account, Rate? House = null);
 
 /// <summary>How much of something somebody may have at a time; 0: it isn't counted.</summary>
 /// <param name="What">as the table in README.md calls it</param>
-sealed record Share(string What, long Account, long House = 0);
+/// <param name="All">whoever comes, on one machine</param>
+sealed record Share(string What, long Account, long House = 0, long All = 0);
 
 /// <summary>What each account and each address has used up of its allowances, on this machine.</summary>
 sealed class Ledger(TimeProvider clock)
@@ -45,6 +46,9 @@ sealed class Ledger(TimeProvider clock)
             throw;
         }
     }
+
+    /// <summary>Whether somebody may come from there at this moment.</summary>
+    public bool Admits(Allowance what, string house) => Of(what).House!.IsOn(house);
 
     /// <summary>Until his share has grown to what he and his neighbours have had.</summary>
     public TimeSpan Debt(Allowance what, string? account, string house)

@@ -11,7 +11,7 @@ namespace Velmora.Server;
 /// Counts the lines from each address from their first moment on: a machine has so many, and dies when it has no more. Whoever says
 /// nothing over his has it all the same.
 /// </summary>
-sealed class Lines
+sealed class Lines(Ledger ledger)
 {
     readonly ConcurrentDictionary<string, int> open = [];
 
@@ -29,8 +29,10 @@ sealed class Lines
     /// <summary>Games open one line and speak over it. There is no other way in, and none that has to be kept open before.</summary>
     public async Task Open(HttpContext line, RequestDelegate next)
     {
+        string house = HouseOf(line.Connection.RemoteIpAddress);
         if (line.Features.Get<IHttpUpgradeFeature>() is not { IsUpgradableRequest: true }) line.Response.StatusCode = StatusCodes.Status404NotFound;
-        else if (!await Count(HouseOf(line.Connection.RemoteIpAddress), () => next(line))) line.Response.StatusCode = StatusCodes.Status429TooManyRequests;
+        else if (!ledger.Admits(Limits.Opened, house) || !await Count(house, () => next(line)))
+            line.Response.StatusCode = StatusCodes.Status429TooManyRequests;
     }
 
     /// <returns>false: there are too many</returns>

@@ -3,25 +3,21 @@ using Microsoft.AspNetCore.SignalR;
 namespace Velmora.Server;
 
 /// <summary>Where the players' connections end.</summary>
-sealed class PlayerHub(Desk desk, Players players, Deliveries deliveries) : Hub
+sealed class PlayerHub(Desk desk, Players players) : Hub
 {
-    const string Key = "visitor";
-
-    Visitor Visitor => (Visitor)Context.Items[Key]!;
-
-    public override Task OnConnectedAsync()
-    {
-        var http = Context.GetHttpContext()!;
-        Context.Items[Key] = new Visitor(Context.ConnectionId, http.Request.Host.Value ?? "", Lines.HouseOf(http.Connection.RemoteIpAddress), Context.Abort);
-        return Task.CompletedTask;
-    }
+    Visitor Visitor => Visitor.Of(Context.Items);
 
     /// <summary>Is over when he has the answer: of those that nobody takes there are never many.</summary>
     public async Task Call(Envelope envelope)
     {
-        var (visitor, caller) = (Visitor, Clients.Caller);
-        var answer = await desk.Call(visitor, envelope);
-        await deliveries.Follow(visitor, caller.SendAsync("Answer", envelope.Number, answer), Limits.SizeOf(answer.Result));
+        var (visitor, caller, call) = (Visitor, Clients.Caller, new Backlog.Load(Visitor));
+        players.Calls.Set(call, Limits.SizeOf(envelope.Body));
+        try
+        {
+            var answer = await desk.Call(visitor, envelope);
+            await players.Deliver(visitor, caller.SendAsync("Answer", envelope.Number, answer), Limits.SizeOf(answer.Result));
+        }
+        finally { players.Calls.Set(call, 0); }
     }
 
     public override Task OnDisconnectedAsync(Exception? why)

@@ -26,7 +26,11 @@ sealed class Players
         };
     }
 
-    public Deliveries Deliveries { get; } = new();
+    /// <summary>Calls that have begun to come, until they are answered.</summary>
+    public Backlog Calls { get; } = new(Limits.Unanswered);
+
+    /// <summary>What is on its way to players.</summary>
+    readonly Backlog deliveries = new(Limits.Undelivered);
 
     /// <summary>The players' connections, once there are any.</summary>
     public IHubContext<PlayerHub>? Hub { get; set; }
@@ -108,6 +112,17 @@ sealed class Players
     {
         if (!connections.TryGetValue(account, out var all)) return;
         foreach (var (connection, visitor) in all)
-            _ = Deliveries.Follow(visitor, Hub!.Clients.Client(connection).SendAsync("Tell", notice), Limits.SizeOf(notice.Body));
+            _ = Deliver(visitor, Hub!.Clients.Client(connection).SendAsync("Tell", notice), Limits.SizeOf(notice.Body));
+    }
+
+    /// <summary>Ends when the player's device has it, or never will: of what nobody takes there is never much.</summary>
+    public async Task Deliver(Visitor to, Task sent, long size)
+    {
+        if (sent.IsCompletedSuccessfully) return;
+        var parcel = new Backlog.Load(to);
+        deliveries.Set(parcel, size);
+        try { await sent.WaitAsync(Limits.LongestDelivery); }
+        catch (Exception) { to.Close(); }
+        deliveries.Set(parcel, 0);
     }
 }

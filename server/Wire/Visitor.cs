@@ -1,4 +1,6 @@
 using System.Collections.Concurrent;
+using Microsoft.AspNetCore.Connections;
+using Microsoft.AspNetCore.Http;
 
 namespace Velmora.Server;
 
@@ -7,6 +9,17 @@ namespace Velmora.Server;
 sealed class Visitor(string connection, string address, string from, Action close)
 {
     const int Remembered = 50;
+    const string Key = "visitor";
+
+    /// <summary>He has just come, and whatever he says over this line is his.</summary>
+    public static Visitor Meet(ConnectionContext line, HttpContext http)
+    {
+        var visitor = new Visitor(line.ConnectionId, http.Request.Host.Value ?? "", Lines.HouseOf(http.Connection.RemoteIpAddress), line.Abort);
+        line.Items[Key] = visitor;
+        return visitor;
+    }
+
+    public static Visitor Of(IDictionary<object, object?> line) => (Visitor)line[Key]!;
 
     public string Connection => connection;
 
@@ -23,9 +36,6 @@ sealed class Visitor(string connection, string address, string from, Action clos
 
     /// <summary>Long lists take much memory while they are made: whoever asks for many gets one after the other.</summary>
     public SemaphoreSlim Search { get; } = new(1);
-
-    /// <summary>Bytes that he hasn't taken yet.</summary>
-    public long Waiting { get; set; }
 
     public string? Account { get; set; }
     public string Name { get; set; } = "";

@@ -1,4 +1,7 @@
+using System.Buffers;
+using System.IO.Pipelines;
 using System.Net;
+using System.Text;
 using System.Text.Json;
 using Microsoft.AspNetCore.Connections;
 
@@ -104,7 +107,7 @@ public sealed class LimitTests
     [Fact]
     public async Task Who_says_nothing_has_no_more_lines_than_others()
     {
-        var (lines, end) = (new Lines(), new TaskCompletionSource());
+        var (lines, end) = (new Lines(new(TimeProvider.System)), new TaskCompletionSource());
         var open = lines.Count(_ => end.Task);
         Task Open(int house) => open(new DefaultConnectionContext { RemoteEndPoint = new IPEndPoint(new IPAddress([10, 0, 0, (byte)house]), 1) });
         Task[] silent = [.. Enumerable.Range(0, (int)Limits.Connections.House).Select(_ => Open(1))];
@@ -187,23 +190,71 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Who_takes_no_answers_is_cut_off_before_his_neighbours()
+    public void Who_lets_too_much_lie_is_cut_off_before_his_neighbours()
     {
-        var (deliveries, closed, endless) = (new Deliveries(), new List<string>(), new TaskCompletionSource());
-        Visitor Visit(string name, string house) => new(name, "", house, () => closed.Add(name));
-        Visitor deaf = Visit("deaf", "a"), slow = Visit("slow", "a"), other = Visit("other", "b");
-        var waiting = deliveries.Follow(slow, endless.Task, Limits.Undelivered.Account);
+        const int Most = 4, OfHouse = 10, OfAll = 21;
+        var (backlog, closed) = (new Backlog(new("", Most, OfHouse, OfAll)), new List<string>());
+        Backlog.Load Begin(string name, string house, long size)
+        {
+            var load = new Backlog.Load(new(name, "", house, () => closed.Add(name)) { Account = name });
+            backlog.Set(load, size);
+            return load;
+        }
+        void Closes(params string[] names)
+        {
+            Assert.Equal(names, closed);
+            closed.Clear();
+        }
+
+        var slow = Begin("slow", "a", Most);
+        var endless = Begin("endless", "a", 1);
+        for (int size = 2; size <= Most; size++) backlog.Set(endless, size);
+        Closes();
+        backlog.Set(endless, Most + 1);
+        Closes("endless");
+        backlog.Set(endless, 0);                                            // his line has ended
+        foreach (string one in (string[])["tom", "kim"]) Begin(one, "a", Most);
+        Closes("slow");                                                     // of his house he has waited longest
+        backlog.Set(slow, 0);
+        Begin("mia", "b", 3);
+        Begin("leo", "c", Most);
+        Begin("ann", "c", Most);
+        Closes();
+        Begin("ben", "b", 3);
+        Closes("tom");                                                      // of all houses his has most
+        var last = Begin("eve", "d", 2);
+        backlog.Set(last, 0);
+        Begin("eva", "d", 2);
+        Closes();
+    }
+
+    sealed record Line(PipeReader Input, PipeWriter Output) : IDuplexPipe;
+
+    [Fact]
+    public async Task A_call_is_counted_until_all_of_it_has_come()
+    {
+        var (calls, closed) = (new Backlog(new("", 0, House: 10, All: 100)), new List<string>());
+        var (mimi, liar) = (Enter("mimi"), Enter("liar"));
+        foreach (string part in (string[])["1234", "567.", "1", "2", ".1234", ".123456789."]) await mimi(part);
+        await liar("12345");
+        await mimi("1234.");
         Assert.Empty(closed);
-        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered.Account / 2);
-        _ = deliveries.Follow(deaf, endless.Task, Limits.Undelivered.Account / 2 + 1);
-        Assert.Equal(["deaf"], closed);
-        _ = deliveries.Follow(other, endless.Task, Limits.Undelivered.Account);
-        for (int i = 0; i < Limits.Undelivered.House / Limits.Undelivered.Account; i++)
-            _ = deliveries.Follow(Visit("crowd" + i, "a"), endless.Task, Limits.Undelivered.Account);
-        Assert.Equal(["deaf", "slow", "deaf", "deaf"], closed);                 // those of that house who have waited longest
-        endless.SetResult();
-        await waiting;
-        Assert.Equal((0, 0), (deaf.Waiting, other.Waiting));
+        await liar("678901");
+        Assert.Equal(["liar"], closed);
+
+        // A point ends a call.
+        Func<string, Task> Enter(string name)
+        {
+            var pipe = new Pipe();
+            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls);
+            return async said =>
+            {
+                await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));
+                var come = (await line.ReadAsync()).Buffer;
+                while (come.PositionOf((byte)'.') is { } end) come = come.Slice(come.GetPosition(1, end));
+                line.AdvanceTo(come.Start, come.End);
+            };
+        }
     }
 
     [Fact]

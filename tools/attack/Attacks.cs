@@ -1,5 +1,6 @@
 using System.Net;
 using System.Net.Sockets;
+using System.Net.WebSockets;
 using Velmora.Sim;
 
 namespace Velmora.Tools;
@@ -25,6 +26,7 @@ sealed class Attacks : IAsyncDisposable
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
         ("long messages to a match, without their ends", end => Intrude(10, end, static one => one.SendEndless(), 1 << 20, "MB")),
+        ("calls of which only the beginning comes, over many lines", BeginCalls),
         ("small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
         ("everything that can be said, said wrongly", Mutate),
         ("the same in matches: wrongly said, chosen and pressed", MutateMatches),
@@ -98,6 +100,26 @@ sealed class Attacks : IAsyncDisposable
         string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} were sent away";
         foreach (var one in intruders) one.Dispose();
         return result;
+    }
+
+    /// <summary>From several addresses, without an account. Whoever is cut off comes again.</summary>
+    async Task<string> BeginCalls(CancellationToken end)
+    {
+        const int Houses = 8, LinesOfEach = 200, Bytes = 127 << 10;
+        int begun = 0;
+        await Task.WhenAll(Enumerable.Range(0, Houses * LinesOfEach).Select(async i =>
+        {
+            while (!end.IsCancellationRequested)
+                try
+                {
+                    using var line = await PlainLine.Open(server, from: new([10, 254, 0, (byte)(i % Houses)]));
+                    await line.Begin(Bytes);
+                    Interlocked.Increment(ref begun);
+                    await line.HearOut(end);
+                }
+                catch (Exception fault) when (fault is WebSocketException or OperationCanceledException) { }
+        }));
+        return $"{begun} calls begun";
     }
 
     async Task<string> Mutate(CancellationToken end)

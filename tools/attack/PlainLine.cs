@@ -1,3 +1,4 @@
+using System.Net;
 using System.Net.WebSockets;
 using System.Text;
 using System.Text.Json;
@@ -13,10 +14,11 @@ sealed class PlainLine : IDisposable
     string heard = "";
 
     /// <param name="called">as the one calls it whose words are passed on</param>
-    public static async Task<PlainLine> Open(Uri server, string called)
+    public static async Task<PlainLine> Open(Uri server, string? called = null, IPAddress? from = null)
     {
         var line = new PlainLine();
-        line.socket.Options.SetRequestHeader("Host", called);
+        if (called != null) line.socket.Options.SetRequestHeader("Host", called);
+        if (from != null) line.socket.Options.SetRequestHeader("X-Forwarded-For", from.ToString());
         await line.socket.ConnectAsync(new UriBuilder(new Uri(server, "players")) { Scheme = "ws" }.Uri, CancellationToken.None);
         await line.Say("""{"protocol":"json","version":1}""");
         await line.Next();
@@ -32,6 +34,16 @@ sealed class PlainLine : IDisposable
             var said = JsonDocument.Parse(await Next()).RootElement;
             if (said.TryGetProperty("target", out var target) && target.ValueEquals("Answer")) return CloudJson.Read<Answer>(said.GetProperty("arguments")[1]);
         }
+    }
+
+    /// <summary>So much of a call, and never its end.</summary>
+    public Task Begin(int bytes) =>
+        socket.SendAsync(Encoding.UTF8.GetBytes(new string(' ', bytes)), WebSocketMessageType.Text, endOfMessage: false, CancellationToken.None);
+
+    /// <summary>Until the server has had enough of him.</summary>
+    public async Task HearOut(CancellationToken end)
+    {
+        while ((await socket.ReceiveAsync(new byte[100], end)).MessageType != WebSocketMessageType.Close) { }
     }
 
     Task Say(string text) => socket.SendAsync(Encoding.UTF8.GetBytes(text + End), WebSocketMessageType.Text, true, CancellationToken.None);

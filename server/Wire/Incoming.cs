@@ -1,0 +1,59 @@
+using System.Buffers;
+using System.IO.Pipelines;
+using Microsoft.AspNetCore.Connections;
+using Microsoft.AspNetCore.Http.Connections;
+
+namespace Velmora.Server;
+
+/// <summary>What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted.</summary>
+sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls) : PipeReader, IDuplexPipe
+{
+    ReadOnlySequence<byte> read;
+    Backlog.Load? begun;
+
+    public PipeReader Input => this;
+    public PipeWriter Output => line.Output;
+
+    /// <summary>Every line begins here, before anything is said.</summary>
+    public static ConnectionDelegate Count(Backlog calls, ConnectionDelegate next) => async line =>
+    {
+        var visitor = Visitor.Meet(line, line.GetHttpContext()!);
+        var incoming = new Incoming(line.Transport, visitor, calls);
+        line.Transport = incoming;
+        try { await next(line); }
+        finally { incoming.Keep(0); }
+    };
+
+    void Keep(long size)
+    {
+        if (size == 0 && begun == null) return;
+        calls.Set(begun ??= new(from), size);
+        if (size == 0) begun = null;
+    }
+
+    public override async ValueTask<ReadResult> ReadAsync(CancellationToken end = default)
+    {
+        var result = await line.Input.ReadAsync(end);
+        read = result.Buffer;
+        return result;
+    }
+
+    public override bool TryRead(out ReadResult result)
+    {
+        bool isRead = line.Input.TryRead(out result);
+        read = result.Buffer;
+        return isRead;
+    }
+
+    public override void AdvanceTo(SequencePosition consumed) => AdvanceTo(consumed, consumed);
+
+    public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
+    {
+        Keep(read.Slice(consumed).Length);
+        read = default;
+        line.Input.AdvanceTo(consumed, examined);
+    }
+
+    public override void CancelPendingRead() => line.Input.CancelPendingRead();
+    public override void Complete(Exception? why = null) => line.Input.Complete(why);
+}
