@@ -47,6 +47,9 @@ static class Limits
     /// <summary>Of what all may say together nobody takes the largest part, however many he is.</summary>
     public static readonly Allowance Lines = new("lines to everybody", null, new(3, 100));
 
+    /// <summary>Whoever writes to everybody fills the disk with what nobody reads.</summary>
+    public static readonly Allowance NewTalks = new("players written to for the first time", new(0.1, 50), new(1, 500));
+
     /// <summary>Calls that have a slower pace of their own, by the account.</summary>
     public static readonly Dictionary<string, Allowance> Slower = new Allowance[]
     {
@@ -54,9 +57,7 @@ static class Limits
         new(nameof(WriteTo), new(2, 50)),
         new(nameof(AskFriendship), new(0.2, 50)),
         new(nameof(SetPresence), new(1, 30)),
-        new(nameof(MakeConversation), new(1, 100)),
         new(nameof(EnterMatch), new(2, 30)),
-        new(nameof(MakeRoom), new(0.1, 10)),
         new(nameof(PlaceOrder), new(0.1, 50)),
         new(nameof(ExchangeCode), new(0.1, 10)),                             // nobody finds one by trying
         new(nameof(SeekRoom), new(5, 30)),

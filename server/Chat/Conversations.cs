@@ -11,7 +11,10 @@ namespace Velmora.Server;
 sealed class Conversations(Database database, Records records, Players players, Ids ids, Ledger ledger, TimeProvider clock)
 {
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
-    const int Most = 100, KeptInRooms = 1000;
+    const int Most = 100, Kept = 1000, AtOnce = 1000;
+
+    /// <summary>After the last line: what all have read, and what somebody hasn't come back for.</summary>
+    static readonly TimeSpan readStays = TimeSpan.FromDays(30), unreadStays = TimeSpan.FromDays(365);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
 
@@ -83,7 +86,8 @@ sealed class Conversations(Database database, Records records, Players players, 
         foreach (var room in rooms.Values) room.TryRemove(who, out _);
     }
 
-    Task<Conversation> MakeFor(Work work, string room) => Make(work, Room(room), Limits.Check(room, Limits.RoomName, "a room's name"), isTransient: true);
+    async Task<Conversation> MakeFor(Work work, string room) => Array.Exists(ChatRoom.All, one => one.Name == room)
+        ? (await Make(work, Room(room), room, isTransient: true)).Talk : throw new CloudException(Refused.NotFound, "the chat has no such room");
 
     async Task<Conversation> Between(Work work, string who, string other)
     {
@@ -91,18 +95,19 @@ sealed class Conversations(Database database, Records records, Players players, 
             throw new CloudException(Refused.NotFound, "there is no such player");
         var pair = (string[])[who, other];
         Array.Sort(pair, string.CompareOrdinal);
-        var talk = await Make(work, string.Join('&', pair), who + "&" + other, isTransient: false);
+        var (talk, isNew) = await Make(work, string.Join('&', pair), who + "&" + other, isTransient: false);
+        if (isNew) ledger.Wait(Limits.NewTalks, who, players.AddressOf(who));
         foreach (var player in pair) await SetRead(work, talk, player, null);
         return talk;
     }
 
     /// <summary>A conversation's revision is the number of its next message.</summary>
-    async Task<Conversation> Make(Work work, string key, string name, bool isTransient)
+    async Task<(Conversation Talk, bool IsNew)> Make(Work work, string key, string name, bool isTransient)
     {
         var fields = new Fields { ["name"] = name, ["isTransient"] = isTransient };
-        var row = await records.Insert(work, Talk, ids.Next(), key, fields, isOnly: true)
-            ?? (await work.First<Stored>($"{Stored.Where} class = '_Conversation' and owner = @key", new { key }))!;
-        return new(row.Id, row.Fields["name"].GetString()!, isTransient);
+        var made = await records.Insert(work, Talk, ids.Next(), key, fields, isOnly: true);
+        var row = made ?? (await work.First<Stored>($"{Stored.Where} class = '_Conversation' and owner = @key", new { key }))!;
+        return (new(row.Id, row.Fields["name"].GetString()!, isTransient), made != null);
     }
 
     /// <summary>Notes how far a member has read; null only makes him one.</summary>
@@ -121,7 +126,8 @@ sealed class Conversations(Database database, Records records, Players players, 
         if (send.Text.Length > Limits.Message || send.Text.Contains('\0')) throw new CloudException(Refused.TooLarge, "a message is shorter");
         if (await IsMuted(work, who)) throw new CloudException(Refused.Forbidden, "this player is muted for a while");
         var talk = await work.First<Numbered>(
-            "update record set revision = revision + 1 where class = '_Conversation' and id = @Conversation returning id, revision, data", send)
+            "update record set revision = revision + 1, updated = @Now where class = '_Conversation' and id = @Conversation returning id, revision, data",
+            new { send.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
             ?? throw NotHere();
         var known = Read(talk.Data);
         bool isTransient = known["isTransient"].GetBoolean();
@@ -138,11 +144,32 @@ sealed class Conversations(Database database, Records records, Players players, 
         var row = (await records.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
         var message = new ChatMessage(conversation, number, who, row.Created, send.Text);
         if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
-        else if (number % 100 == 0)
+        if (number % 100 == 0)
             await work.Execute("delete from record where class = '_Message' and id > @from and id < @to",
-                new { from = talk.Id + "-", to = Name(talk.Id, number - KeptInRooms) });
+                new { from = talk.Id + "-", to = Name(talk.Id, number - Kept) });
         await players.News.Say(work, new Said(message, members));
         return message;
+    }
+
+    /// <summary>Takes away talks in which nobody has anything to find any more. Whoever writes again begins a new one.</summary>
+    public static async Task<int> Clean(Work work, long now)
+    {
+        var values = new DynamicParameters(new { read = now - (long)readStays.TotalMilliseconds, unread = now - (long)unreadStays.TotalMilliseconds, AtOnce });
+        string rooms = Query.List(values, "rooms", ChatRoom.All.Select(static room => Room(room.Name)));
+        string[] over = await work.All<string>($"""
+            delete from record where class = '_Conversation' and id in (
+                select talk.id from record talk where talk.class = '_Conversation' and talk.updated < @read and (talk.owner in {rooms}) is not true
+                and not exists (select 1 from record line where line.class = '_Message' and line.owner = talk.id and line.updated >= @read)
+                and (not exists (select 1 from record line where line.class = '_Message' and line.owner = talk.id and line.updated >= @unread)
+                    or not exists (select 1 from record member where member.class = '_Member' and member.id > talk.id || ':' and member.id < talk.id || ';'
+                        and cast(member.data->>'read' as bigint) < talk.revision - 1))
+                limit @AtOnce)
+            returning id
+            """, values);
+        foreach (string talk in over)
+            await work.Execute("delete from record where class = '_Message' and owner = @talk or class = '_Member' and id > @from and id < @to",
+                new { talk, from = talk + ":", to = talk + ";" });
+        return over.Length;
     }
 
     /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>

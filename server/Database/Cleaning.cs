@@ -26,6 +26,6 @@ static class Cleaning
                 delete from record where class = '_Rules' and updated < @then
                 and not exists (select 1 from record match where match.class = '_Match' and match.data->>'Rules' = record.id)
                 """, new { then })
-            + await RoomStore.Clean(work, now) + await Presences.Clean(work, now);
+            + await RoomStore.Clean(work, now) + await Presences.Clean(work, now) + await Conversations.Clean(work, now);
     }
 }

@@ -306,7 +306,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     {
         if (said is RaiseCommand raise)
             LookUp(guest, () => Paid(guest.Slot), paid => relay!.Command(guest.Slot, raise.RaiseCount <= paid ? raise : new RaiseCommand(), tick));
-        else relay!.Command(guest.Slot, said, tick);
+        else relay!.Command(guest.Slot, said, tick, isCall: said is InputMessageCommand or PinnedMessage);
     }
 
     void TakeChoice(Guest guest, PlayerChoice said) =>

@@ -159,15 +159,15 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         bool isNew = room == null;
-        return Join(room ?? Make(made!), visit, seek, searcher, isNew);
+        return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
     }));
 
-    HeldRoom Make(NewRoom made) => new()
+    HeldRoom Make(NewRoom made, string maker) => new()
     {
         Invited = [.. made.Options.Properties.Get(InRoom.Invited)],
         Name = Key[(Rules.Length + 1)..], Rules = Rules, Number = store.Now, Born = store.Now,
         Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible,
-        Properties = RoomRights.Open(made.Options.Properties),
+        Properties = RoomRights.Open(made.Options.Properties, maker),
         Options = made.Options with
         {
             Properties = [], MaxPlayers = RoomRights.Seats(made.Options), PlayerTtl = Math.Clamp(made.Options.PlayerTtl, 0, Limits.Wait),

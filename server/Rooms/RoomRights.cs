@@ -11,9 +11,14 @@ static class RoomRights
     /// <summary>Players count on by themselves when their search goes on in another room.</summary>
     const int Between = 1000;
 
-    /// <summary>What a room has from the start. Of a room of friends its maker says only what it is for.</summary>
-    public static Properties Open(Properties said) =>
-        said.Get(InRoom.Kind) != InRoom.OfFriends ? said.Copy() : [.. said.Where(static p => p.Key == InRoom.Kind.Name || p.Key == InRoom.Mode.Name)];
+    /// <summary>What a room has from the start. Of a room of friends its maker says only what it is for; others are called after him.</summary>
+    public static Properties Open(Properties said, string maker)
+    {
+        if (said.Get(InRoom.Kind) == InRoom.OfFriends) return [.. said.Where(static p => p.Key == InRoom.Kind.Name || p.Key == InRoom.Mode.Name)];
+        var has = said.Copy();
+        if (has.Has(InRoom.Title)) has.Add(InRoom.Title, maker);
+        return has;
+    }
 
     /// <summary>Friends who search together are one side: more of them would only meet each other.</summary>
     public static int Seats(RoomOptions said) =>
@@ -49,7 +54,7 @@ static class RoomRights
         if (said.Has(InRoom.Begun) && room.Properties.Get(InRoom.HasBegun) && room.Properties.Get(InRoom.Begun) == 0) begun.Add(InRoom.Begun, now);
         if (room.Search != null) return [.. begun, .. said.Where(p => p.Key == InRoom.HeroOf(by.User).Name)];
         if (room.IsOfFriends) return [.. Search(room, by, said), .. Call(room, by, said)];
-        return [.. begun, .. said.Where(p => by.Number == room.Master && p.Key != InRoom.Begun.Name)];
+        return [.. begun, .. said.Where(p => by.Number == room.Master && p.Key != InRoom.Begun.Name && p.Key != InRoom.Title.Name)];
     }
 
     /// <summary>Friends call each other in. Who isn't to stay, their leader says, and whoever reads that he isn't may say that he has.</summary>

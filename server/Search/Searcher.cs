@@ -7,15 +7,23 @@ namespace Velmora.Server;
 /// <summary>Somebody who looks for a match, as his account has him: that decides whom he meets, and how long he waits.</summary>
 /// <param name="TeamRoom">in which he and his friends have begun it; empty: he is by himself</param>
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
-/// <param name="HasNewFriend">who has hardly played yet</param>
+/// <param name="NewFriends">who have hardly played yet</param>
 [GenerateSerializer, Immutable]
 sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
-    int LadderScore, bool IsStreamer, bool IsTester, bool HasNewFriend = false)
+    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0)
 {
     const int NewcomersMatches = 3;
 
-    /// <summary>Strangers don't meet him, nor his friends, where bots can take their seats.</summary>
-    public bool IsNew => (HasNewFriend || IsNewcomer(Played)) && Mode != MatchModeType.LadderMatching;
+    /// <summary>
+    /// Strangers don't meet him, nor his friends, where bots can take their seats. For a rank that holds only if they all are new: somebody
+    /// else would climb by it, with a new friend each day.
+    /// </summary>
+    public bool IsNew => Mode switch
+    {
+        MatchModeType.LadderMatching => false,
+        MatchModeType.Qualifying => IsNewcomer(Played) && NewFriends == Friends.Length,
+        _ => IsNewcomer(Played) || NewFriends > 0
+    };
 
     /// <summary>Hardly any matches.</summary>
     public static bool IsNewcomer(int played) => played < NewcomersMatches;
@@ -54,17 +62,16 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
         var (played, listed) = (Of<Battles>().matchData, Of<Testers>());
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.totalField, options.PlayedBefore),
-            Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who), await HasNewcomer(friends));
+            Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who), await Newcomers(friends));
 
-        async Task<bool> HasNewcomer(string[] friends)
+        async Task<int> Newcomers(string[] friends)
         {
-            if (friends.Length == 0) return false;
+            if (friends.Length == 0 || !Searcher.IsNewcomer(options.PlayedBefore)) return 0;
             var values = new DynamicParameters();
             string these = Query.List(values, "friends", friends);
             var played = await database.Read(
                 c => c.QueryAsync<string>($"select data from record where class = '{Battles.Class}' and slot = '' and owner in {these}", values));
-            return played.Count(data => !Searcher.IsNewcomer(Math.Max(As<Battles>(data).matchData.totalField, options.PlayedBefore))) < friends.Length
-                && Searcher.IsNewcomer(options.PlayedBefore);
+            return friends.Length - played.Count(static data => !Searcher.IsNewcomer(As<Battles>(data).matchData.totalField));
         }
 
         T Of<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");

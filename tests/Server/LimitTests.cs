@@ -148,7 +148,7 @@ public sealed class LimitTests
             await who.Ask(new SetPresence(true, new() { ["status"] = "here" }));
             await who.Ask(new FindRows(new Search(PlayerRank.Class) { Limit = 100 }.By("level", descending: true).By("stars", descending: true)));
             await who.Ask(new ReadPlace(id));
-            await who.Ask(new WriteTo("garden", IsRoom: true, "miau"));
+            await who.Ask(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
             var guest = new RoomGuest("eu", "", who.Id, 1);
             for (int search = 1; search <= 5; search++)
             {
@@ -262,7 +262,7 @@ public sealed class LimitTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        var room = await mimi.Ask(new MakeRoom("garden"));
+        var room = await mimi.Ask(new MakeRoom(ChatRoom.World.Name));
         await server.Grant(Mute.Class, user.Id, new { endTime = DateTime.UtcNow.AddHours(8).AddSeconds(-1) });
         await server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         await mimi.Ask(new SendMessage(room.Id, "miau"));

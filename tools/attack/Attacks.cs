@@ -55,7 +55,7 @@ sealed class Attacks : IAsyncDisposable
             await one.SignIn(key, isNew: true);
             attacks.crowd.Add(one);
         }
-        attacks.garden = (await attacks.crowd[0].Ask(new MakeRoom("garden"))).Id;
+        attacks.garden = (await attacks.crowd[0].Ask(new MakeRoom(ChatRoom.World.Name))).Id;
         return attacks;
     }
 

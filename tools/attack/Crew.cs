@@ -29,6 +29,9 @@ sealed class Crew : IAsyncDisposable
 
     public string Match => links[0].Ticket.Match;
 
+    /// <summary>The match has heard in time that all who are there want to play.</summary>
+    public bool IsReady => links.All(link => Frame.GetPlayerData(link.Ticket.Slot) is { IsConfirmStartGame: true });
+
     public static async Task<Crew> Enter(Func<Task<Connection>> enter)
     {
         Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];

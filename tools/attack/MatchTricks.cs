@@ -24,6 +24,8 @@ static class MatchTricks
     {
         await using var crew = await Enter(server);
         await crew.Begin(MatchModeType.Matching, coming: 5);
+        await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime - 1);
+        if (!crew.IsReady) return await NeverCome(server);                  // on a busy machine they were late themselves
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
         if (!await Tricks.Works(crew.Players[0], Search(crew.Players[0]))) return "a pause for those who came";
         for (int i = 0; i < 10; i++, await Task.Delay(500))                 // the referee comes a moment later

@@ -46,6 +46,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     {
         public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
         public readonly Line Commands = new(pause: 10), Records = new(pause: 15);      // some try all heroes, one after the other
+        public readonly Line Calls = new(pause: 120);
         public UInt128 Received;
         public int Silent = int.MaxValue, Margin;
     }
@@ -79,7 +80,9 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     }
 
     /// <param name="tick">For which one he has said it: what he steered before that comes first, though inputs travel ahead of their ticks.</param>
-    public void Command(int slot, IWire command, int tick = 0) => seats[slot].Commands.Add(command, tick < Open + Ahead ? tick : 0);
+    /// <param name="isCall">others hear it: who never stops calling is heard every other second, and what else he does doesn't wait for that</param>
+    public void Command(int slot, IWire command, int tick = 0, bool isCall = false) =>
+        (isCall ? seats[slot].Calls : seats[slot].Commands).Add(command, tick < Open + Ahead ? tick : 0);
 
     public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
 
@@ -87,6 +90,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     public void Forget(int slot)
     {
         seats[slot].Commands.Clear();
+        seats[slot].Calls.Clear();
         seats[slot].Records.Clear();
     }
 
@@ -123,7 +127,7 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
             seat.Silent = came ? 0 : seat.Silent == int.MaxValue ? int.MaxValue : seat.Silent + 1;
             given.Input = seat.Received;
             given.Flags = seat.Silent < absentAfter ? (byte)0 : SlotTick.NotPresent;
-            given.Command = seat.Commands.Next(Open);
+            given.Command = seat.Commands.Next(Open) ?? seat.Calls.Next(Open);
             given.Record = Log.Count == 0 && slot < People.Count ? People[slot] : seat.Records.Next(Open);
         }
         Log.Add(tick);

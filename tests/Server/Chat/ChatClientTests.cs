@@ -16,7 +16,7 @@ public sealed class ChatClientTests
             return Task.CompletedTask;
         };
         await chat.Open();
-        var (garden, talk) = (await chat.MakeRoom("garden"), await chat.MakeConversation(him.Id));
+        var (garden, talk) = (await chat.MakeRoom(ChatRoom.World.Name), await chat.MakeConversation(him.Id));
         await chat.Send(talk, "are you there?");
 
         await server.Stop();
@@ -26,6 +26,27 @@ public sealed class ChatClientTests
         await server.Grant("_Message", talk.Id, new { from = him.Id, text = "miau" }, $"{talk.Id}-{number:x16}");
         await server.Restart();
         Assert.Equal("miau", await heard.Task.WaitAsync(TimeSpan.FromMinutes(1)));
+    }
+
+    [Fact]
+    public async Task A_talk_goes_when_all_have_read_it_and_nobody_goes_on()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        var ((mimi, _), (tom, his), (lea, her)) = (await server.Enter(), await server.Enter(), await server.Enter());
+        var talk = (await mimi.Ask(new WriteTo(his.Id, IsRoom: false, "miau"))).Conversation;
+        await tom.Ask(new MarkRead(talk.Id));
+        await mimi.Ask(new WriteTo(her.Id, IsRoom: false, "where are you?"));
+        await mimi.Ask(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello"));
+        foreach (var (days, gone) in ((int, int)[])[(29, 0), (31, 1), (364, 0)])
+            Assert.Equal(gone, await database.Change(work => Conversations.Clean(work, DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds())));
+        Assert.Empty(await tom.Ask(new OpenChat()));
+        var waits = Assert.Single(await lea.Ask(new OpenChat()));
+        Assert.Equal("where are you?", Assert.Single(await lea.Ask(new ListMessages(waits.Conversation.Id, 9))).Text);
+        Assert.Equal(1, (await tom.Ask(new WriteTo(talk.Name.Split('&')[0], IsRoom: false, "miau?"))).Number);
+        await tom.Ask(new MarkRead(talk.Id));
+        await database.Change(work => Conversations.Clean(work, DateTimeOffset.UtcNow.AddDays(366).ToUnixTimeMilliseconds()));
+        Assert.Equal(["hello"], await server.Sql<string>("select data->>'text' from record where class in ('_Message', '_Member')"));
     }
 
     [Fact]

@@ -9,7 +9,7 @@ public sealed class FriendshipTests
     {
         await using var server = await TestServer.Start();
         var ((mimi, her), (tom, him), (anna, _)) = (await server.Enter(), await server.Enter(), await server.Enter());
-        var (pair, garden) = (await tom.Ask(new MakeConversation(her.Id)), await tom.Ask(new MakeRoom("garden")));
+        var (pair, garden) = (await tom.Ask(new MakeConversation(her.Id)), await tom.Ask(new MakeRoom(ChatRoom.World.Name)));
         var heard = new ConcurrentQueue<string>();
         mimi.Hear<MessageNotice>(notice => heard.Enqueue(notice.Message.Text));
         await mimi.Ask(new OpenChat());

@@ -34,12 +34,12 @@ public sealed class MatchSearchTests
     }
 
     /// <summary>In the room of friends, whose first one says that they search.</summary>
-    static async Task<RoomCat[]> Begin(TestServer server, RoomCats cats, int count)
+    static async Task<RoomCat[]> Begin(TestServer server, RoomCats cats, int count, MatchModeType mode = MatchModeType.Matching)
     {
         var friends = await cats.Gather(count, _ => [server.Address]);
         // so nobody is dragged along
         var has = new Properties
-            { { InRoom.Kind, InRoom.OfFriends }, { InRoom.IsSearching, true },
+            { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, mode }, { InRoom.IsSearching, true },
                 { InRoom.LineUp, [friends[0].Id, "somebody"] }, { InRoom.Invited, Ids(friends) } };
         foreach (var cat in friends)
         {
@@ -104,6 +104,29 @@ public sealed class MatchSearchTests
         await Leave(cats, friends[2]);                                                                  // as when his line was away for long
         friends[2].Client.JoinRoom(room);
         await cats.Until(() => friends[2].Client.InRoom && friends[2].Room.Name == room);
+    }
+
+    /// <summary>A beginner and his friend, who has played for long, meet nobody; but nobody climbs by that.</summary>
+    [Theory, InlineData(MatchModeType.Matching, false), InlineData(MatchModeType.Qualifying, true)]
+    public async Task Who_plays_for_his_rank_with_a_new_friend_meets_strangers(MatchModeType mode, bool meets)
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var friends = await Begin(server, cats, 2, mode);
+        var stranger = await cats.Enter("stranger", server.Address);
+        foreach (var veteran in (RoomCat[])[friends[0], stranger]) await server.Give(veteran.Id, (Battles own) => own.matchData.totalField = 100);
+        stranger.Connect();
+        await cats.Until(() => stranger.Client.IsConnected);
+        foreach (var cat in friends)
+        {
+            await Leave(cats, cat);
+            cat.Client.SearchMatch(new((int)mode, Home));
+            await cats.Until(() => cat.Client.InRoom);
+        }
+        stranger.Client.SearchMatch(new((int)mode));
+        await cats.Until(() => stranger.Client.InRoom);
+        Assert.Equal(friends[0].Room.Name, friends[1].Room.Name);
+        Assert.Equal(meets, friends[0].Room.Name == stranger.Room.Name);
     }
 
     /// <summary>The first three are away for a moment as the others come, so these open a room of their own.</summary>

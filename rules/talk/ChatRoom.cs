@@ -1,6 +1,8 @@
-namespace Velmora.Client.Core;
+namespace Velmora.Rules;
 
-/// <summary>A room of the chat: whoever is signed in reads and writes there. A new one is a line in <see cref="All"/> and a tab.</summary>
+/// <summary>
+/// A room of the chat: whoever is signed in reads and writes there. A new one is a line in <see cref="All"/> and a tab; players make none.
+/// </summary>
 /// <param name="Key">the id of its tab; its talk is kept by it, as a friend's is by his id</param>
 /// <param name="Name">by which the server knows it</param>
 /// <param name="Tag">said before its lines at home</param>
