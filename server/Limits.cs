@@ -29,6 +29,9 @@ static class Limits
     /// <summary>2 GB in an evening.</summary>
     public static readonly Allowance Stored = new("KB written to the disk", new(16, 4 << 10), new(100, 100 << 10));
 
+    /// <summary>Whatever it is: most that isn't a call costs little, but is counted nowhere else.</summary>
+    public static readonly Allowance Said = new("KB said", new(300, 4 << 10), new(2000, 16 << 10));
+
     /// <summary>After an update or a pause of the server all come at once.</summary>
     public static readonly Allowance Opened = new("connections opened", null, new(50, 2000, LongestWait: 0));
 

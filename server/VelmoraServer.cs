@@ -147,10 +147,15 @@ public sealed class VelmoraServer : IAsyncDisposable
         builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         var web = builder.Build();
         web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
+        web.Use(static (line, next) =>
+        {
+            line.Response.Headers.Connection = "close";                 // nobody has many questions but over a line of his own
+            return next(line);
+        });
         web.UseWhen(static line => line.Request.Path.StartsWithSegments(Door), door => door.Use(lines.Open));
         web.UseRouting();
         web.MapConnections(Door, new() { ApplicationMaxBufferSize = Limits.Buffer, TransportMaxBufferSize = Limits.Buffer },
-            line => line.Use(next => Incoming.Count(players.Calls, next)).UseHub<PlayerHub>());
+            line => line.Use(next => Incoming.Count(players.Calls, ledger, next)).UseHub<PlayerHub>());
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
         return web;
     }

@@ -56,7 +56,7 @@ public sealed class RoomMessages(GameLobby lobby)
     {
         string text = said.Get(key);
         if (string.IsNullOrWhiteSpace(text)) return;
-        then(text);
+        then(SensitiveWordsManager.Mask(text));
         if (player.IsLocal && unheard.Count == 0) player.SetProperties(new() { { key, "" } });
     }
 

@@ -93,7 +93,7 @@ public sealed partial class GameManager
             && isSameTeam && !IsLocalPlayer(owner, true))
             return;
         string name = NameOf(frame, owner), hero = HeroNameOf(frame, owner);
-        content = RichText.Plain(content);
+        content = RichText.Plain(SensitiveWordsManager.Mask(content));
         signalView!.ShowMessage(isSameTeam
             ? $"<color={Mate}>{name}-{hero}({MenuManager.Localization(isAll ? "全体" : "我方")}){LocalizationUtil.Colon}</color>{content}"
             : $"<color={Foe}>{name}-{hero}{LocalizationUtil.Colon}</color>{content}");

@@ -5,8 +5,11 @@ using Microsoft.AspNetCore.Http.Connections;
 
 namespace Velmora.Server;
 
-/// <summary>What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted.</summary>
-sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls) : PipeReader, IDuplexPipe
+/// <summary>
+/// What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted. Whoever says more than
+/// anybody has to say, be it nonsense, is read more slowly.
+/// </summary>
+sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger) : PipeReader, IDuplexPipe
 {
     ReadOnlySequence<byte> read;
     Backlog.Load? begun;
@@ -15,10 +18,10 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls) : PipeReade
     public PipeWriter Output => line.Output;
 
     /// <summary>Every line begins here, before anything is said.</summary>
-    public static ConnectionDelegate Count(Backlog calls, ConnectionDelegate next) => async line =>
+    public static ConnectionDelegate Count(Backlog calls, Ledger ledger, ConnectionDelegate next) => async line =>
     {
         var visitor = Visitor.Meet(line, line.GetHttpContext()!);
-        var incoming = new Incoming(line.Transport, visitor, calls);
+        var incoming = new Incoming(line.Transport, visitor, calls, ledger);
         line.Transport = incoming;
         try { await next(line); }
         finally { incoming.Keep(0); }
@@ -33,6 +36,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls) : PipeReade
 
     public override async ValueTask<ReadResult> ReadAsync(CancellationToken end = default)
     {
+        if (ledger.Debt(Limits.Said, from.Account, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
         var result = await line.Input.ReadAsync(end);
         read = result.Buffer;
         return result;
@@ -49,7 +53,9 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls) : PipeReade
 
     public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
     {
-        Keep(read.Slice(consumed).Length);
+        long left = read.Slice(consumed).Length;
+        ledger.Add(Limits.Said, from.Account, from.From, (read.Length - left) / 1024.0);
+        Keep(left);
         read = default;
         line.Input.AdvanceTo(consumed, examined);
     }

@@ -31,13 +31,13 @@ sealed class Lines(Ledger ledger)
     {
         string house = HouseOf(line.Connection.RemoteIpAddress);
         if (line.Features.Get<IHttpUpgradeFeature>() is not { IsUpgradableRequest: true }) line.Response.StatusCode = StatusCodes.Status404NotFound;
-        else if (!ledger.Admits(Limits.Opened, house) || !await Count(house, () => next(line)))
-            line.Response.StatusCode = StatusCodes.Status429TooManyRequests;
+        else if (!await Count(house, () => next(line))) line.Response.StatusCode = StatusCodes.Status429TooManyRequests;
     }
 
     /// <returns>false: there are too many</returns>
     async Task<bool> Count(string house, Func<Task> use)
     {
+        if (!ledger.Admits(Limits.Opened, house)) return false;
         try
         {
             if (open.AddOrUpdate(house, 1, static (_, count) => count + 1) > Limits.Connections.House) return false;

@@ -8,8 +8,9 @@ sealed class PlayerHub(Desk desk, Players players) : Hub
     Visitor Visitor => Visitor.Of(Context.Items);
 
     /// <summary>Is over when he has the answer: of those that nobody takes there are never many.</summary>
-    public async Task Call(Envelope envelope)
+    public async Task Call(Envelope? envelope)
     {
+        if (envelope == null) return;
         var (visitor, caller, call) = (Visitor, Clients.Caller, new Backlog.Load(Visitor));
         players.Calls.Set(call, Limits.SizeOf(envelope.Body));
         try

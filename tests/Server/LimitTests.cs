@@ -246,7 +246,7 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls);
+            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System));
             return async said =>
             {
                 await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));

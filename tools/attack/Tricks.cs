@@ -24,7 +24,8 @@ static class Tricks
         ["a pot for who gives up at once"] = MatchTricks.GiveUpAtOnce,
         ["five who report one player"] = MatchTricks.ReportTogether,
         ["six friends who search together"] = SearchAsSix,
-        ["a line that fills the list of rooms"] = FillList
+        ["a line that fills the list of rooms"] = FillList,
+        ["a room under another's name"] = CallRoom
     };
 
     public static async Task<Connection> Enter(Uri server)
@@ -144,7 +145,7 @@ static class Tricks
         await honest.Ask(new SeekRoom(Guest(honest), 1, Seeking.Create, room, Options: new(10)));
         await Task.Delay(500);              // the list may be a moment old
         var list = (await honest.Ask(new HearRooms(Guest(honest), List: 0))).Rooms!;
-        int his = list.Count(static entry => entry.Properties.Get(InRoom.Title) == "hides");
+        int his = list.Count(entry => entry.Properties.Get(InRoom.Title) == other.SignedIn!.User.Nickname);
         if (made == 100) return "a hundred rooms for himself";
         return his > 1 || list.All(entry => entry.Name != room) ? $"{his} of {list.Length} lines in the list" : null;
     }
@@ -172,11 +173,25 @@ static class Tricks
     {
         const int Long = 2000;
         await using var one = await Enter(server);
-        var (title, guest, room) = (new Properties { { InRoom.Title, new string('t', Long) } }, Guest(one), Guid.NewGuid().ToString());
+        var (line, guest, room) = (new Properties { { InRoom.Version, new string('t', Long) } }, Guest(one), Guid.NewGuid().ToString());
         if (await Works(one, new SeekRoom(guest, 1, Seeking.Create, Guid.NewGuid().ToString(),
-            Options: new(10) { Properties = title, LobbyProperties = InRoom.ShownInList }))) return "a long line in the list";
+            Options: new(10) { Properties = line, LobbyProperties = InRoom.ShownInList }))) return "a long line in the list";
         await one.Ask(new SeekRoom(guest, 2, Seeking.Create, room, Options: new(10) { LobbyProperties = InRoom.ShownInList }));
-        return await Works(one, new WriteRoom(guest, room, [new(3, 0, title)])) ? "a long line in the list, later" : null;
+        return await Works(one, new WriteRoom(guest, room, [new(3, 0, line)])) ? "a long line in the list, later" : null;
+    }
+
+    /// <summary>Whoever knows the other enters it, and all who look at the list read what he has written.</summary>
+    static async Task<string?> CallRoom(Uri server)
+    {
+        const string Insult = "everybody is a rat";
+        await using var liar = await Enter(server);
+        await using var other = await Enter(server);
+        string room = Guid.NewGuid().ToString();
+        var title = new Properties { { InRoom.Title, other.SignedIn!.User.Nickname } };
+        await liar.Ask(new SeekRoom(Guest(liar), 1, Seeking.Create, room, Options: new(10) { Properties = title, LobbyProperties = InRoom.ShownInList }));
+        await liar.Ask(new WriteRoom(Guest(liar), room, [new(2, 0, new() { { InRoom.Title, Insult } })]));
+        string called = (await other.Ask(new SeekRoom(Guest(other), 1, Seeking.Join, room))).Properties.Get(InRoom.Title);
+        return called != liar.SignedIn!.User.Nickname ? "a room that is called " + called : null;
     }
 
     static async Task<string?> SearchAlone(Uri server)

@@ -2,7 +2,7 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Everything that a player types passes here before others see it.</summary>
+/// <summary>Everything that a player types passes here before others see it, and what others say before he does: their games may have let it pass.</summary>
 public sealed class SensitiveWordsManager : Component
 {
     static readonly Own<BadWords?> words = new();
@@ -38,6 +38,9 @@ public sealed class SensitiveWordsManager : Component
         isExistSensitiveWords = found.Count > 0;
         return isExistSensitiveWords ? new(masked) : targetStr;
     }
+
+    /// <summary>What somebody else has said, as one can read it.</summary>
+    public static string Mask(string said) => StringDoubleCheckAndReplace(said, out _);
 
     /// <summary>The text as it is, or nothing when it has a banned word: then he has been told.</summary>
     public string StringCheckAndReplace(string targetStr)

@@ -144,6 +144,7 @@ public sealed class TapChatAPI
         try
         {
             if (await Sender(message) is not { } sender || chat != Chat || chat?.OnMessage == null) return;
+            message = message with { Text = SensitiveWordsManager.Mask(message.Text) };
             var open = Array.Find(ChatRoom.All, room => room.Name == message.Conversation.Name);
             if (open == null)
             {
@@ -169,7 +170,7 @@ public sealed class TapChatAPI
     {
         if (page.Length > 0) oldestMessage[open] = page[0];
         foreach (var message in page.Reverse())
-            if (await Sender(message) is { } sender) handler(sender, message.Text, message.Time, isFirstPage);
+            if (await Sender(message) is { } sender) handler(sender, SensitiveWordsManager.Mask(message.Text), message.Time, isFirstPage);
     }
 
     async Task<FriendRecord?> Sender(ChatMessage message)

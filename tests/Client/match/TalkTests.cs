@@ -15,8 +15,8 @@ public sealed class TalkTests
         string hero = MenuManager.Localization(GameData.Heroes[1].HeroName);
         Assert.Equal(isMate ? ["没事不急", "zh/quick_3"] : [], match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
         Assert.Equal(isMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
-        Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl" : $"<color=#FF5D3C>P1-{hero}：</color>gl"],
-            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl"));
+        Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl ****" : $"<color=#FF5D3C>P1-{hero}：</color>gl ****"],
+            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));                  // his own game has let it pass
         Assert.Equal(["cat"], match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8));
 
         foreach (string button in (string[])["messageButton", "signalItem", "messageButton", "toggle1", "emoticonItem"])

@@ -211,10 +211,10 @@ public sealed class SocialTests
         await Chat.AddListener((talk, sender, text, _) => live.Add((talk, sender.User.Id, text)));
         var heard = new List<string>();
         otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
-        await otherChat.Send(room, "hello");
+        await otherChat.Send(room, "hello, shit");                              // his own game has let it pass
         await Say(ChatRoom.World.Key, "hi");
         await device.Until(() => live.Count + heard.Count == 2);
-        Assert.Equal((ChatRoom.World.Key, user.Id, "hello"), live.Single());
+        Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), live.Single());
         Assert.Equal("hi", heard.Single());
         Assert.Empty(Chat.friendChatOrder);
     });
