@@ -90,8 +90,8 @@ static class Limits
     /// <summary>Connections over which nobody has said yet what he wants.</summary>
     public const int Unopened = 5000;
 
-    /// <summary>Bytes that a connection takes from the network, or gives to it, before somebody waits. All of them together stay small.</summary>
-    public const int Buffer = 16 << 10;
+    /// <summary>Bytes that a connection takes from the network before somebody reads them, twice: without that it would be a megabyte.</summary>
+    public const int Unread = 16 << 10;
 
     /// <summary>Bytes of a call and its answer: longer ones count for several.</summary>
     public const int SizeOfCall = 8 << 10;

@@ -135,7 +135,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     {
         var builder = WebApplication.CreateEmptyBuilder(new());
         var lines = new Lines(ledger);
-        builder.WebHost.UseKestrelCore().UseSockets(static s => (s.MaxReadBufferSize, s.MaxWriteBufferSize) = (Limits.Buffer, Limits.Buffer)).ConfigureKestrel(k =>
+        builder.WebHost.UseKestrelCore().UseSockets(static s => s.MaxReadBufferSize = Limits.Unread).ConfigureKestrel(k =>
         {
             (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) = (Limits.Unopened, Limits.Connections.All);
             k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port, port => port.Use(lines.Count));
@@ -154,7 +154,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         });
         web.UseWhen(static line => line.Request.Path.StartsWithSegments(Door), door => door.Use(lines.Open));
         web.UseRouting();
-        web.MapConnections(Door, new() { ApplicationMaxBufferSize = Limits.Buffer, TransportMaxBufferSize = Limits.Buffer },
+        web.MapConnections(Door, new() { ApplicationMaxBufferSize = Limits.Unread },
             line => line.Use(next => Incoming.Count(players.Calls, ledger, next)).UseHub<PlayerHub>());
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
         return web;
