@@ -1,10 +1,23 @@
+using System.Text.RegularExpressions;
+
 namespace Velmora.Tools.Sound;
 
 /// <summary>Measures the finished files as a player will hear them, after compression.</summary>
-static class Check
+static partial class Check
 {
     /// <summary>Small speakers leave out what lies below, and a sound should lose no more than so many dB there.</summary>
     const double SmallFrom = 250, MostLost = 5;
+
+    /// <summary>
+    /// The loudest of each kind, as the table in README.md has them: what is heard many times a minute is no louder than an attack, and
+    /// only speech and music are louder than a triumph.
+    /// </summary>
+    const double Often = -24.5, Seldom = -20.5, Spoken = -17.5, LeastSpoken = -18.5;
+
+    const string Heavy = "sounds/hits/PhysicalHeavy.ogg", Light = "sounds/hits/PhysicalLight.ogg";
+
+    [GeneratedRegex("/(announcer|signals)/")] private static partial Regex IsSpoken();
+    [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")] private static partial Regex IsOften();
 
     sealed record Row(string Path, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
         double Last, double Centre, double Seam, double Small, long Bytes);
@@ -22,7 +35,10 @@ static class Check
             Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, "
                 + $"peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
         Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
-        return !rows.SelectMany(Faults).Any();
+        bool isHeavyWeak = rows.FirstOrDefault(static r => r.Path == Heavy) is { } heavy && rows.FirstOrDefault(static r => r.Path == Light) is { } light
+            && heavy.Loud - heavy.Small <= light.Loud - light.Small;
+        if (isHeavyWeak) Console.WriteLine("HEAVY: on small speakers a heavy blow is no louder than a light one");
+        return !isHeavyWeak && !rows.SelectMany(Faults).Any();
     }
 
     static IEnumerable<string> Faults(Row r)
@@ -31,6 +47,9 @@ static class Check
         if (Math.Abs(r.Dc) > .002) yield return "DC";
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
         if (r.Channels == 1 && r.Small > MostLost) yield return "DEEP";
+        bool isSpoken = IsSpoken().IsMatch(r.Path);
+        if (r.Loud > (isSpoken || r.Channels > 1 ? Spoken : IsOften().IsMatch(r.Path) ? Often : Seldom)) yield return "LOUD";
+        if (isSpoken && r.Loud < LeastSpoken) yield return "SOFT";
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
     }
 

@@ -28,6 +28,9 @@ public sealed class AudioSource(Speaker speaker)
 
     internal bool IsSpeech { get; private set; }
 
+    /// <summary>How loud it is where the listener stands, whatever he has set and whoever speaks.</summary>
+    internal float Strength => Volume * fade * (Place is { } place ? speaker.Hear(place).Volume : 1);
+
     /// <summary>Made by the speaker for one sound, which takes it back.</summary>
     internal bool IsOwned { get; init; }
 
@@ -82,9 +85,8 @@ public sealed class AudioSource(Speaker speaker)
     void Set()
     {
         if (voice == null) return;
-        var (loud, pan) = Place is { } place ? speaker.Hear(place) : (1, Pan);
-        voice.Volume = Math.Clamp(Volume * fade * loud * (IsMusic ? 1 : speaker.Volume) * (IsSpeech ? 1 : speaker.Hush), 0, 1);
-        voice.Pan = pan;
+        voice.Volume = Math.Clamp(Strength * (IsMusic ? 1 : speaker.Volume) * (IsSpeech ? 1 : speaker.Hush), 0, 1);
+        voice.Pan = Place is { } place ? speaker.Hear(place).Pan : Pan;
         voice.Pitch = Math.Clamp(Pitch, -1, 1);
     }
 

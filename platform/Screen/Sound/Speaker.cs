@@ -16,8 +16,11 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     const int MostAlike = 3;
     const double Shortest = .05;
 
-    /// <summary>What is left of everything else while somebody speaks, and the seconds in which it goes down to that and comes back.</summary>
-    const float Hushed = .4f, HushTime = .08f, BackTime = .3f;
+    /// <summary>
+    /// While somebody speaks, all the others together are as loud as one sound at this volume: a great fight gives way, a quiet garden
+    /// needn't. And the seconds in which they would fall silent, and come back from there.
+    /// </summary>
+    const float Beside = .85f, HushTime = .13f, BackTime = .5f;
 
     /// <summary>Files are read by several threads, and whichever came first opened a sound device of its own.</summary>
     static readonly Lock device = new();
@@ -136,8 +139,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     public void Update(float seconds)
     {
         time += seconds;
-        bool isSpoken = playing.Exists(static source => source is { IsPlaying: true, IsSpeech: true });
-        Hush = Math.Clamp(Hush + (isSpoken ? -seconds / HushTime : seconds / BackTime) * (1 - Hushed), Hushed, 1);
+        Hush += Math.Clamp(RoomBesideSpeech() - Hush, -seconds / HushTime, seconds / BackTime);
         for (int i = playing.Count - 1; i >= 0; i--)
         {
             var source = playing[i];
@@ -146,6 +148,17 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
             playing.RemoveAt(i);
             if (source.IsOwned) spare.Add(source);
         }
+    }
+
+    /// <summary>How much of its volume is left to all that isn't speech.</summary>
+    float RoomBesideSpeech()
+    {
+        bool isSpoken = false;
+        float power = 0;
+        foreach (var source in playing)
+            if (source is { IsPlaying: true, IsSpeech: true }) isSpoken = true;
+            else if (source is { IsPlaying: true, IsMusic: false }) power += source.Strength * source.Strength;
+        return isSpoken && power > 0 ? Math.Min(1, Beside / MathF.Sqrt(power)) : 1;
     }
 
     public void Dispose()

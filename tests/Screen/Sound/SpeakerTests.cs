@@ -75,16 +75,21 @@ public sealed class SpeakerTests : IDisposable
         Assert.True(first.IsPlaying && !throat.IsPlaying);
     }
 
-    [Fact]
-    public async Task Everything_else_is_quiet_while_somebody_speaks()
+    [Theory]
+    [InlineData(0, .8f, 1)]                                                 // in a quiet garden nothing gives way
+    [InlineData(1, .8f, 1)]
+    [InlineData(6, .3f, .4f)]
+    public async Task A_fight_is_quiet_while_somebody_speaks(int sounds, float least, float most)
     {
         File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName, "a.wav"), Silence(seconds: 1));
         await speaker.Read("announcer/a");
+        for (int i = 0; i < sounds; i++, speaker.Update(.05f)) new AudioSource(speaker) { Clip = "b", Loops = true }.Play();
+        Assert.Equal(1, speaker.Hush);
         speaker.Play("announcer/a");
         speaker.Update(.1f);
-        Assert.InRange(speaker.Hush, .3f, .5f);
+        Assert.InRange(speaker.Hush, least, most);
         speaker.Update(1);
-        speaker.Update(.3f);
+        speaker.Update(.4f);
         Assert.Equal(1, speaker.Hush);
     }
 
