@@ -11,10 +11,10 @@ namespace Velmora.Server;
 sealed class Conversations(Database database, Records records, Players players, Ids ids, Ledger ledger, TimeProvider clock)
 {
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
-    const int Most = 100, Kept = 1000, AtOnce = 1000;
+    const int Most = 100, KeptInRooms = 1000, KeptInTalks = 10_000, AtOnce = 1000;
 
-    /// <summary>After the last line: what all have read, and what somebody hasn't come back for.</summary>
-    static readonly TimeSpan readStays = TimeSpan.FromDays(30), unreadStays = TimeSpan.FromDays(365);
+    /// <summary>After the last line, whether it was read or not: friends come back to what they said.</summary>
+    static readonly TimeSpan stays = TimeSpan.FromDays(365);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
 
@@ -146,23 +146,20 @@ sealed class Conversations(Database database, Records records, Players players, 
         if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
         if (number % 100 == 0)
             await work.Execute("delete from record where class = '_Message' and id > @from and id < @to",
-                new { from = talk.Id + "-", to = Name(talk.Id, number - Kept) });
+                new { from = talk.Id + "-", to = Name(talk.Id, Math.Max(0, number - (isTransient ? KeptInRooms : KeptInTalks))) });
         await players.News.Say(work, new Said(message, members));
         return message;
     }
 
-    /// <summary>Takes away talks in which nobody has anything to find any more. Whoever writes again begins a new one.</summary>
+    /// <summary>Takes away talks with which nobody has gone on for long. Whoever writes again begins a new one.</summary>
     public static async Task<int> Clean(Work work, long now)
     {
-        var values = new DynamicParameters(new { read = now - (long)readStays.TotalMilliseconds, unread = now - (long)unreadStays.TotalMilliseconds, AtOnce });
+        var values = new DynamicParameters(new { then = now - (long)stays.TotalMilliseconds, AtOnce });
         string rooms = Query.List(values, "rooms", ChatRoom.All.Select(static room => Room(room.Name)));
         string[] over = await work.All<string>($"""
             delete from record where class = '_Conversation' and id in (
-                select talk.id from record talk where talk.class = '_Conversation' and talk.updated < @read and (talk.owner in {rooms}) is not true
-                and not exists (select 1 from record line where line.class = '_Message' and line.owner = talk.id and line.updated >= @read)
-                and (not exists (select 1 from record line where line.class = '_Message' and line.owner = talk.id and line.updated >= @unread)
-                    or not exists (select 1 from record member where member.class = '_Member' and member.id > talk.id || ':' and member.id < talk.id || ';'
-                        and cast(member.data->>'read' as bigint) < talk.revision - 1))
+                select talk.id from record talk where talk.class = '_Conversation' and talk.updated < @then and (talk.owner in {rooms}) is not true
+                and not exists (select 1 from record line where line.class = '_Message' and line.owner = talk.id and line.updated >= @then)
                 limit @AtOnce)
             returning id
             """, values);

@@ -29,24 +29,25 @@ public sealed class ChatClientTests
     }
 
     [Fact]
-    public async Task A_talk_goes_when_all_have_read_it_and_nobody_goes_on()
+    public async Task A_talk_keeps_its_lines_until_nobody_has_gone_on_for_a_year()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
-        var ((mimi, _), (tom, his), (lea, her)) = (await server.Enter(), await server.Enter(), await server.Enter());
+        var ((mimi, _), (tom, his)) = (await server.Enter(), await server.Enter());
         var talk = (await mimi.Ask(new WriteTo(his.Id, IsRoom: false, "miau"))).Conversation;
-        await tom.Ask(new MarkRead(talk.Id));
-        await mimi.Ask(new WriteTo(her.Id, IsRoom: false, "where are you?"));
         await mimi.Ask(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello"));
-        foreach (var (days, gone) in ((int, int)[])[(29, 0), (31, 1), (364, 0)])
+        await server.Sql<int>("update record set revision = 100 where class = '_Conversation' returning 1");
+        Assert.Equal(100, (await tom.Ask(new WriteTo(talk.Name.Split('&')[0], IsRoom: false, "miau?"))).Number);
+        await tom.Ask(new WriteTo(ChatRoom.World.Name, IsRoom: true, "hello, too"));
+        foreach (var (days, gone) in ((int, int)[])[(364, 0), (366, 1)])
+        {
+            Assert.Equal(["hello", "hello, too", "miau", "miau?"], await Lines());
             Assert.Equal(gone, await database.Change(work => Conversations.Clean(work, DateTimeOffset.UtcNow.AddDays(days).ToUnixTimeMilliseconds())));
-        Assert.Empty(await tom.Ask(new OpenChat()));
-        var waits = Assert.Single(await lea.Ask(new OpenChat()));
-        Assert.Equal("where are you?", Assert.Single(await lea.Ask(new ListMessages(waits.Conversation.Id, 9))).Text);
-        Assert.Equal(1, (await tom.Ask(new WriteTo(talk.Name.Split('&')[0], IsRoom: false, "miau?"))).Number);
-        await tom.Ask(new MarkRead(talk.Id));
-        await database.Change(work => Conversations.Clean(work, DateTimeOffset.UtcNow.AddDays(366).ToUnixTimeMilliseconds()));
-        Assert.Equal(["hello"], await server.Sql<string>("select data->>'text' from record where class in ('_Message', '_Member')"));
+        }
+        Assert.Equal(["hello", "hello, too"], await Lines());
+        Assert.Equal(1, (await mimi.Ask(new WriteTo(his.Id, IsRoom: false, "miau!"))).Number);
+
+        async Task<string[]> Lines() => [.. (await server.Sql<string>("select data->>'text' from record where class = '_Message'")).Order(StringComparer.Ordinal)];
     }
 
     [Fact]
