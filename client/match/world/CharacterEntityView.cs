@@ -54,7 +54,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     Glimpse? glimpse;
     Box look;
     bool isHidden;
-    float? front;
+    float? place;
 
     /// <summary>All heroes, and whom the own one strikes: the others would only be in the way.</summary>
     internal bool MayShineThrough =>
@@ -91,18 +91,38 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 
     /// <summary>Who has fallen lies behind those who fight there.</summary>
-    public override float SortingY => front ?? base.SortingY + Fallen;
+    public override float SortingY => place ?? base.SortingY + Fallen;
 
-    /// <summary>The own hero is never lost in a crowd: he is drawn before mates, foes and creatures who would cover him.</summary>
-    internal void StepForward(List<EntityView> crowd)
+    /// <summary>
+    /// No hero's face is lost in a crowd: mice and creatures go behind whom they would cover, and the own hero is drawn before mates
+    /// and foes who would cover him.
+    /// </summary>
+    internal void FindPlace(List<EntityView> crowd)
     {
-        front = null;
-        if (Type != UnitType.Hero || HasFallen || !GameManager.IsLocalPlayer(Entity, true)) return;
-        float mine = SortingY;
+        place = null;
+        if (IsBuilding || HasFallen) return;
+        bool isOwn = Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
+        if (Type == UnitType.Hero && !isOwn) return;
+        float mine = base.SortingY;
         foreach (var view in crowd)
-            if (view is CharacterEntityView { IsBuilding: false, BodyAlpha: > 0 } other && other != this
-                && other.SortingY <= mine && IsUnder(other.Figure, .15f))
-                front = Math.Min(front ?? mine, other.SortingY - .02f);              // also before what hangs on them
+        {
+            if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other || other == this) continue;
+            float his = other.DepthOf;
+            if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2) : his > mine && Covering(other) > .15f)
+                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);       // also what hangs on them
+        }
+    }
+
+    float DepthOf => base.SortingY + Fallen;
+
+    /// <summary>Head and shoulders, which hide who stands behind them.</summary>
+    Box Body => new(Feet + new Vector2(-.7f, -2) * World.Unit * LookScale / HeroScale, new Vector2(1.4f, 2) * World.Unit * LookScale / HeroScale);
+
+    /// <summary>How much of another's face he hides when he is drawn before him.</summary>
+    float Covering(CharacterEntityView other)
+    {
+        var (face, hidden) = (other.Face, Figure.Meet(other.Face));
+        return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
     /// <param name="cover">where the nearest thing stands that hides him; his own place if there is none</param>

@@ -10,14 +10,23 @@ namespace Velmora.Client.Match;
 public sealed class UnitSpacing : Component
 {
     /// <summary>Units between two heroes, more for who has grown, a hero and a mouse, and two mice; how quickly they make room.</summary>
-    const float HeroRoom = 1.7f, Respect = 1.15f, MouseRoom = .9f, Haste = 6;
+    const float HeroRoom = 1.7f, Respect = 1.15f, MouseRoom = .9f, Haste = 12;
 
     /// <summary>Who stands before another needs so many times the room: seen from above, he would still cover his face.</summary>
     const float Depth = 1.4f;
 
+    /// <summary>A giant hides who stands behind him much farther than before him: by so much for each size more.</summary>
+    const float Behind = 2;
+
     /// <summary>Who came first steps this way: in one spot, so near to each other, there is no other direction.</summary>
     const float Same = .3f;
     static readonly Vector2 first = new(.25f, .12f);
+
+    /// <summary>
+    /// Whoever has made room stays on that side, and comes back slowly: looked for anew, it would be now on one side, now on the other
+    /// of who walks past him.
+    /// </summary>
+    const float Memory = .8f;
 
     /// <summary>In a crowd whoever makes room stands in somebody else's: so many times all look again. Nobody is shown farther aside than that.</summary>
     const int Rounds = 4;
@@ -48,7 +57,7 @@ public sealed class UnitSpacing : Component
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.Hero } unit) units.Insert(IsOwn(unit) ? 0 : units.Count, unit);
-        foreach (var unit in units) places.Add(unit.Spot);
+        foreach (var unit in units) places.Add(unit.Spot + unit.Aside * Memory);
     }
 
     static bool IsOwn(CharacterEntityView unit) => unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(unit.Entity, true);
@@ -58,16 +67,19 @@ public sealed class UnitSpacing : Component
     void Part(int i, int k)
     {
         var (one, other) = (units[i], units[k]);
-        float size = one.Type == UnitType.Hero && other.Type == UnitType.Hero ? (one.LookScale + other.LookScale) / 2 / EntityView.HeroScale : 1;
-        if (Math.Abs(places[i].X - places[k].X) >= HeroRoom * size) return;
+        bool areHeroes = one.Type == UnitType.Hero && other.Type == UnitType.Hero;
+        var (size, otherSize) = areHeroes ? (one.LookScale / EntityView.HeroScale, other.LookScale / EntityView.HeroScale) : (1, 1);
+        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 : one.Type == other.Type ? MouseRoom : Respect;
+        if (Math.Abs(places[i].X - places[k].X) >= room) return;
         if (!IsSeen(one) || !IsSeen(other)) return;                                     // or who hides would be found by it
-        var way = (places[i] - places[k]) / new Vector2(1, Depth);
-        float apart = way.Length(), room = one.Type != other.Type ? Respect : one.Type == UnitType.Hero ? HeroRoom * size : MouseRoom;
+        var way = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);
+        float apart = areHeroes ? MathF.Sqrt((way * way).Length()) : way.Length();      // heroes are broad: their room is a square with round corners
         if (apart >= room) return;
-        // A hero has before him whom he strikes.
+        // A hero has before him whom he strikes, also when he turns to strike.
         bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;
-        if (apart < Same) way += isRight ? first : -first;
-        way = Vector2.Normalize(way) * (room - apart) * new Vector2(1, Depth);
+        bool isBehind = way.X > 0 != isRight && Vector2.Distance(one.Spot, other.Spot) < Same;
+        if (apart < Same || isBehind) way = isRight ? first : -first;
+        way = Vector2.Normalize(way) * (isBehind ? room + apart : room - apart) * new Vector2(1, Depth);
         float share = IsOwn(one) ? 0 : one.Type == other.Type ? .5f : one.Type == UnitType.Hero ? 0 : 1;
         (places[i], places[k]) = (places[i] + way * share, places[k] - way * (1 - share));
     }

@@ -119,7 +119,7 @@ public sealed class World : Node
     void FindHidden()
     {
         int count = standing.Count;
-        foreach (var view in views) (view as CharacterEntityView)?.StepForward(views);
+        foreach (var view in views) (view as CharacterEntityView)?.FindPlace(views);
         foreach (var view in views)
         {
             if (view is not CharacterEntityView unit) continue;

@@ -142,7 +142,7 @@ public sealed class WorldTests : IDisposable
         foreach (var (beside, isBefore) in ((Vector2, bool)[])[(new(0, -.4f), true), (new(0, .4f), true), (default, true), (new(5, -.4f), false)])
         {
             foe.Ground = hero.Ground + beside;
-            hero.StepForward([foe, hero]);
+            hero.FindPlace([foe, hero]);
             Assert.Equal(isBefore, hero.SortingY < foe.SortingY);
             foe.Ground = hero.Ground;
         }

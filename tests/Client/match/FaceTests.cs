@@ -1,0 +1,110 @@
+using System.Collections.Concurrent;
+using SkiaSharp;
+using Velmora.Client.Match;
+using Velmora.Screen.Pictures;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Simulation;
+using Xunit.Abstractions;
+
+namespace Velmora.Client.Tests.Match;
+
+/// <summary>Players know whom they see by his face: in a fight no other body may lie over it.</summary>
+public sealed class FaceTests(ITestOutputHelper output) : IDisposable
+{
+    /// <summary>Seconds of play at which the first fights of all six have begun, and how long they are watched.</summary>
+    const int Begun = 240, Watched = 180;
+
+    /// <summary>Pictures from one look to the next, heroes who make a fight, and points across a face.</summary>
+    const int Pause = 15, Crowd = 4, Grain = 8;
+
+    static readonly ConcurrentDictionary<Part, SKBitmap> shapes = new();
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+
+    /// <summary>In the second match somebody grows to nearly twice his size. VELMORA_MATCHES names others, such as 1-16.</summary>
+    [Fact]
+    public void In_a_fight_each_hero_shows_his_face()
+    {
+        int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-').Select(int.Parse)];
+        var hidden = new List<string>();
+        int looks = 0;
+        for (int seed = range[0]; seed <= range[1]; seed++)
+        {
+            using var app = new App(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
+            LocalizationUtil.Use(app.Texts);
+            var scene = LocalMatch.Make(null, MatchModeType.AIMatching, 0, seed, played: Begun);
+            app.Scenes.Load(scene);
+            for (int i = 1; i <= Watched * 60 && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game; i++)
+            {
+                app.Update(1 / 60f);
+                if (i % Pause != 0) continue;
+                List<EntityView> crowd = [.. scene.World.Kids.OfType<CharacterEntityView>().Where(static unit => unit.Visible)];
+                foreach (CharacterEntityView unit in crowd) unit.FindPlace(crowd);
+                CharacterEntityView[] heroes = [.. crowd.Cast<CharacterEntityView>().Where(IsInSight)];
+                if (heroes.Length < Crowd) continue;
+                looks += heroes.Length;
+                foreach (var hero in heroes)
+                    if (Covered(hero, crowd) > .5f) hidden.Add($"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s");
+            }
+        }
+        output.WriteLine($"{hidden.Count} of {looks}\n{string.Join('\n', hidden)}");
+        Assert.InRange(looks, 1000, int.MaxValue);
+        Assert.InRange(hidden.Count / (double)looks, 0, .012);
+    }
+
+    static bool IsInSight(CharacterEntityView unit) =>
+        unit.Type == UnitType.Hero && IsSolid(unit) && new Box(default, unit.World.Inner).Contains(unit.World.ToCanvas(unit.Ground));
+
+    static bool IsSolid(EntityView unit) => unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyOff: false, HasFallen: false };
+
+    /// <summary>How much of his face lies under others.</summary>
+    static float Covered(CharacterEntityView hero, List<EntityView> crowd)
+    {
+        var face = new List<Vector2>();
+        foreach (ref readonly var part in hero.Player!.Look.Pose(hero.Player.Sequence).At(hero.Player.Frame))
+            for (int i = 0; i < Grain * Grain && part.Part.Id.StartsWith("face"); i++)
+            {
+                var at = part.Part.Bounds.At + part.Part.Bounds.Size * new Vector2(i % Grain + .5f, i / Grain + .5f) / Grain;
+                if (IsDrawn(part.Part, at)) face.Add(Vector2.Transform(at, part.To * Place(hero)));
+            }
+        int all = face.Count;
+        foreach (var other in crowd)
+        {
+            if (other == hero || !IsSolid(other) || other.SortingY >= hero.SortingY || other.Cover is { IsEmpty: false }) continue;
+            foreach (ref readonly var part in other.Player!.Look.Pose(other.Player.Sequence).At(other.Player.Frame, shadow: false))
+            {
+                if (part.Alpha < .6f || !Matrix3x2.Invert(part.To * Place(other), out var back)) continue;
+                var over = part.Part;
+                face.RemoveAll(at => IsDrawn(over, Vector2.Transform(at, back)));
+            }
+        }
+        return all == 0 ? 0 : 1 - face.Count / (float)all;
+    }
+
+    static Matrix3x2 Place(EntityView unit)
+    {
+        float size = unit.LookScale * unit.World.Unit / World.PixelsOfUnit;
+        return Matrix3x2.CreateScale((unit.FaceRight == unit.World.IsMirrored ? -size : size) * unit.Stretch.X, size * unit.Stretch.Y)
+            * Matrix3x2.CreateRotation(unit.Turn) * Matrix3x2.CreateTranslation(unit.World.ToCanvas(unit.Ground, unit.Height));
+    }
+
+    static bool IsDrawn(Part part, Vector2 at)
+    {
+        if (!part.Bounds.Contains(at)) return false;
+        var place = (at - part.Bounds.At) / 4;
+        return shapes.GetOrAdd(part, Draw).GetPixel((int)place.X, (int)place.Y).Alpha > 150;
+    }
+
+    static SKBitmap Draw(Part part)
+    {
+        var map = new SKBitmap((int)part.Bounds.Width / 4 + 1, (int)part.Bounds.Height / 4 + 1);
+        using var canvas = new SKCanvas(map);
+        canvas.Clear();
+        canvas.Scale(1 / 4f);
+        canvas.Translate(-part.Bounds.X, -part.Bounds.Y);
+        canvas.DrawPicture(part.Picture);
+        return map;
+    }
+
+    public void Dispose() => folder.Delete(true);
+}
