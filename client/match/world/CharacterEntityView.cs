@@ -91,7 +91,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 
     /// <summary>Who has fallen lies behind those who fight there.</summary>
-    public override float SortingY => place ?? base.SortingY + Fallen;
+    public override float SortingY => place ?? Depth;
 
     /// <summary>
     /// No hero's face is lost in a crowd: mice and creatures go behind whom they would cover, and the own hero is drawn before mates
@@ -107,16 +107,13 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         foreach (var view in crowd)
         {
             if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other || other == this) continue;
-            float his = other.DepthOf;
+            float his = other.Depth;
             if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2) : his > mine && Covering(other) > .15f)
                 place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);       // also what hangs on them
         }
     }
 
-    float DepthOf => base.SortingY + Fallen;
-
-    /// <summary>Head and shoulders, which hide who stands behind them.</summary>
-    Box Body => new(Feet + new Vector2(-.7f, -2) * World.Unit * LookScale / HeroScale, new Vector2(1.4f, 2) * World.Unit * LookScale / HeroScale);
+    float Depth => base.SortingY + Fallen;
 
     /// <summary>How much of another's face he hides when he is drawn before him.</summary>
     float Covering(CharacterEntityView other)

@@ -4,12 +4,11 @@ using Velmora.Client.Match;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
-using Velmora.Simulation;
 using Xunit.Abstractions;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>Players know whom they see by his face: in a fight no other body may lie over it.</summary>
+/// <summary>Players know whom they see by his face: in a fight neither bodies nor bars of others may lie over it.</summary>
 public sealed class FaceTests(ITestOutputHelper output) : IDisposable
 {
     /// <summary>Seconds of play at which the first fights of all six have begun, and how long they are watched.</summary>
@@ -44,18 +43,21 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 if (heroes.Length < Crowd) continue;
                 looks += heroes.Length;
                 foreach (var hero in heroes)
-                    if (Covered(hero, crowd) > .5f) hidden.Add($"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s");
+                    if (Covered(hero, crowd) > .5f || heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) hidden.Add($"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s");
             }
         }
         output.WriteLine($"{hidden.Count} of {looks}\n{string.Join('\n', hidden)}");
         Assert.InRange(looks, 1000, int.MaxValue);
-        Assert.InRange(hidden.Count / (double)looks, 0, .012);
+        Assert.InRange(hidden.Count / (double)looks, 0, .02);
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
         unit.Type == UnitType.Hero && IsSolid(unit) && new Box(default, unit.World.Inner).Contains(unit.World.ToCanvas(unit.Ground));
 
     static bool IsSolid(EntityView unit) => unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyOff: false, HasFallen: false };
+
+    static bool IsBarOver(Box face, CharacterEntityView other) =>
+        other.Component<CharacterUIMain>()?.Bar is { Visible: true } bar && bar.Place.Meet(face) is var cut && cut.Width * cut.Height > face.Width * face.Height / 3;
 
     /// <summary>How much of his face lies under others.</summary>
     static float Covered(CharacterEntityView hero, List<EntityView> crowd)

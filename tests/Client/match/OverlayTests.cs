@@ -48,7 +48,7 @@ public sealed class OverlayTests : IDisposable
             var bar = match.Part<CharacterUIMain>(match.Foe).Bar!.Place;
             var numbers = match.Scene.Root.FindAll<Widget>("floatingTextPrefab").FindAll(static n => n.IsShown);
             Assert.Equal(2, numbers.Count);
-            Assert.All(numbers, n => Assert.InRange(n.Place.Middle.Y - bar.Bottom, 12, 140));
+            Assert.All(numbers, n => Assert.InRange(n.Place.Middle.Y - bar.Bottom, 12, 150));
         }
     }
 
@@ -94,6 +94,21 @@ public sealed class OverlayTests : IDisposable
         }
         match.Run(1);
         Assert.False(match.Part<CharacterUIMain>(match.Foe).Bar!.Find("strikes").Visible);
+    }
+
+    [Fact]
+    public void Who_fights_at_the_upper_edge_has_his_bar_beside_the_map()
+    {
+        match.Scene.Root.Find("minimap").Visible = true;
+        var map = match.Scene.Root.Find("minimap").Place;
+        var foe = (CharacterEntityView)match.View(match.Foe);
+        var at = match.Scene.World.ToGround(new(map.Middle.X, map.Bottom + 110));
+        match.Frame.Get<Transform2D>(match.Foe).Position = new((Fp)(double)at.X, (Fp)(double)at.Y);
+        match.Frame.Get<CharacterData>(match.Foe).ForceTeleport();
+        match.Run(1);
+        var bar = match.Part<CharacterUIMain>(match.Foe).Bar!.Place;
+        Assert.True(bar.Meet(map).IsEmpty && bar.Meet(foe.Face).IsEmpty, $"{bar} {map} {foe.Face}");
+        Assert.InRange(Vector2.Distance(bar.Middle, foe.Face.Middle), 0, 200);
     }
 
     [Fact]

@@ -9,7 +9,10 @@ namespace Velmora.Client.Match;
 public sealed class BarSpacing : Component
 {
     /// <summary>Canvas units between two bars, and how quickly they make room.</summary>
-    const float Gap = 2, Haste = 10;
+    const float Gap = 4, Haste = 18;
+
+    /// <summary>Nobody gets out over a roof.</summary>
+    const float High = 1e4f;
 
     /// <summary>So much room they leave at each side of a face.</summary>
     const float Cheek = 14;
@@ -19,8 +22,14 @@ public sealed class BarSpacing : Component
 
     readonly List<(CharacterEntityView View, Box Bar)> heroes = [];
 
-    /// <summary>Where no bar may hang: over the faces, and the bars that have their places already.</summary>
+    /// <summary>What lies on the upper edge of the screen: bars would vanish below it.</summary>
+    Node[] roofs = [];
+
+    /// <summary>Where no bar may hang: below a roof, over the faces, and the bars that have their places already.</summary>
     readonly List<Box> taken = [];
+    int roofCount;
+
+    protected override void OnStart() => roofs = [.. ((string[])["minimap", "top", "own", "shopBtn"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
 
     protected override void OnLateUpdate(float time)
     {
@@ -50,7 +59,7 @@ public sealed class BarSpacing : Component
     Box FindRoom(Box rest, Vector2 now)
     {
         var (best, least) = (rest, float.PositiveInfinity);
-        for (var row = rest; ; )
+        for (var row = BelowRoofs(rest); ; )
         {
             for (int k = -1; k < 2 * taken.Count; k++)
             {
@@ -59,9 +68,16 @@ public sealed class BarSpacing : Component
                 if (way < least && Blocker(row with { X = x }) < 0) (best, least) = (row with { X = x }, way);
             }
             int first = Blocker(row);
-            if (first < 0) return best;
+            if (first < 0 || first < roofCount) return best;
             row = row with { Y = taken[first].Y - row.Height - Gap };
         }
+    }
+
+    Box BelowRoofs(Box bar)
+    {
+        for (int k = 0; k < roofCount; k++)
+            if (Covers(bar, taken[k])) bar = bar with { Y = taken[k].Bottom + Gap };
+        return bar;
     }
 
     static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + Math.Abs(to.Y - from.Y);
@@ -80,6 +96,9 @@ public sealed class BarSpacing : Component
     {
         heroes.Clear();
         taken.Clear();
+        foreach (var roof in roofs)
+            if (roof.IsShown) taken.Add(new(roof.Place.X, -High, roof.Place.Width, roof.Place.Bottom + High));
+        roofCount = taken.Count;
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Hero } view && view.Component<CharacterUIMain>() is { Bar: { Visible: true } bar } over)
