@@ -39,8 +39,8 @@ public sealed class RewardsAtHome(Node home) : Component
         _ = Cloud.Alone(Offer);
     }
 
-    /// <summary>At home, with nothing else to do.</summary>
-    bool IsFree => !Panel.IsAnyOpen(Scene) && Player.isCompletedNoviceGuidance
+    /// <summary>At home, with nothing else to do or to read.</summary>
+    bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.Component<NoticeView>() is not { Popup.IsShown: true } && Player.isCompletedNoviceGuidance
         && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
 
     /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>

@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The news, shown once on each device. New players, who have a lesson to take first, never see it by itself.</summary>
 public sealed class NoticeView : Component
 {
-    const string Key = "last-readNotice_1_3_0";            // a new notice gets a new key
+    internal const string Key = "last-readNotice_1_3_0";            // a new notice gets a new key
 
     public required Node Popup { get; init; }
 

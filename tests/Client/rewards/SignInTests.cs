@@ -77,6 +77,21 @@ public sealed class SignInTests
     });
 
     [Fact]
+    public void Who_reads_the_news_is_asked_after_them() => Device.Play(async device =>
+    {
+        Date(1);
+        Player.isCompletedNoviceGuidance = true;
+        device.Screen.App.Preferences.SetInt(NoticeView.Key, 0);
+        device.Show(new MainMenu());
+        var home = device.Screen.App.Scenes.All[^1];
+        await device.Until(() => device.IsShown("notice"));
+        await Idle(device);
+        Assert.False(Panel.Of<SignInView>(home).IsOpen);
+        home.Root.Component<NoticeView>()!.ClosePopup();
+        await device.Until(() => Panel.Of<SignInView>(home).IsOpen);
+    });
+
+    [Fact]
     public void Who_does_something_else_when_the_answer_comes_is_asked_after_it() => Device.Play(async device =>
     {
         Date(1);

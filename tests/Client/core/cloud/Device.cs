@@ -128,9 +128,10 @@ sealed class Device : IAsyncDisposable
         await play(device);
     }, isBadRoad);
 
-    /// <summary>With the account of this device, as the game does at its start. False: his record isn't there.</summary>
+    /// <summary>With the account of this device, as the game does at its start. He has read the news. False: his record isn't there.</summary>
     public Task<bool> Enter()
     {
+        Screen.App.Preferences.SetInt(NoticeView.Key, 1);
         (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
         return LoginManager.Record;
     }
