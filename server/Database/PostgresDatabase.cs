@@ -17,6 +17,9 @@ sealed class PostgresDatabase : Database
     /// <summary>Milliseconds. A machine that hangs in the middle of a change holds it, and whoever asks for the same waits.</summary>
     const int LongestIdle = 5000;
 
+    /// <summary>What it says of that.</summary>
+    const string StoodStill = "25P03";
+
     const string Patient = "set local idle_in_transaction_session_timeout = 0;";
 
     readonly NpgsqlDataSource source;
@@ -39,6 +42,9 @@ sealed class PostgresDatabase : Database
     /// <summary>A socket file has no address: the database runs on the same machine.</summary>
     public override async Task<IPAddress> Address() =>
         await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())")) is { } address ? IPAddress.Parse(address) : IPAddress.Loopback;
+
+    /// <summary>Also when it has ended a change because this machine stood still in the middle of it.</summary>
+    public override bool Passes(Exception fault) => fault is PostgresException { SqlState: StoodStill } or TimeoutException || base.Passes(fault);
 
     public override string Number(string field) => $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
 

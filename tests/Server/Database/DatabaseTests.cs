@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using System.Data.Common;
 using Dapper;
 
 namespace Velmora.Server.Tests;
@@ -63,6 +64,21 @@ public sealed class DatabaseTests
             if (i % 5 > 0) Assert.Equal(i, await changes[i]);
             else await Assert.ThrowsAsync<InvalidOperationException>(() => changes[i]);
         Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0), await server.Sql<int>("select number from note order by number"));
+    }
+
+    /// <summary>On a busy machine it may stand still for seconds, and PostgreSQL waits for nobody who holds up others.</summary>
+    [Fact]
+    public async Task A_change_that_was_ended_because_it_stood_still_may_be_asked_for_again()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        if (!database.IsShared) return;
+        var fault = await Assert.ThrowsAnyAsync<DbException>(() => database.Change<bool>(async work =>
+        {
+            await work.Execute("set local idle_in_transaction_session_timeout = 1");
+            for (; ; await work.Execute("select 1")) await Task.Delay(10);
+        }));
+        Assert.True(database.Passes(fault), fault.ToString());
     }
 
     [Fact]
