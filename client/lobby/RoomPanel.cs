@@ -75,7 +75,8 @@ public sealed class RoomPanel() : Panel("room")
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        start.Visible = isMaster && !has.Get(InRoom.HasBegun);
+        // Before the room has given him a side it would say that nobody plays.
+        start.Visible = isMaster && !has.Get(InRoom.HasBegun) && UIMain.Client!.LocalPlayer.Properties.Has(InPlayer.Side);
         Switch(fillAi, has.Get(InRoom.HasBots), "填充AI", "不填充AI");
         Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < benches.Length; team++)
