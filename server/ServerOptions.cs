@@ -57,6 +57,9 @@ public sealed record ServerOptions
     /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>
     public double MatchSpeed { get; init; } = 1;
 
+    /// <summary>So many times as much as people players may do in a second: a program presses faster.</summary>
+    public double LimitSpeed { get; init; } = 1;
+
     /// <summary>By which the ticks of matches close; null: as everything else.</summary>
     public TimeProvider? MatchClock { get; init; }
 

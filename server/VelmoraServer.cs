@@ -58,7 +58,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var logs = ServerLog.Open(options.Log, gauges, options.Clock);
         var log = logs.CreateLogger("Velmora.Server");
         var database = Database.At(options.Database);
-        var ledger = new Ledger(options.Clock);
+        var ledger = new Ledger(options.Clock, options.LimitSpeed);
         var (desk, players) = (new Desk(database, ledger, options.Clock, gauges, log), new Players(new()));
         var building = Task.Run(() => Build(options, desk, players, ledger, logs));
         var relays = new Relays(options.Port, options.MatchClock ?? options.Clock, options.MatchSpeed, gauges, log);

@@ -7,7 +7,10 @@ namespace Velmora.Tests;
 /// <summary>Runs the tests of all projects. One that hangs ends the run, with its name.</summary>
 public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
-    static readonly TimeSpan longest = TimeSpan.FromMinutes(10);
+    /// <summary>So long a test waits for what has to come, and every request for its answer. A machine that does much besides is slow.</summary>
+    public static readonly TimeSpan Patience = TimeSpan.FromMinutes(5);
+
+    static readonly TimeSpan longest = TimeSpan.FromMinutes(30);
 
     /// <summary>What surrounds each test.</summary>
     protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) => test();

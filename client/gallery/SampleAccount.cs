@@ -36,6 +36,11 @@ public sealed class SampleAccount : IAsyncDisposable
 
     const int Friends = 6, Matches = 7;
 
+    /// <summary>Tests press a hundred buttons in a second.</summary>
+    const int Speed = 1000;
+
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(5);
+
     /// <summary>As long as a name may be.</summary>
     const string Long = "WWWWWWWWWWW";
 
@@ -100,8 +105,8 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         var account = new SampleAccount(kind);
         account.server = await Task.Run(
-            () => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true }));
-        Cloud.Connection = new(account.server.Address) { Patience = TimeSpan.FromMinutes(1), Road = road ?? (static (_, send) => send()) };
+            () => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, LimitSpeed = Speed }));
+        Cloud.Connection = new(account.server.Address) { Patience = patience, Road = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
         account.Login.Start();
@@ -146,7 +151,7 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>Another player, who asks for friendship.</summary>
     async Task Come((string Name, int Rank, int Stars, bool IsThere) who)
     {
-        var road = new Connection(server.Address);
+        var road = new Connection(server.Address) { Patience = patience };
         lock (people) people.Add(road);
         var user = await road.SignIn(DeviceKey.Make(), isNew: true);
         ids[who.Name] = user.Id;

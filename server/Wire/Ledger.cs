@@ -12,7 +12,8 @@ sealed record Allowance(string What, Rate? Account, Rate? House = null);
 sealed record Share(string What, long Account, long House = 0, long All = 0);
 
 /// <summary>What each account and each address has used up of its allowances, on this machine.</summary>
-sealed class Ledger(TimeProvider clock)
+/// <param name="speed">see <see cref="ServerOptions.LimitSpeed"/></param>
+sealed class Ledger(TimeProvider clock, double speed = 1)
 {
     sealed record Page(RateLimit? Account, RateLimit? House);
 
@@ -23,7 +24,7 @@ sealed class Ledger(TimeProvider clock)
         lock (pages)
             return pages.TryGetValue(what, out var page) ? page : pages[what] = new(Open(what.Account), Open(what.House));
 
-        RateLimit? Open(Rate? rate) => rate is { } known ? new(known, clock) : null;
+        RateLimit? Open(Rate? rate) => rate is { } known ? new(known with { PerSecond = known.PerSecond * speed }, clock) : null;
     }
 
     /// <summary>How long he has to wait for his turn, because he or his neighbours came so often before.</summary>

@@ -1,7 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Running;
-using Velmora.Tests;
 using Xunit.Abstractions;
 using Xunit.Sdk;
 

@@ -28,8 +28,7 @@ sealed class Machine(string database, int port) : IDisposable
         Assert.True(first?.Contains("listens"), $"the server doesn't start: {first}{faults}");
     }
 
-    /// <summary>Patient enough for a machine with many other things to do.</summary>
-    public Connection Connect() => new(Address) { Patience = TimeSpan.FromMinutes(2) };
+    public Connection Connect() => new(Address) { Patience = Watched.Patience };
 
     /// <summary>Its connections stand, and it says nothing.</summary>
     public void Hang(bool hangs)

@@ -35,6 +35,8 @@ sealed class MatchTime(double haste) : TimeProvider
         finally { Change(() => (coming, players) = (coming - 1, players + 1)); }
     }
 
+    public void Come() => Change(() => players++);
+
     public void Live() => Change(() => until = last + moment);
 
     /// <summary>Once all have gone it passes by itself.</summary>

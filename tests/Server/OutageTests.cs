@@ -26,7 +26,7 @@ public sealed class OutageTests
 
         public static async Task<Connection> SignIn(params Uri[] servers)
         {
-            var connection = new Connection(servers) { Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromSeconds(1) };
+            var connection = new Connection(servers) { Patience = Watched.Patience, SilentAfter = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Make(), isNew: true);
             await connection.Ask(new ComeIn());
             return connection;
@@ -110,7 +110,7 @@ public sealed class OutageTests
         var end = Task.WhenAll(work);
         while (!end.IsCompleted) await Play(0.1);
         await end;
-        for (var watch = Stopwatch.StartNew(); watch.Elapsed.TotalMinutes < 2 && players.Where((p, i) => p.Heard.Count < Friend(i).Said.Count).Any();)
+        for (var watch = Stopwatch.StartNew(); watch.Elapsed < Watched.Patience && players.Where((p, i) => p.Heard.Count < Friend(i).Said.Count).Any();)
             await Play(0.1);
 
         int all = Ticks();
@@ -140,7 +140,7 @@ public sealed class OutageTests
             bool Pays(int i) => players[i].Spent > spent[i];
             for (var watch = Stopwatch.StartNew(); Ticks() < before + 120 || !Enumerable.Range(0, Players).All(Pays);)
             {
-                Assert.True(watch.Elapsed.TotalMinutes < 2,
+                Assert.True(watch.Elapsed < Watched.Patience,
                     $"the match stands at {Ticks()} after {before}, {Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
                 await Play(0.1);
             }

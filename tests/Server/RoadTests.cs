@@ -15,7 +15,7 @@ public sealed class RoadTests
 
         await using var mimi = new Connection(both)
         {
-            SilentAfter = TimeSpan.FromMilliseconds(50), Patience = TimeSpan.FromMinutes(2),
+            SilentAfter = TimeSpan.FromMilliseconds(50), Patience = Watched.Patience,
             Road = async (envelope, send) =>
             {
                 if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // only this takes long
@@ -36,7 +36,7 @@ public sealed class RoadTests
         int sent = 0;
         await using var mimi = new Connection(server.Address)
         {
-            Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromMilliseconds(50),
+            Patience = Watched.Patience, SilentAfter = TimeSpan.FromMilliseconds(50),
             Road = async (_, send) =>
             {
                 switch (Interlocked.Increment(ref sent) % 6)
@@ -63,14 +63,14 @@ public sealed class RoadTests
         door.Start();
         var lines = new List<TaskCompletionSource>();
         _ = Answer();
-        await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}"));
+        await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}")) { Patience = Watched.Patience };
         await player.SignIn(DeviceKey.Make(), isNew: true);
         int before = lines.Count;
         foreach (var line in lines) line.SetResult();
         await Task.Run(async () =>
         {
             while (lines.Count == before || await player.Ask(new AskRegions()) == null) await Task.Delay(100);
-        }).WaitAsync(TimeSpan.FromSeconds(20));
+        }).WaitAsync(Watched.Patience);
 
         async Task Answer()
         {
@@ -99,7 +99,7 @@ public sealed class RoadTests
         var isBought = new TaskCompletionSource();
         await using var mimi = new Connection(server.Address)
         {
-            Patience = TimeSpan.FromMinutes(1),
+            Patience = Watched.Patience,
             Road = async (envelope, send) =>
             {
                 if (envelope.Name == nameof(FindRows)) await isBought.Task;
@@ -137,7 +137,7 @@ public sealed class RoadTests
         Assert.False(purchase.IsCompleted);
         isSilent = false;
         Assert.NotNull((await purchase)[0]);
-        Assert.Equal(1, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
+        Assert.Equal(1, (await server.Sql<int>($"select count(*) from record where class = '{PlayerMail.Class}'")).Single());
 
         await server.Stop();
         // Until the line is known to be dead, a change may still set out on it.

@@ -16,7 +16,11 @@ sealed class TestServer : IAsyncDisposable
     readonly List<Connection> connections = [];
     TimeProvider clock = TimeProvider.System;
     VelmoraServer server = null!;
-    double haste;
+    double haste, limitSpeed;
+    Database? inside;
+
+    /// <summary>Past the server.</summary>
+    Database Inside => inside ??= Server.Database.At(Database);
 
     /// <summary>
     /// Never the same twice, and none of those that the system gives to whoever wants any: a server that starts again finds its
@@ -33,9 +37,10 @@ sealed class TestServer : IAsyncDisposable
 
     /// <param name="clock">the server's, to be turned</param>
     /// <param name="haste">how many seconds of a match pass in one</param>
-    public static async Task<TestServer> Start(TimeProvider? clock = null, double haste = 1)
+    /// <param name="limitSpeed">see <see cref="ServerOptions.LimitSpeed"/></param>
+    public static async Task<TestServer> Start(TimeProvider? clock = null, double haste = 1, double limitSpeed = 1)
     {
-        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = haste, MatchTime = new(haste) };
+        var test = new TestServer { clock = clock ?? TimeProvider.System, haste = haste, limitSpeed = limitSpeed, MatchTime = new(haste) };
         test.Database = Path.Combine(test.folder.FullName, "test.db");
         if (Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE") is { } shared)
         {
@@ -64,19 +69,19 @@ sealed class TestServer : IAsyncDisposable
     public async Task Restart(Edition? edition = null, string? data = null)
     {
         if (server != null) await server.DisposeAsync();
-        server = await VelmoraServer.Start(
-            new() { Database = Database, HasStandIns = true, Port = port, Edition = edition, Data = data, Clock = clock, MatchSpeed = haste,
-                MatchClock = haste == 1 ? null : MatchTime,
-                Matches = Path.Combine(folder.FullName, "matches"), Judged = (_, sum) => Judged = sum });
+        server = await VelmoraServer.Start(new()
+        {
+            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, Port = port, Edition = edition, Data = data,
+            Clock = clock, LimitSpeed = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime, Judged = (_, sum) => Judged = sum
+        });
     }
 
     /// <summary>Leaves only the database.</summary>
     public async Task Stop() => await server.DisposeAsync();
 
-    /// <summary>Patient enough for a machine with many other things to do.</summary>
     public Connection Connect()
     {
-        var connection = new Connection(Address) { Patience = TimeSpan.FromMinutes(2) };
+        var connection = new Connection(Address) { Patience = Watched.Patience };
         connections.Add(connection);
         return connection;
     }
@@ -89,11 +94,7 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>Looks into the database, past the server.</summary>
-    public async Task<T[]> Sql<T>(string query, object? values = null)
-    {
-        await using var database = Server.Database.At(Database);
-        return await database.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
-    }
+    public Task<T[]> Sql<T>(string query, object? values = null) => Inside.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
 
     /// <summary>What who runs the server does by hand.</summary>
     public Task<string> Operate(params string[] words) => Operator.Run(words, Database);
@@ -107,28 +108,26 @@ sealed class TestServer : IAsyncDisposable
     public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => server.Give(account, change);
 
     /// <summary>Writes a row past the server.</summary>
-    public async Task Grant(string className, string owner, object fields, string? id = null)
+    public Task Grant(string className, string owner, object fields, string? id = null) => Grant([(className, owner, fields, id)]);
+
+    /// <summary>Writes many at once.</summary>
+    public Task Grant(IEnumerable<(string Class, string Owner, object Fields, string? Id)> rows)
     {
-        id ??= new Ids(TimeProvider.System).Next();
-        string data = CloudJson.Write(fields).GetRawText().Replace("'", "''");
-        await Sql<int>($"""
-            insert into record (class, id, owner, slot, revision, created, updated, data)
-            values (@className, @id, @owner, @id, 1, 1, 1, '{data}') returning 1
-            """, new { className, id, owner });
+        var ids = new Ids(TimeProvider.System);
+        var values = rows.Select(row => (row.Class, Id: row.Id ?? ids.Next(), row.Owner, Data: CloudJson.Write(row.Fields).GetRawText().Replace("'", "''")))
+            .Select(static row => $"('{row.Class}', '{row.Id}', '{row.Owner}', '{row.Id}', 1, 1, 1, '{row.Data}')");
+        return Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values {string.Join(", ", values)} returning 1");
     }
 
     /// <summary>Writes down a match as the server that runs it does.</summary>
-    public async Task Grant(string id, Server.Matches.Running match)
-    {
-        await using var database = Server.Database.At(Database);
-        await database.Change(work => new Server.Records(database, new(clock), clock)
-            .Insert(work, "_Match", id, "", CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(CloudJson.Write(match)), isOnly: false));
-    }
+    public Task Grant(string id, Server.Matches.Running match) => Inside.Change(work => new Server.Records(Inside, new(clock), clock)
+        .Insert(work, "_Match", id, "", CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(CloudJson.Write(match)), isOnly: false));
 
     public async ValueTask DisposeAsync()
     {
         foreach (var connection in connections) await connection.DisposeAsync();
         await server.DisposeAsync();
+        if (inside != null) await inside.DisposeAsync();
         folder.Delete(true);
     }
 }

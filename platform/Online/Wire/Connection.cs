@@ -92,17 +92,20 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     public Task<JsonElement> Send(PostedChange posted) =>
         Ask<JsonElement>(new Errand(new(posted.Name, posted.Number, posted.Account, posted.Body), isChange: false));
 
+    /// <summary>It is unanswered until whoever has asked goes on, in the loop of his thread.</summary>
     async Task<T> Ask<T>(Errand errand)
     {
         if (Interlocked.Increment(ref waiting) == 1) quiet = WakingTime.Now;
-        try
-        {
-            await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
-            var answer = await InTurn(errand).ConfigureAwait(false);
-            if (!IsWanted(errand.Envelope)) throw SignedOut;
-            return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
-        }
+        try { return await AnswerTo<T>(errand); }
         finally { Interlocked.Decrement(ref waiting); }
+    }
+
+    async Task<T> AnswerTo<T>(Errand errand)
+    {
+        await Task.CompletedTask.ConfigureAwait(ConfigureAwaitOptions.ForceYielding);
+        var answer = await InTurn(errand).ConfigureAwait(false);
+        if (!IsWanted(errand.Envelope)) throw SignedOut;
+        return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
     }
 
     /// <summary>Nobody waits any more for what a player has asked who has signed out.</summary>

@@ -21,7 +21,7 @@ public sealed class MusicTests : IDisposable
     {
         var source = music.audioSource;
         var clip = source.Clip;
-        SpinWait.SpinUntil(() => { test.Run(.1f); return source.Clip != clip; }, TimeSpan.FromSeconds(20));
+        SpinWait.SpinUntil(() => { test.Run(.1f); return source.Clip != clip; }, Watched.Patience);
         return source.Clip;
     }
 

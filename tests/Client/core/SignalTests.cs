@@ -2,11 +2,8 @@ using System.Diagnostics;
 
 namespace Velmora.Client.Tests.Core;
 
-[Trait("Needs", "server")]
 public sealed class SignalTests
 {
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
-
     /// <summary>With its own server inside, which has a program's habits.</summary>
     [Fact]
     public async Task Whoever_ends_the_program_from_outside_closes_the_window_with_all_saved()
@@ -21,9 +18,9 @@ public sealed class SignalTests
         using var game = Process.Start(start)!;
         try
         {
-            Assert.Equal("home", await game.StandardOutput.ReadLineAsync().WaitAsync(patience));
+            Assert.Equal("home", await game.StandardOutput.ReadLineAsync().WaitAsync(Watched.Patience));
             using var kill = Process.Start("kill", [$"{game.Id}"]);
-            await game.WaitForExitAsync().WaitAsync(patience);
+            await game.WaitForExitAsync().WaitAsync(Watched.Patience);
             Assert.Equal(0, game.ExitCode);
         }
         finally

@@ -10,7 +10,7 @@ public sealed partial class NewsTests
     /// Whoever adds a panel is tested here without a word: what it shows of the player is what the server holds, also when that
     /// changes while it is open, and so are prices and presents when the server is updated meanwhile. A panel that doesn't follow overrides <c>OnNews</c>.
     /// </summary>
-    [Fact, Trait("Needs", "server")]
+    [Fact]
     public void A_page_that_stays_open_shows_the_numbers_that_a_new_one_shows() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();

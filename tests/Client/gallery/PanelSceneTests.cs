@@ -48,7 +48,6 @@ public sealed class PanelSceneTests
     /// <summary>Whoever adds a panel is tested here without a word: widgets that its table lacks, taps that go wrong, and whatever doesn't fit.</summary>
     [Theory, Trait("Long", "")]
     [MemberData(nameof(Languages))]
-    [Trait("Needs", "server")]
     public void Home_a_match_and_every_panel_fit_and_answer_every_tap(string language) => Visit(Sample.Usual, language);
 
     [Theory]

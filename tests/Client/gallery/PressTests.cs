@@ -89,7 +89,6 @@ public sealed class PressTests
     [InlineData(Trouble.CutOff, Part.People), InlineData(Trouble.CutOff, Part.Things)]
     [InlineData(Trouble.AnswerLost, Part.People), InlineData(Trouble.AnswerLost, Part.Things)]
     [InlineData(Trouble.Refused, Part.People), InlineData(Trouble.Refused, Part.Things)]
-    [Trait("Needs", "server")]
     public void After_each_press_he_reads_what_is_so(Trouble trouble, Part part) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();

@@ -35,8 +35,13 @@ public sealed class RoomRoadTests
     /// <summary>Somebody else, without a lobby of his own.</summary>
     sealed class Mate(Connection road, User user)
     {
+        static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+
+        /// <summary>His game says one thing after the other.</summary>
+        readonly SemaphoreSlim turn = new(1);
         int run = 1, asked;
         long heard;
+        string? here;
 
         public string Id => user.Id;
         public int Place { get; private set; }
@@ -54,9 +59,33 @@ public sealed class RoomRoadTests
 
         public async Task<RoomState> Enter(Seeking how, string? name, RoomOptions? options = null, MatchSearch? match = null)
         {
-            var room = await road.Ask(new SeekRoom(Guest, ++asked, how, name, null, options, match));
-            (Place, heard) = (room.You, room.Number);
-            return room;
+            await turn.WaitAsync();
+            try
+            {
+                var room = await road.Ask(new SeekRoom(Guest, ++asked, how, name, null, options, match));
+                (Place, heard, here) = (room.You, room.Number, room.Name);
+                _ = Task.Run(() => Stay(room.Name));
+                return room;
+            }
+            finally { turn.Release(); }
+        }
+
+        /// <summary>Every game asks now and then what is new in its room: whose doesn't has gone, however slow the machine is.</summary>
+        async Task Stay(string room)
+        {
+            while (true)
+            {
+                await Task.Delay(pause);
+                await turn.WaitAsync();
+                try
+                {
+                    if (here != room) return;
+                    await Hear(room);
+                }
+                catch (CloudException refusal) when (refusal.MayPass) { }
+                catch (Exception end) when (end is CloudException or OperationCanceledException) { return; }
+                finally { turn.Release(); }
+            }
         }
 
         public async Task<bool> IsLetInto(string room)
@@ -72,8 +101,10 @@ public sealed class RoomRoadTests
 
         public async Task Leave(string room, bool comesBack = false, bool goesHome = false)
         {
+            await turn.WaitAsync();
             await road.Ask(new LeaveRoom(Guest, room, comesBack, goesHome));
-            run++;
+            (run, here) = (run + 1, null);
+            turn.Release();
         }
 
         public async Task<bool> HasHeard(string room, Func<Properties, bool> what) => (await Hear(room)).Any(what);
@@ -188,7 +219,7 @@ public sealed class RoomRoadTests
             await Gather(device);
             var friend = await Call(device);
             await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
-            await friend.Write(Room!, new() { { InPlayer.WaitsUntil, DateTimeUtil.GetSecondsTimestamp() + 200 } }, ofHimself: true);
+            await friend.Write(Room!, new() { { InPlayer.WaitsUntil, DateTimeUtil.GetSecondsTimestamp() + 239 } }, ofHimself: true);
             await device.Until(() => Game.Guide.Room!.Player(friend.Id)!.Properties.Get(InPlayer.WaitsUntil) > 0);
             Menu.Team.OnStartMatching();
             await device.Until(static () => Reads("03:"));
@@ -318,12 +349,8 @@ public sealed class RoomRoadTests
             await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
             Menu.Team.OnStartMatching();
             await device.Until(() => Menu.isMatching && Room != null && Room != home);
-            string search = (await friend.Search(home)).Name;
-            await device.Until(async () =>
-            {
-                await friend.HasHeard(search, static _ => false);                       // his window still stands open
-                return RunningMatches.Current != null;
-            });
+            Assert.NotEqual(home, (await friend.Search(home)).Name);
+            await device.Until(static () => RunningMatches.Current != null);
             Game.Leave(Menu.WayFromHere([friend.Id], searchesAgain: false));
             device.Show(new MainMenu());
             await device.Until(static () => Reads("没有及时准备"));
@@ -416,7 +443,6 @@ public sealed class RoomRoadTests
         ["another scene ends no search"] = async device =>
         {
             var (home, _, _) = await Search(device);
-            // on a slow machine the friend, who says nothing, counts as away: then in another room
             bool IsSearching() => Room != null && Room != home;
             foreach (var elsewhere in (Action<App>[])[LayoutVisit.Begin, ChooseLanguage, SeeAgain])
             {
@@ -492,11 +518,7 @@ public sealed class RoomRoadTests
             await friend.Leave(room, comesBack: true);
             Mate[] strangers = [await Mate.Come(device), await Mate.Come(device), await Mate.Come(device), await Mate.Come(device)];
             foreach (var stranger in strangers) Assert.Equal(room, (await stranger.Search()).Name);
-            await device.Until(async () =>
-            {
-                foreach (var stranger in strangers) await stranger.Write(room, [], ofHimself: true);
-                return Room != null && Room != room;
-            });
+            await device.Until(() => Room != null && Room != room);
             Assert.True(Menu.isMatching);
         },
         ["his room's choices hold when the one who made them leaves"] = async device =>
@@ -590,11 +612,7 @@ public sealed class RoomRoadTests
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart);
         Menu.Team.OnStartMatching();
-        await device.Until(async () =>
-        {
-            await idler.HasHeard(trap, static _ => false);                              // his window still stands open
-            return MenuManager.Room is { } room && room.Name == trap && room.Properties.Get(InRoom.HasBegun);
-        });
+        await device.Until(() => MenuManager.Room is { } room && room.Name == trap && room.Properties.Get(InRoom.HasBegun));
     });
 
     [Theory]

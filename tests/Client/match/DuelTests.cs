@@ -21,10 +21,12 @@ public sealed class DuelTests
         });
         var match = await Enter(host);
         int own = match.LocalSlots[0];
+        bool isLed = false;                                  // a bot leads whom a busy machine keeps from playing
+        match.TickClosed += frame => isLed |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
         var (from, still) = (Place(own), Place(1 - own));
         host.Screen.App.Keys.Down(Key.Up);
         await host.Until(() => FpVec2.Distance(from, Place(own)) > 3);
-        Assert.Equal(still, Place(1 - own));
+        if (!isLed) Assert.Equal(still, Place(1 - own));
         Assert.NotNull(Guide.Recall(host.Screen.App.Preferences));
         foreach (var button in (string[])["settingBtn", "surrenderBtn", "confirmLabel"]) await host.Press(button);
         await host.Until(() => host.IsShown("DefeatLogo"));

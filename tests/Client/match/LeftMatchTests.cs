@@ -20,7 +20,7 @@ public sealed class LeftMatchTests
         {
             GC.Collect();
             return !left.Any(static held => held.IsAlive);
-        }, TimeSpan.FromMinutes(1));
+        }, Watched.Patience);
         Assert.Equal("", string.Join(", ", left.Select(static held => held.Target?.GetType().Name).Where(static name => name != null)));
     }
 

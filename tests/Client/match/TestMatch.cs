@@ -9,9 +9,6 @@ namespace Velmora.Client.Tests.Match;
 /// <summary>A match without a window, in which play has just begun. Bots stand still; what happens is told.</summary>
 sealed class TestMatch : IDisposable
 {
-    /// <summary>For a machine that does much besides.</summary>
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
-
     readonly string remembered = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
     readonly StringWriter trace = new();
 
@@ -57,7 +54,7 @@ sealed class TestMatch : IDisposable
         long start = Stopwatch.GetTimestamp();
         for (int i = 0; !isSo(); i++)
         {
-            Assert.True(i < 1000 || Stopwatch.GetElapsedTime(start) < patience, "it never happens");
+            Assert.True(i < 1000 || Stopwatch.GetElapsedTime(start) < Watched.Patience, "it never happens");
             Run(.1f);
             Thread.Sleep(1);
         }

@@ -89,18 +89,19 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     public void All_friends_are_on_the_boards_however_many_he_has() => Device.Play(async device =>
     {
         const int many = 600;
-        for (int i = 0; i < many; i++)
-        {
-            string id = $"friend{i}";
-            await device.Server.Grant(Person.Class, id, new { nickname = id, score = i }, id);
-            await device.Server.Grant(PlayerRank.Class, id, new { userId = id, userName = id, level = 1 + i % 9, stars = 1 });
-            await device.Server.Grant("_Friend", UserManager.Instance.ObjectId, new { other = id });
-        }
+        await device.Server.Grant(Enumerable.Range(0, many).SelectMany(static i => Friend("friend" + i, i)));
         await TapFriendsAPI.Instance.InitFriendInfos();
         var boards = await Rankings.Of(device.Screen.Scene).Known();
         foreach (bool isLadder in (bool[])[false, true])
             Assert.Equal((isLadder, many + 1),
                 (isLadder, boards!.Board(isLadder, isFriends: true).Count(static who => who.IsOwn || who.Level + who.Score > 0)));
+
+        static (string, string, object, string?)[] Friend(string id, int number) =>
+        [
+            (Person.Class, id, new { nickname = id, score = number }, id),
+            (PlayerRank.Class, id, new { userId = id, userName = id, level = 1 + number % 9, stars = 1 }, null),
+            ("_Friend", UserManager.Instance.ObjectId, new { other = id }, null)
+        ];
     });
 
     [Theory]

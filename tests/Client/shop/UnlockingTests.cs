@@ -3,7 +3,6 @@ using Velmora.Client.Shop;
 
 namespace Velmora.Client.Tests.Shop;
 
-[Trait("Needs", "server")]
 public sealed class UnlockingTests
 {
     [Fact]

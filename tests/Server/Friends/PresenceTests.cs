@@ -1,3 +1,5 @@
+using System.Diagnostics;
+
 namespace Velmora.Server.Tests.Friends;
 
 public sealed class PresenceTests
@@ -97,7 +99,7 @@ public sealed class PresenceTests
             {
                 if (notice.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
             });
-            return heard.Task.WaitAsync(TimeSpan.FromMinutes(2));
+            return heard.Task.WaitAsync(Watched.Patience);
         }
     }
 
@@ -145,7 +147,7 @@ public sealed class PresenceTests
 
         async Task Until(bool isOnline)
         {
-            for (int i = 0; i < 2000; i++, await Task.Delay(50))
+            for (var watch = Stopwatch.StartNew(); watch.Elapsed < Watched.Patience; await Task.Delay(50))
                 if ((await mimi.Ask(new ListFriends(0, 10))).Single().Online == isOnline && heard.Count > 0
                     && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline))
                     return;

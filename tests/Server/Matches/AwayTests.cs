@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using System.Text.Json;
 using Velmora.Sim;
 using Velmora.Simulation;
@@ -10,7 +11,6 @@ namespace Velmora.Server.Tests.Matches;
 public sealed class AwayTests
 {
     const int Haste = 10, PlayTime = 60, Pause = 60;
-    const long Patience = 120_000;
 
     static readonly Sim.Content content = Sim.Content.Load();
 
@@ -91,9 +91,9 @@ public sealed class AwayTests
             foreach (var player in players) player?.Say(isReady: true);
             match = players[1]!.Link.Ticket.Match;
             Frame = content.NewMatch(players[1]!.Link.Config).FirstFrame();
-            for (long start = Environment.TickCount64; Frame.Global.Status != GamePlayStatus.Finished; await Task.Delay(4))
+            for (var watch = Stopwatch.StartNew(); Frame.Global.Status != GamePlayStatus.Finished; await Task.Delay(4))
             {
-                Assert.True(Environment.TickCount64 - start < Patience, $"it doesn't end: {Frame.Global.Status}, {Frame.Global.GameTime} s");
+                Assert.True(watch.Elapsed < Watched.Patience, $"it doesn't end: {Frame.Global.Status}, {Frame.Global.GameTime} s");
                 for (int seat = 0; seat < players.Length; seat++) Live(seat);
                 Follow();
             }

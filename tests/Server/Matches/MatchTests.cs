@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using System.Runtime.CompilerServices;
 using LiteNetLib;
 using Velmora.Sim;
@@ -53,12 +54,10 @@ public sealed class MatchTests
 
     static async Task Play(IEnumerable<Player> players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "")
     {
-        var end = DateTime.UtcNow.AddMinutes(2);
-        while (!until())
+        for (var watch = Stopwatch.StartNew(); !until(); await Task.Delay(Pause))
         {
-            Assert.True(DateTime.UtcNow < end, "the match doesn't go on: " + what);
+            Assert.True(watch.Elapsed < Watched.Patience, "the match doesn't go on: " + what);
             foreach (var player in players) player.Update();
-            await Task.Delay(Pause);
         }
     }
 

@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using System.Runtime.CompilerServices;
 using System.Text.Json;
 using Velmora.Sim;
@@ -63,9 +64,9 @@ public sealed class RefereeTests
 
     static async Task Play(Player[] players, Func<bool> until)
     {
-        for (long start = Environment.TickCount64; !until(); await Task.Delay(4))
+        for (var watch = Stopwatch.StartNew(); !until(); await Task.Delay(4))
         {
-            Assert.True(Environment.TickCount64 - start < 120_000, $"the match doesn't go on after {players[0].Link.Log.Count} ticks: {players[0].Link.Lost}");
+            Assert.True(watch.Elapsed < Watched.Patience, $"the match doesn't go on after {players[0].Link.Log.Count} ticks: {players[0].Link.Lost}");
             foreach (var player in players) player.Update();
         }
     }
@@ -101,9 +102,9 @@ public sealed class RefereeTests
 
     internal static async Task<Done<MatchGains>> End(Connection account, string match)
     {
-        for (long start = Environment.TickCount64; ;)
+        for (var watch = Stopwatch.StartNew(); ;)
             try { return await account.Ask(new EndMatch(match)); }
-            catch (CloudException later) when (later.Code == Refused.Later && Environment.TickCount64 - start < 120_000) { }
+            catch (CloudException later) when (later.Code == Refused.Later && watch.Elapsed < Watched.Patience) { }
     }
 
     /// <param name="comeBack">after which all leave for good; otherwise nobody comes any more</param>

@@ -26,8 +26,7 @@ sealed class RoomCats : IAsyncDisposable
     /// <summary>The same player has started the game again.</summary>
     public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, Connect(servers));
 
-    /// <summary>Patient enough for a machine with many other things to do.</summary>
-    static Connection Connect(Uri[] servers) => new(servers) { Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromMinutes(1) };
+    static Connection Connect(Uri[] servers) => new(servers) { Patience = Watched.Patience, SilentAfter = TimeSpan.FromMinutes(1) };
 
     public async Task<RoomCat> Enter(string name, DeviceKey key, Connection connection)
     {
@@ -44,7 +43,7 @@ sealed class RoomCats : IAsyncDisposable
         for (var watch = Stopwatch.StartNew(); !isSo(); await Task.Delay(5))
         {
             foreach (var cat in all.ToArray()) cat.Client.Service();
-            Assert.True(watch.Elapsed.TotalMinutes < 3, "it doesn't happen; until then:\n" + string.Join('\n', Log));
+            Assert.True(watch.Elapsed < Watched.Patience, "it doesn't happen; until then:\n" + string.Join('\n', Log));
         }
     }
 

@@ -229,7 +229,7 @@ public sealed class RoomTests
         var mimi = await cats.Enter("Mimi", server.Address);
         var tom = await cats.Enter("Tom", DeviceKey.Make(), new Connection(server.Address)
         {
-            Patience = TimeSpan.FromMinutes(2), SilentAfter = TimeSpan.FromMilliseconds(200),
+            Patience = Watched.Patience, SilentAfter = TimeSpan.FromMilliseconds(200),
             Road = async (_, send) =>
             {
                 switch (Interlocked.Increment(ref sent) % 6)

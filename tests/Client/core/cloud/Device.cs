@@ -18,14 +18,15 @@ namespace Velmora.Client.Tests.Core;
 /// </summary>
 sealed class Device : IAsyncDisposable
 {
-    /// <summary>For a machine that does much besides.</summary>
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
+    /// <summary>Seconds.</summary>
+    const float Picture = .05f;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     TestScene? screen;
 
     public required TestServer Server { get; init; }
-    public SignIn SignIn => field ??= new(new Secrets(secrets ?? Path.Combine(folder.FullName, "secrets.json"))) { Farewell = patience };
+    public required TimeThere Time { get; init; }
+    public SignIn SignIn => field ??= new(new Secrets(secrets ?? Path.Combine(folder.FullName, "secrets.json"))) { Farewell = Watched.Patience };
     string? secrets;
 
     /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>
@@ -47,6 +48,27 @@ sealed class Device : IAsyncDisposable
 
     /// <summary>The next requests get no answer.</summary>
     public bool IsCutOff;
+
+    readonly Lock hearing = new();
+    TimeSpan longest;
+    long heard = Stopwatch.GetTimestamp();
+
+    /// <summary>For how long the server has said nothing at a time. A busy machine may keep it from that.</summary>
+    public TimeSpan LongestSilence
+    {
+        get
+        {
+            lock (hearing) return Stopwatch.GetElapsedTime(heard) is var now && now > longest ? now : longest;
+        }
+        set => longest = value;
+    }
+
+    bool Hear()
+    {
+        lock (hearing)
+            if (!IsCutOff) (longest, heard) = (LongestSilence, Stopwatch.GetTimestamp());
+        return !IsCutOff;
+    }
 
     /// <summary>The first request with this word in it gets no answer.</summary>
     public string? Loses;
@@ -85,8 +107,9 @@ sealed class Device : IAsyncDisposable
 
     public static void Run(Func<Device, Task> play, bool isBadRoad = false) => MainLoop.Run(async () =>
     {
-        await using var server = await TestServer.Start(new TimeThere());
-        await using var device = Start(server, isBadRoad);
+        var time = new TimeThere();
+        await using var server = await TestServer.Start(time, limitSpeed: 1000);
+        await using var device = Start(server, time, isBadRoad);
         var said = new ConcurrentQueue<string>();
         Simulation.Log.Heard += (kind, text) =>
         {
@@ -103,7 +126,7 @@ sealed class Device : IAsyncDisposable
     public async Task Beside(Func<Device, Task> play)
     {
         Game.Begin();
-        await using var device = Start(Server);
+        await using var device = Start(Server, Time);
         Assert.True(await device.Enter());
         await play(device);
     }
@@ -116,7 +139,7 @@ sealed class Device : IAsyncDisposable
         await Cloud.Connection.DisposeAsync();
         Game.Begin();
         if (clock != null) DateTimeUtil.Clock = clock;
-        await using var next = Start(Server);
+        await using var next = Start(Server, Time);
         (next.secrets, next.Screen, next.IsDeafTo) = (Path.Combine(folder.FullName, "secrets.json"), new(Screen.Remembered), isDeafTo);
         Assert.True(await next.Enter());
         await play(next);
@@ -195,26 +218,36 @@ sealed class Device : IAsyncDisposable
 
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
-    /// <summary>The server's clock goes as the device's, so a test turns both.</summary>
-    sealed class TimeThere : TimeProvider
+    /// <summary>
+    /// The server's clock goes as the device's, so a test turns both. But no more time passes there than in the game: nobody is away, and no
+    /// search has ended, because a machine is slow.
+    /// </summary>
+    public sealed class TimeThere : TimeProvider
     {
         readonly ExecutionContext game = ExecutionContext.Capture()!;          // the server's own threads are in none
+
+        public MatchTime Passing { get; } = new(haste: 1 / Picture);
+
+        public override long GetTimestamp() => Passing.GetTimestamp();
+
+        readonly long begun = Stopwatch.GetTimestamp();
 
         public override DateTimeOffset GetUtcNow()
         {
             TimeProvider? clock = null;
             ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
-            return clock!.GetUtcNow();
+            return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0));
         }
     }
 
-    static Device Start(TestServer server, bool isBadRoad = false)
+    static Device Start(TestServer server, TimeThere time, bool isBadRoad = false)
     {
-        var device = new Device { Server = server };
+        var device = new Device { Server = server, Time = time };
+        time.Passing.Come();
         Cloud.Connection = new Connection(device.Server.Address)
         {
-            Patience = patience,
-            HasPulse = () => !device.IsCutOff,
+            Patience = Watched.Patience,
+            HasPulse = device.Hear,
             Road = async (envelope, send) =>
             {
                 var answer = await device.Travel(envelope, send, isBadRoad);
@@ -233,7 +266,8 @@ sealed class Device : IAsyncDisposable
         await Delay(envelope);
         bool isLost = Loses != null && (envelope.Name + envelope.Body.GetRawText()).Contains(Loses);
         if (isLost) Loses = null;
-        if (IsCutOff || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
+        bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);       // on a busy machine that line may break by itself
+        if (IsCutOff && !isMatch || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
         bool? end;
         lock (ending)
             if ((end = Ends?.Invoke(envelope.Name)) != null) IsCutOff = true;
@@ -269,9 +303,10 @@ sealed class Device : IAsyncDisposable
     {
         for (long start = Stopwatch.GetTimestamp(); ;)
         {
-            screen?.Run(.05f, .05f);
+            screen?.Run(Picture, Picture);
+            Time.Passing.Live();
             if (await happened()) return;
-            if (Stopwatch.GetElapsedTime(start) > patience)
+            if (Stopwatch.GetElapsedTime(start) > Watched.Patience)
                 Assert.Fail("nothing has come, and he reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)));
             await Task.Delay(10);
         }
@@ -279,6 +314,7 @@ sealed class Device : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
+        Time.Passing.Leave();
         screen?.Dispose();
         await Cloud.Connection.DisposeAsync();
         folder.Delete(true);

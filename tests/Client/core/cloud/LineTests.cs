@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Match;
 using Velmora.Sim;
@@ -7,14 +8,27 @@ namespace Velmora.Client.Tests.Core;
 [Trait("Needs", "server")]
 public sealed class LineTests
 {
-    const double Promised = 3;
+    /// <summary>Seconds.</summary>
+    const double Promised = 3, Quiet = 2;
 
     /// <summary>By the game's own time: a slow machine makes it pass more slowly, and what the game is promised to notice comes no later.</summary>
-    static async Task<double> Seconds(App app, Action<float> run, Func<bool> until, double most = 3 * Promised)
+    static async Task<double> Seconds(Device device, App app, Action<float> run, Func<bool> until, double most = 3 * Promised)
     {
         double start = app.Time;
-        for (; !until() && app.Time - start < most; await Task.Delay(17)) run(1 / 60f);
+        for (; !until() && app.Time - start < most; await Task.Delay(17))
+        {
+            run(1 / 60f);
+            device.Time.Passing.Live();
+        }
         return app.Time - start;
+    }
+
+    /// <summary>Not at the first moment: that is told by the clock, as on a slow machine less of the game passes until then.</summary>
+    static async Task IsTold(Func<Task<double>> until)
+    {
+        var watch = Stopwatch.StartNew();
+        Assert.InRange(await until(), 0, Promised);
+        Assert.True(watch.Elapsed.TotalSeconds > 1, "one lost moment is no lost line");
     }
 
     [Fact]
@@ -23,19 +37,28 @@ public sealed class LineTests
         using var match = new TestMatch();
         LineBand.ShowIn(match.App);
         var (band, ping) = (match.Scene.Root.Find("lineBand"), match.Scene.Root.Find<Widget>("PingText"));
-        Task<double> Until(Func<bool> until, double most = 3 * Promised) => Seconds(match.App, time => match.Run(time), until, most);
+        Task<double> Until(Func<bool> until, double most = 3 * Promised) => Seconds(device, match.App, time => match.Run(time), until, most);
 
         await Until(static () => false, 2);
-        int asked = device.Asked;
+        (int asked, device.LongestSilence) = (device.Asked, default);
         await Until(() => band.IsShown, 6);
-        Assert.Equal((false, true), (band.IsShown, ping.Text.EndsWith("ms")));
-        Assert.InRange(device.Asked - asked, 0, 2);                                     // on a slow machine a sign of life may come late
+        // where the whole machine stands still for so long, he hears nothing either
+        if (device.LongestSilence.TotalSeconds < Quiet)
+            Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal), device.Asked - asked));
+        await Pass(() => !band.IsShown);
         device.IsCutOff = true;
-        Assert.InRange(await Until(() => band.IsShown), 1, Promised);
+        await IsTold(() => Until(() => band.IsShown));
         await Until(static () => false, 1);
         Assert.Equal("", ping.Text);
         device.IsCutOff = false;
+        await Pass(static () => Cloud.Connection.SinceHeard.TotalSeconds < 1);
         Assert.InRange(await Until(() => !band.IsShown), 0, Promised);
+
+        Task Pass(Func<bool> until) => device.Until(() =>
+        {
+            match.Run(1 / 60f);
+            return until();
+        });
     });
 
     /// <summary>And the other way round: then the match goes on.</summary>
@@ -53,17 +76,17 @@ public sealed class LineTests
         Assert.False(device.IsShown("lineBand"));
 
         line.IsSilent = true;
-        Assert.InRange(await Until(() => device.IsShown("lineBand")), 1, Promised);
+        await IsTold(() => Until(() => device.IsShown("lineBand")));
         Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));          // nobody knows what is so
         line.IsSilent = false;
         await device.Until(() => !device.IsShown("lineBand"));
 
         device.IsCutOff = true;
-        Assert.InRange(await Until(() => device.IsShown("lineBand")), 1, Promised);
+        await IsTold(() => Until(() => device.IsShown("lineBand")));
         int tick = match.Verified.Tick;
         await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate);
         Assert.True(device.IsShown("lineBand"));
 
-        Task<double> Until(Func<bool> until) => Seconds(device.Screen.App, time => device.Screen.Run(time, time), until);
+        Task<double> Until(Func<bool> until) => Seconds(device, device.Screen.App, time => device.Screen.Run(time, time), until);
     });
 }

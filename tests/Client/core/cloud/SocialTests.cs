@@ -115,12 +115,11 @@ public sealed class SocialTests
     public void A_player_has_all_his_friends_however_many() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
-        for (int i = 0; i < 100; i++)
-        {
-            await device.Server.Grant(Person.Class, "",
-                new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i);
-            await device.Server.Grant("_Friend", Player.ObjectId, new { other = "cat" + i });
-        }
+        await device.Server.Grant(Enumerable.Range(0, 100).SelectMany(static i => ((string, string, object, string?)[])
+        [
+            (Person.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i),
+            ("_Friend", Player.ObjectId, new { other = "cat" + i }, null)
+        ]));
         var (_, last) = await device.Befriend();
         Assert.Equal((101, last), (Player.friendInfos.Count, Friends.GetFriendInfo(last.Id)?.User));
     });
