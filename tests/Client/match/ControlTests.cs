@@ -129,6 +129,7 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void A_cast_is_seen_and_heard_once()
     {
+        match.Read("heroes/dianmao/skill_1");
         Drag(1, "Skill0", 100, 0);
         Touch(1, Phase.Up, Middle("Skill0"));
         List<string> clips = [], sounds = [];
@@ -136,7 +137,6 @@ public sealed class ControlTests : IDisposable
         {
             match.Run(.05f);
             foreach (string line in match.Told("")) (line.StartsWith("clip") ? clips : sounds).Add(line);
-            Thread.Sleep(5);                                // sounds are read beside the game
         }
         Assert.Equal(["clip puppets/dianmao skill_1"], clips);
         Assert.Single(sounds, "sound heroes/dianmao/skill_1");

@@ -167,7 +167,7 @@ public sealed class LookComponentTests : IDisposable
     [Fact]
     public void Its_owner_speaks_for_it()
     {
-        match.App.Sound.Prepare("heroes/dianmao/kill");
+        match.Read("heroes/dianmao/kill");
         FireWith(new ItemPlayVoiceover { clips = ["heroes/dianmao/kill"] });
         match.Run(.1f);
         Assert.Contains(match.Told("sound"), line => line.Contains("heroes/dianmao/kill"));

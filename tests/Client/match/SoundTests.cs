@@ -53,7 +53,7 @@ public sealed class SoundTests : IDisposable
     public void An_attack_is_heard_as_it_strikes_sooner_when_it_is_faster()
     {
         const string blow = "heroes/dianmao/attack";
-        match.App.Sound.Prepare(blow);
+        match.Read(blow);
         foreach (var (haste, silence) in ((Fp, float)[])[(0, .2f), (1, .1f)])
         {
             match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = AbilityType.Attack, ReductionFactor = haste });
@@ -69,7 +69,7 @@ public sealed class SoundTests : IDisposable
     {
         match.Dispose();
         match = new("rongrong");
-        match.App.Sound.Prepare("heroes/rongrong/form_end");
+        match.Read("heroes/rongrong/form_end");
         match.Tell(new EventPlayCompositeAnimation { Owner = match.Me, Type = AbilityType.Skill_3, State = CompositeAnimationState.End });
         match.Run(.1f);
         Assert.Contains("heroes/rongrong/form_end", match.Told("sound"));

@@ -48,6 +48,9 @@ sealed class TestMatch : IDisposable
         for (int i = (int)MathF.Round(seconds * 60); i > 0; i--) App.Update(1 / 60f);
     }
 
+    /// <summary>From now on this sound is heard at once.</summary>
+    public void Read(string sound) => App.Sound.Read(sound).Wait();
+
     /// <summary>Sounds are read beside the game, and time runs faster here than files are read.</summary>
     public void RunUntil(Func<bool> isSo)
     {

@@ -29,7 +29,7 @@ sealed class TwoClients : IDisposable
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
         UserManager.Instance.matchData.totalField = 9;                           // newcomers don't hear all
-        App.Sound.Prepare("signals/zh/quick_3");                                // files are read beside the game, and time runs fast here
+        App.Sound.Read("signals/zh/quick_3").Wait();                            // files are read beside the game, and time runs fast here
         LocalizationUtil.Use(App.Texts);
         App.Scenes.Load(Scene = new GameScene(own));
         Come(own, 0, team: 0);
