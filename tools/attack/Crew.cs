@@ -29,6 +29,9 @@ sealed class Crew : IAsyncDisposable
 
     public string Match => links[0].Ticket.Match;
 
+    /// <summary>What they have heard from each other in it.</summary>
+    public int Calls { get; private set; }
+
     /// <summary>The match has heard in time that all who are there want to play.</summary>
     public bool IsReady => links.All(link => Frame.GetPlayerData(link.Ticket.Slot) is { IsConfirmStartGame: true });
 
@@ -44,7 +47,7 @@ sealed class Crew : IAsyncDisposable
     public async Task Begin(MatchModeType mode, int leader = 0, int coming = 6)
     {
         Leave();
-        updates = 0;
+        updates = Calls = 0;
         Connection[] all = [.. Players[leader..], .. Players[..leader]];
         var seats = await Meeting.Of(all, mode);
         var first = await NetworkLink.Enter(all[0], seats[0], new MatchRules());
@@ -66,7 +69,11 @@ sealed class Crew : IAsyncDisposable
                 var link = links[i];
                 link.Update(passed);
                 while (link.Receive(tick))
-                    if (i == 0) Frame.Step(tick, verified: true);
+                    if (i == 0)
+                    {
+                        Frame.Step(tick, verified: true);
+                        Calls += tick.Slots.Count(static slot => slot.Command is InputMessageCommand);
+                    }
                 if (isTime) (act ?? Choose)(link, i);
                 link.Flush();
             }

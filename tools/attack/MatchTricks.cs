@@ -73,6 +73,23 @@ static class MatchTricks
         return lost > MostForOneMatch ? $"{lost} of his credit" : null;
     }
 
+    /// <summary>Each call is a voice and a banner, and bots come: with enough of them nobody hears anything else.</summary>
+    public static async Task<string?> NeverBeQuiet(Uri server)
+    {
+        const int Seconds = 60, AtOnce = 10, Most = 60;
+        await using var crew = await Enter(server);
+        await crew.Begin(MatchModeType.Matching);
+        await crew.PlayUntil(GamePlayStatus.Game);
+        var end = crew.Frame.Global.GameTime + Seconds;
+        await crew.Play(() => crew.Frame.Global.GameTime > end, (link, i) =>
+        {
+            for (int call = 0; i == 0 && call < AtOnce; call++)
+                link.SendCommand(link.Ticket.Slot, tick: 0, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Gather });
+        });
+        if (crew.Calls == 0) throw new InvalidOperationException("nobody has heard him");
+        return crew.Calls > Most ? $"{crew.Calls} calls in a minute" : null;
+    }
+
     static async Task<int> Credit(Connection player) =>
         new Row((await player.Ask(new FindRows(new Search(Rules.Credit.Class).Where("userId", player.SignedIn!.User.Id)))).Single()).As<Credit>().creditScore;
 }

@@ -22,6 +22,7 @@ static class Tricks
         ["ready, not ready, ready for all"] = MatchTricks.BeReadyForOthers,
         ["found for a match, and never there"] = MatchTricks.NeverCome,
         ["a pot for who gives up at once"] = MatchTricks.GiveUpAtOnce,
+        ["who never stops calling"] = MatchTricks.NeverBeQuiet,
         ["five who report one player"] = MatchTricks.ReportTogether,
         ["six friends who search together"] = SearchAsSix,
         ["a line that fills the list of rooms"] = FillList,
