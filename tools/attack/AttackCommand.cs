@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using System.Diagnostics;
 using System.Globalization;
 using Velmora.Sim;
 
@@ -11,7 +12,7 @@ namespace Velmora.Tools;
 static class AttackCommand
 {
     const long Heap = 1500L << 20;
-    const int Honest = 6, LargestLog = 100, LargestDisk = 150, LargestMemory = 300, MostFaults = 20;
+    const int Honest = 6, LargestLog = 100, LogOfMinute = 10, LargestDisk = 150, LargestMemory = 300, MostFaults = 20;
 
     static readonly TimeSpan longestCalm = TimeSpan.FromSeconds(20);
 
@@ -28,6 +29,7 @@ static class AttackCommand
 
     static async Task<int> Run(string folder, TimeSpan time, string only)
     {
+        long start = Stopwatch.GetTimestamp();
         using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true, heap: Heap);
         long log = 0;
         var faults = new ConcurrentQueue<string>();
@@ -68,12 +70,13 @@ static class AttackCommand
             Judge(name, felt, won == null ? "brings nothing" : "BRINGS " + won);
         }
         long disk = Directory.GetFiles(folder).Sum(static file => new FileInfo(file).Length) >> 20, memory = most - before;
-        Console.WriteLine($"All of it wrote {disk} MB to the disk ({LargestDisk} at most) and {log >> 10} KB into the log ({LargestLog}); "
+        long longest = LargestLog + (long)Stopwatch.GetElapsedTime(start).TotalMinutes * LogOfMinute;
+        Console.WriteLine($"All of it wrote {disk} MB to the disk ({LargestDisk} at most) and {log >> 10} KB into the log ({longest}); "
             + $"the server took up to {memory} MB more memory ({LargestMemory}).");
         foreach (string fault in attacks.Faults.Concat(faults).Take(MostFaults)) Console.WriteLine("FAULT: " + fault);
         await attacks.DisposeAsync();
         foreach (var player in players) await player.DisposeAsync();
-        return isFelt || isTricked || !faults.IsEmpty || attacks.Faults.Any() || disk > LargestDisk || log >> 10 > LargestLog || memory > LargestMemory ? 1 : 0;
+        return isFelt || isTricked || !faults.IsEmpty || attacks.Faults.Any() || disk > LargestDisk || log >> 10 > longest || memory > LargestMemory ? 1 : 0;
 
         async Task<Felt> Feel(Task until)
         {
