@@ -43,7 +43,8 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 if (heroes.Length < Crowd) continue;
                 looks += heroes.Length;
                 foreach (var hero in heroes)
-                    if (Covered(hero, crowd) > .5f || heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) hidden.Add($"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s");
+                    if (Covered(hero, crowd) > .5f || heroes.Any(other => other != hero && IsBarOver(hero.Face, other)))
+                        hidden.Add($"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s");
             }
         }
         output.WriteLine($"{hidden.Count} of {looks}\n{string.Join('\n', hidden)}");
@@ -54,10 +55,12 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
     static bool IsInSight(CharacterEntityView unit) =>
         unit.Type == UnitType.Hero && IsSolid(unit) && new Box(default, unit.World.Inner).Contains(unit.World.ToCanvas(unit.Ground));
 
-    static bool IsSolid(EntityView unit) => unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyOff: false, HasFallen: false };
+    static bool IsSolid(EntityView unit) =>
+        unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyOff: false, HasFallen: false };
 
     static bool IsBarOver(Box face, CharacterEntityView other) =>
-        other.Component<CharacterUIMain>()?.Bar is { Visible: true } bar && bar.Place.Meet(face) is var cut && cut.Width * cut.Height > face.Width * face.Height / 3;
+        other.Component<CharacterUIMain>()?.Bar is { Visible: true } bar && bar.Place.Meet(face) is var cut
+            && cut.Width * cut.Height > face.Width * face.Height / 3;
 
     /// <summary>How much of his face lies under others.</summary>
     static float Covered(CharacterEntityView hero, List<EntityView> crowd)

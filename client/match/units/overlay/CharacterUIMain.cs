@@ -21,6 +21,9 @@ public sealed class CharacterUIMain : Component
 
     /// <summary>Seconds for which a bar says that its hero has struck the own one.</summary>
     const float StrikeTime = 1;
+
+    /// <summary>How quickly a hero's bar comes.</summary>
+    const float Fading = 6;
     static readonly Fp continuousTime = Fp.Half;
 
     readonly List<CharacterUIObserver> observers = [];
@@ -113,6 +116,7 @@ public sealed class CharacterUIMain : Component
         var unit = CharacterProxy.Resolve(frame, View.Entity);
         if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
+        if (unit.PlayerData != null) FadeIn(time);
         if (unit.PlayerData != null && isOwn != IsLocal) Renew();
         MeasureHead();
         taken?.Update(time);
@@ -130,6 +134,12 @@ public sealed class CharacterUIMain : Component
     {
         End();
         InitBasicUIs();
+    }
+
+    /// <summary>A hero's bar comes with him, not from one picture to the next.</summary>
+    void FadeIn(float time)
+    {
+        if (healthBar?.Widgets is { } bar) bar.Alpha = bar.Visible ? Math.Min(1, bar.Alpha + time * Fading) : 0;
     }
 
     void MeasureHead()
