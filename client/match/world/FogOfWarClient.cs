@@ -26,9 +26,12 @@ public sealed class FogOfWarClient : Component
                 seen.isDismissed = true;
     }
 
+    /// <summary>Where he is counts, not where he makes room for others.</summary>
+    Vector2 Spot => View is CharacterEntityView unit ? unit.Spot : View.Ground;
+
     public bool IsVisibleForLocals() =>
         ForOfWar.Instance is not { } fog
-        || fog.IsVisibleForLocals((Fp)(double)View.Ground.X, (Fp)(double)View.Ground.Y, teamID, invisible) && (!isOnlyToOneselfShow || isOneself);
+        || fog.IsVisibleForLocals((Fp)(double)Spot.X, (Fp)(double)Spot.Y, teamID, invisible) && (!isOnlyToOneselfShow || isOneself);
 
     protected override void OnCreate() => View.Bound += () => (hasLooked, isDismissed, teamID) = (false, false, -1);
 
