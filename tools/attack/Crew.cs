@@ -13,7 +13,7 @@ sealed class Crew : IAsyncDisposable
     /// <summary>Ticks, three seconds: who goes as soon as somebody has won hasn't seen it, and perhaps it doesn't count for him.</summary>
     const int Lingers = 180;
 
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(3);
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(10);
     static readonly Lazy<Content> content = new(Content.Load);
 
     readonly TickInput tick = new();
