@@ -42,7 +42,7 @@ static unsafe class HealthLaws
         new("who has a shield loses no health", static cat =>
             cat.Lives && cat.IsAsLarge && cat.Was.BaseStats.Shield.Value > 0 && cat.Now.BaseStats.Shield.Value > 0 && cat.Lost > 1
                 && !cat.Witness.Numbers.Exists(number => number.Target == cat.Entity && number.Amount < 0 && number.DamageType == DamageType.Percentage)
-                && cat.Frame.Find<PassiveAbility>(cat.Entity)->Passive.Field != PassiveAbilityData.WINDWARD
+                && !IsOfTheWind(cat)
                 ? $"{cat.Lost.ToDouble():0} of it are gone, and a shield of {cat.Now.BaseStats.Shield.Value.ToDouble():0} stands" : null),
 
         new("who has nothing on him has the stats of his level and his equipment", static cat =>
@@ -80,6 +80,9 @@ static unsafe class HealthLaws
                 : stats.Toughness.ModifiedValue > 1 ? $"a toughness of {stats.Toughness.ModifiedValue.ToDouble():0.0}" : null;
         }),
     ];
+
+    static bool IsOfTheWind(Cat cat) =>
+        cat.Frame.Find<PassiveAbility>(cat.Entity) is var passive && passive != null && passive->Passive.Field == PassiveAbilityData.WINDWARD;
 
     /// <summary>One protects him, or has come and gone within the tick.</summary>
     static bool HasShield(Cat cat) =>

@@ -28,8 +28,11 @@ public partial struct Ability
 
     public readonly bool IsMovementBlocked => BlockMovement && IsAnimationPlay;
 
+    /// <summary>What frees from control does so up to the end of the dash: that may begin late, or go on after the cast.</summary>
+    internal readonly bool Exempts => IsLocked || Drift.Timed > 0;
+
     /// <summary>No control state stops this cast.</summary>
-    public readonly bool IsExemptionControl => IsMagicExemptionControl && IsLocked;
+    public readonly bool IsExemptionControl => IsMagicExemptionControl && Exempts;
 
     void UpdateAnimation(Frame frame, EntityRef owner, in CharacterData unit, bool special)
     {

@@ -83,10 +83,10 @@ public unsafe partial struct Abilities
     static bool DisablesOthers(in Ability a) => a.DisableOtherAbility && a.AnimationPlayTime > 0;
 
     public readonly bool IsPhysicsExemptionControl(Frame frame) => Any(frame, &GivesPhysicsExemptionControl);
-    static bool GivesPhysicsExemptionControl(in Ability a) => a.IsPhysicsExemptionControl && a.IsLocked;
+    static bool GivesPhysicsExemptionControl(in Ability a) => a.IsPhysicsExemptionControl && a.Exempts;
 
     public readonly bool IsMagicExemptionControl(Frame frame) => Any(frame, &GivesMagicExemptionControl);
-    static bool GivesMagicExemptionControl(in Ability a) => a.IsMagicExemptionControl && a.IsLocked;
+    static bool GivesMagicExemptionControl(in Ability a) => a.IsMagicExemptionControl && a.Exempts;
 
     public readonly bool IsPhysicsImmunity(Frame frame) => Any(frame, &GivesPhysicsImmunity);
     static bool GivesPhysicsImmunity(in Ability a) => a.IsPhysicsImmunity && a.IsLocked;

@@ -48,6 +48,10 @@ public sealed class ControlTests : Shots
         Victim.Free();
         new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Foe);
         Assert.Equal(!fromMagic, Victim.PlayerState == PlayerState.Unmovable);
+        Victim.Free();
+        (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);      // he still dashes
+        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
     }
 
     [Theory]
