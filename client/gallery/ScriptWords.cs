@@ -1,3 +1,4 @@
+using System.Runtime.InteropServices;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Screen.Window;
@@ -52,6 +53,9 @@ static class ScriptWords
         else PanelScene.Open(panel);
     }
 
+    /// <summary>Gives back the holes between the driver's things: how many there are depends on the order of all that came and went.</summary>
+    [DllImport("libc")] static extern int malloc_trim(nuint keep);
+
     static void TellMemory()
     {
         for (int i = 0; i < 2; i++)
@@ -59,6 +63,7 @@ static class ScriptWords
             GC.Collect(GC.MaxGeneration, GCCollectionMode.Aggressive, blocking: true, compacting: true);
             GC.WaitForPendingFinalizers();
         }
+        if (OperatingSystem.IsLinux()) malloc_trim(0);
         const double mega = 1 << 20;
         Console.WriteLine(FormattableString.Invariant(
             $"{Environment.WorkingSet / mega:0.0} MB of memory, {GC.GetTotalMemory(false) / mega:0.0} of them objects"));

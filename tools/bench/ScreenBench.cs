@@ -61,10 +61,10 @@ static partial class ScreenBench
             yield return new($"pictures a second {what} at 1280 x 720",
                 runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
         yield return new("from the last blow of a match to the team room", times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
-        var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 3);
+        var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 10);
         string rounds = string.Concat(Enumerable.Range(1, late)
             .Select(round => Round(isWatched: false, isOnce) + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
-        // The driver holds now more, now less: of some rounds in a row the least counts.
+        // Pictures are kept until their pages are full, which takes some rounds: of ten in a row the least counts.
         var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(weighed)
             .Select(static found => found.Min()).ToArray();
         yield return new($"memory after {late} rounds through {(isOnce ? $"{2 * busiest.Length} of the" : "all")} screens, times that after {early}",
