@@ -198,12 +198,15 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// the program that has started this server.
     /// </summary>
     /// <returns>its id. Of a class with many rows it is always a new one</returns>
-    public Task<string> Give(string account, string className, Fields fields) => database.Change(async work =>
+    public Task<string> Give(string account, string className, Fields fields) => Give(async work =>
         (await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields)).Id);
 
     /// <summary>The same for a kind of which he has one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
     public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
-        database.Change(async work => (await records.Change(work, account, change)).Id);
+        Give(async work => (await records.Change(work, account, change)).Id);
+
+    /// <summary>Players ask again for what the database has broken off. Here nobody else does.</summary>
+    Task<string> Give(Func<Work, Task<string>> change) => Retry.Run(() => database.Change(change), attempts: 10, mayPass: database.Passes);
 
     /// <summary>For tests: a match has ended so.</summary>
     internal Task End(MatchResult result) => settlements.End(result);
