@@ -47,7 +47,8 @@ public sealed class ChatClientTests
         Assert.Equal(["hello", "hello, too"], await Lines());
         Assert.Equal(1, (await mimi.Ask(new WriteTo(his.Id, IsRoom: false, "miau!"))).Number);
 
-        async Task<string[]> Lines() => [.. (await server.Sql<string>("select data->>'text' from record where class = '_Message'")).Order(StringComparer.Ordinal)];
+        async Task<string[]> Lines() =>
+            [.. (await server.Sql<string>("select data->>'text' from record where class = '_Message'")).Order(StringComparer.Ordinal)];
     }
 
     [Fact]
