@@ -59,7 +59,7 @@ sealed class Onlooker : IDisposable
         ExecutionContext.Run(game, _ =>
         {
             foreach (var kid in scene.World.Kids)
-                if (kid is EntityView { Visible: true, Player: { } clip } view) Add(seen, view, clip);
+                if (kid is EntityView { Visible: true, LookAlpha: > 0, Player: { } clip } view) Add(seen, view, clip);
             Add(seen, "world ", scene.World);
             foreach (var page in scene.Root.Kids)
                 if (page != scene.World) Add(seen, page, "");
