@@ -119,7 +119,7 @@ public sealed class RefereeTests
         foreach (var player in players) await server.Give(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         using var data = new DataCopy(DataFolder.Find());
-        data.Replace("heroes/dianmao/hero.json", "3460", "3470");            // an update; this match has begun before it
+        data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");       // an update; this match has begun before it
         var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
         if (!comeBack)
         {
