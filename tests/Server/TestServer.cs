@@ -9,7 +9,10 @@ namespace Velmora.Server.Tests;
 /// </summary>
 sealed class TestServer : IAsyncDisposable
 {
-    static int lastPort = Random.Shared.Next(10_000);
+    const int PortsOfOne = 500;
+
+    static readonly Lazy<(int First, FileStream Held)> ports = new(Reserve);
+    static int lastPort;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     readonly int port = FreePort();
@@ -31,8 +34,21 @@ sealed class TestServer : IAsyncDisposable
         var system = IPGlobalProperties.GetIPGlobalProperties();
         var taken = system.GetActiveTcpListeners().Concat(system.GetActiveUdpListeners()).Select(place => place.Port).ToHashSet();
         int port;
-        do port = 20_000 + Interlocked.Add(ref lastPort, 2) % 10_000; while (taken.Contains(port) || taken.Contains(port + 1));
+        do port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne; while (taken.Contains(port) || taken.Contains(port + 1));
         return port;
+    }
+
+    /// <summary>Several runs of tests are under way beside each other: while this one has the file open, these ports are its own.</summary>
+    static (int First, FileStream Held) Reserve()
+    {
+        for (int first = 20_000; first < 30_000; first += PortsOfOne)
+            try
+            {
+                string file = Path.Combine(Path.GetTempPath(), $"velmora-ports-{first}");
+                return (first, new(file, FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None));
+            }
+            catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { }
+        throw new IOException("too many tests run at once: all ports are taken");
     }
 
     /// <param name="clock">the server's, to be turned</param>

@@ -169,7 +169,8 @@ public sealed class MatchSearchTests
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
         var late = (await cats.Gather(1, _ => [server.Address]))[0];
-        await server.Give(late.Id, Suspension.Class, new() { ["endSuspensionTime"] = $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + 3600}" });
+        await server.Give(late.Id, (Suspension own) =>
+            (own.endSuspensionTime, own.suspensionCount) = ($"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) + 3600}", 31));
         late.Client.SearchMatch(new((int)MatchModeType.Matching));
         await cats.Until(() => cats.Log.Contains("cat0: finds no room, InvalidOperation"));
         late.Client.SearchMatch(new((int)MatchModeType.AIMatching));
