@@ -3,7 +3,7 @@ using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
-static class PlaceLaws
+static unsafe class PlaceLaws
 {
     const int AWhile = MatchPlan.TickRate / 2, Ahead = 3, Near = 6;
 
@@ -33,7 +33,8 @@ static class PlaceLaws
             // Who was thrown into a nook beside the ways finds out of it by himself.
             bool walks = cat.FreeFor > 0 && cat.Input.Direction != 0 && FromWay(cat.Frame, cat.At) <= Fp.Half;
             int goal = !walks ? -1 : Follows(cat, 0) ? 0 : Follows(cat, 1) ? 1 : -1;
-            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1)
+            // A way is open as soon as its gate begins to slide aside: who comes too early waits there until it lets him through.
+            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1 || IsAtOpeningGate(cat))
                 (trail.Goal, trail.Place, trail.Since) = (goal, cat.At, cat.Frame.Tick);
             return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"for 2 s he has walked, and is still at {cat.At}" : null;
         }),
@@ -75,6 +76,17 @@ static class PlaceLaws
         var goal = cat.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
         var way = cat.Frame.Navigation.NextCorner(cat.WasAt, goal) - cat.WasAt;
         return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
+    }
+
+    static bool IsAtOpeningGate(Cat cat)
+    {
+        foreach (var gate in cat.Frame.With<MovablePassage>())
+        {
+            Fp remains = cat.Frame.Get<MovablePassage>(gate).MovementRemaining;
+            if (remains >= 0 && FpVec2.Distance(cat.Frame.Get<Transform2D>(gate).Position, cat.At) < Ahead
+                && remains < cat.Frame.Assets.Find(cat.Frame.Get<View>(gate).Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
+        }
+        return false;
     }
 
     /// <summary>Nobody hurts or threatens this bot, and he has slept well.</summary>
