@@ -1,4 +1,3 @@
-using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -69,7 +68,7 @@ public sealed unsafe class MessagesGUI : Component
         MessageText.Text = MenuManager.Localization(message.Message);
         (LeftPortrait.Look, RightPortrait.Look) = (message.LeftPortrait, message.RightPortrait);
         KillMessage.Visible = true;
-        App.Tweens.Run(KillMessage, InTime, t => (KillMessage.Scale, KillMessage.Alpha) = (.7f + .3f * t, Math.Min(1, t)), Ease.OutBack);
+        App.Tweens.Enter(KillMessage, InTime);
         App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, wait: InTime + StayTime, then: () => KillMessage.Visible = false);
     }
 

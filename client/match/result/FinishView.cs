@@ -1,5 +1,4 @@
 using Velmora.Client.Social;
-using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
@@ -60,8 +59,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         best.Player.Play("cheers", loops: true);
         starName.Text = Typed.Line(line!.Player.userName);
         if (IsOpen) return;
-        star.Alpha = 0;
-        App.Tweens.Run(star, Entrance, t => (star.Alpha, star.Scale) = (Math.Min(t, 1), .7f + .3f * t), Ease.OutBack, wait: Entrance);
+        App.Tweens.Enter(star, Entrance, wait: Entrance);
     }
 
     /// <summary>Only while there is somebody to ask.</summary>

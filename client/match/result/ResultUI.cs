@@ -104,12 +104,7 @@ public sealed class ResultUI(GameScene match) : Component
             else Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
         // The stage first, then the own hero, then his friends.
         var comers = places.Kids.OrderBy(static kid => kid.Name).ToArray();
-        for (int i = 0; i < comers.Length; i++)
-        {
-            var comer = comers[i];
-            comer.Alpha = 0;
-            App.Tweens.Run(comer, CatTime, t => (comer.Alpha, comer.Scale) = (Math.Min(t, 1), .7f + .3f * t), Ease.OutBack, wait: CatsFrom + NextCat * i);
-        }
+        for (int i = 0; i < comers.Length; i++) App.Tweens.Enter(comers[i], CatTime, wait: CatsFrom + NextCat * i);
     }
 
     // ---- the numbers

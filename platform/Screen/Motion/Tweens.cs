@@ -1,3 +1,5 @@
+using Velmora.Screen.Nodes;
+
 namespace Velmora.Screen.Motion;
 
 /// <summary>
@@ -16,6 +18,13 @@ public sealed class Tweens
         running.Add(tween);
         if (wait <= 0) step(ease.At(0));
         return tween;
+    }
+
+    /// <summary>It comes out of nothing, and is a little too large for a moment. Before that it isn't seen.</summary>
+    public Tween Enter(Node node, float seconds, float wait = 0)
+    {
+        node.Alpha = 0;
+        return Run(node, seconds, t => (node.Alpha, node.Scale) = (Math.Min(t, 1), .7f + .3f * t), Ease.OutBack, wait);
     }
 
     public void Kill(object owner)
