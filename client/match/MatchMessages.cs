@@ -41,9 +41,6 @@ public sealed partial class GameManager
 
     public void OnOwnMessage(string userId, string content) => TapChatAPI.Instance.SendChat(userId, content);
 
-    /// <summary>It happened while he was away.</summary>
-    static bool IsOld => MatchSimulation.Session!.Events.IsLate;
-
     static bool IsThere(Frame frame, EntityRef hero) => frame.Has<CharacterData>(hero);
 
     static int TeamOf(Frame frame, EntityRef hero) => frame.Get<CharacterData>(hero).TeamID;
@@ -109,13 +106,13 @@ public sealed partial class GameManager
 
     void OnSurrenderMessage(in EventSurrenderMessage e)
     {
-        if (IsOld || MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
+        if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
         signalView?.ShowQuickMessage(null, -1, e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输");
     }
 
     void OnSurrender(in EventSurrender e)
     {
-        if (IsOld || MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
+        if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame
             || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID)
             return;
         if (!IsThere(frame, e.Owner)) return;

@@ -60,9 +60,10 @@ public sealed class RecordGenerator : IIncrementalGenerator
                     .Append(" needs a summary: what does it do for who sets it in data? Or is it [State], which only the match writes?\n");
         if (raised != null)
         {
-            bool synced = raised.NamedArguments.Any(a => a.Key == "Synced" && a.Value.Value is true);
+            string Is(string mark) => raised.NamedArguments.Any(a => a.Key == mark && a.Value.Value is true) ? "true" : "false";
             code.Append("\n    static int IFrameEvent.Id => ").Append(raised.ConstructorArguments[0].Value).Append(";\n");
-            code.Append("    static bool IFrameEvent.IsSynced => ").Append(synced ? "true" : "false").Append(";\n");
+            code.Append("    static bool IFrameEvent.IsSynced => ").Append(Is("Synced")).Append(";\n");
+            code.Append("    static bool IFrameEvent.Lasts => ").Append(Is("Lasts")).Append(";\n");
         }
         code.Append("}\n");
         if (raised == null) return;

@@ -18,11 +18,17 @@ public sealed unsafe partial class Content
     string[] Files { get; init; } = [];
 
     /// <summary>
-    /// Of the rules and all data that they read: whoever has the same one makes the same match of the same ticks. What a hero costs
-    /// changes none.
+    /// No match reads them, but a game reckons with its own when its player buys something, and the server with its: other prices there would
+    /// be refused each time.
+    /// </summary>
+    static readonly string[] priced = ["pethome/collections.json", "pethome/pethome.json"];
+
+    /// <summary>
+    /// Of the rules and all data that game and server both read: whoever has the same one makes the same match of the same ticks. What a hero
+    /// costs the server tells, and changes none.
     /// </summary>
     public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
-        string.Join('\n', Pack().OrderBy(static file => file.Key, StringComparer.Ordinal)
+        string.Join('\n', Texts([.. Files, .. priced]).OrderBy(static file => file.Key, StringComparer.Ordinal)
             .Select(static file => file.Key + '\n' + Price().Replace(file.Value, "")).Prepend(Program)).ReplaceLineEndings("\n"))));
 
     [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
@@ -47,8 +53,10 @@ public sealed unsafe partial class Content
     }
 
     /// <summary>The texts of all files that matches follow from. Of sounds only that they are there.</summary>
-    public Dictionary<string, string> Pack() =>
-        Files.ToDictionary(static path => path, path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
+    public Dictionary<string, string> Pack() => Texts(Files);
+
+    Dictionary<string, string> Texts(string[] files) =>
+        files.ToDictionary(static path => path, path => path.EndsWith(".json") ? File.ReadAllText(Path.Combine(Root, path)) : "");
 
     internal static Content Read(DataFolder data, out PrototypeReader prototypes)
     {

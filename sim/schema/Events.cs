@@ -273,13 +273,13 @@ public partial struct EventKillMessage
 [Event(35)]
 public partial struct EventMobaMessage;
 
-[Event(36, Synced = true)]
+[Event(36, Synced = true, Lasts = true)]
 public partial struct EventGameEnded
 {
     public int VictoriousTeam;
 }
 
-[Event(37, Synced = true)]
+[Event(37, Synced = true, Lasts = true)]
 public partial struct EventGameStarted;
 
 [Event(38, Synced = true)]
@@ -289,7 +289,7 @@ public partial struct EventConfirmCloneHero
     public int HeroIndex;
 }
 
-[Event(39, Synced = true)]
+[Event(39, Synced = true, Lasts = true)]
 public partial struct EventBPConfirmHero
 {
     public QString64 UserId;
@@ -303,14 +303,14 @@ public partial struct EventNoviceGuidanceStep
     public int Step;
 }
 
-[Event(41)]
+[Event(41, Synced = true)]
 public partial struct EventMessageBroadcast
 {
     public EntityRef Owner;
     public InputMessageData InputMessage;
 }
 
-[Event(42)]
+[Event(42, Synced = true)]
 public partial struct EventRaise
 {
     public EntityRef Owner;
@@ -335,7 +335,7 @@ public partial struct EventPlayerActive
     public int TeamID;
 }
 
-[Event(45)]
+[Event(45, Synced = true)]
 public partial struct EventPin
 {
     public PlayerRef Player;
@@ -344,27 +344,27 @@ public partial struct EventPin
     public FpVec2 Position;
 }
 
-[Event(46)]
+[Event(46, Synced = true)]
 public partial struct EventPlayCommonSfx
 {
     public EntityRef Owner;
     public CommonSfxType SfxType;
 }
 
-[Event(47)]
+[Event(47, Synced = true)]
 public partial struct EventStopRecallSfx
 {
     public EntityRef Owner;
 }
 
-[Event(48)]
+[Event(48, Synced = true)]
 public partial struct EventChangePlayerAITakeoverStatus
 {
     public EntityRef Owner;
     public bool IsAITakeover;
 }
 
-[Event(49)]
+[Event(49, Synced = true)]
 public partial struct EventHangUpPrompt
 {
     public QString64 UserId;

@@ -18,8 +18,10 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         surrenderBtn.Clicked += Close;
         surrenderBtn.Clicked += () =>
         {
-            if (Node.Component<SurrenderView>() is not { isCd: false } vote) return;
-            if (MatchSimulation.Verified?.Global.Voters(GameManager.GetLocalEntityTeamID()) == 1) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
+            if (Node.Component<SurrenderView>() is not { isCd: false } vote || MatchSimulation.Verified is not { } frame) return;
+            int team = GameManager.GetLocalEntityTeamID();
+            if (frame.Global.Vote(team).IsSurrender) return;                // he is asked already, behind these settings
+            if (frame.Global.Voters(team) == 1) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
             else Ask("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
             PopUpUI.Of(Scene).Warn();
         };

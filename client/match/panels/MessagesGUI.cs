@@ -1,3 +1,4 @@
+using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Simulation;
 
@@ -18,7 +19,22 @@ public sealed unsafe class MessagesGUI : Component
         EventAnnounceParam.WICKED_SICK, EventAnnounceParam.MONSTER_KILL, EventAnnounceParam.GODLIKE, EventAnnounceParam.LEGENDARY,
     ];
 
+    /// <summary>What the herald says can be read, too.</summary>
+    static string? Words(string line) => line switch
+    {
+        EventAnnounceParam.FIRST_BLOOD => "第一爪", EventAnnounceParam.DOUBLE_KILL => "两连抓",
+        EventAnnounceParam.TRIPLE_KILL => "三连抓", EventAnnounceParam.YOU_SLAIN_ENEMY => "你放倒了一个",
+        EventAnnounceParam.YOU_BEEN_SLAIN => "你被放倒了", EventAnnounceParam.KILLING_SPREE => "手感来了",
+        EventAnnounceParam.DOMINATING => "满场撒欢", EventAnnounceParam.MEGA_KILL => "张牙舞爪",
+        EventAnnounceParam.UNSTOPPABLE => "谁也拦不住", EventAnnounceParam.WICKED_SICK => "帅得离谱",
+        EventAnnounceParam.MONSTER_KILL => "猫中猛兽", EventAnnounceParam.GODLIKE => "猫神下凡",
+        EventAnnounceParam.LEGENDARY => "传说之猫", EventAnnounceParam.DESTROY_TOWER => "敌方防御塔倒了",
+        EventAnnounceParam.TOWER_DESTROYED => "我方防御塔倒了",
+        _ => null
+    };
+
     readonly Queue<KillMessageData> messages = [];
+    string said = "";
     Node KillMessage = null!;
     Widget KillingContainer = null!, MessageText = null!, LeftPortrait = null!, RightPortrait = null!;
     float multiKillingCountdown = -1;
@@ -34,11 +50,8 @@ public sealed unsafe class MessagesGUI : Component
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
-    void ProcessKillMessage(in EventKillMessage e)
-    {
-        if (MatchSimulation.Session!.Events.IsLate) return;
+    void ProcessKillMessage(in EventKillMessage e) =>
         messages.Enqueue(new(e.Text, e.TeamID == ForOfWar.Instance?.teamID, GetPortrait(e.Owner), GetPortrait(e.Target), e.Owner, e.Target));
-    }
 
     static string GetPortrait(EntityRef entity)
     {
@@ -55,8 +68,9 @@ public sealed unsafe class MessagesGUI : Component
     {
         if (!KillMessage.Visible && messages.TryDequeue(out var message))
         {
-            Show(message);
+            said = "";
             PlayAnnouncement(message);
+            Show(message);
         }
         if (multiKillingCountdown > 0) multiKillingCountdown -= time;
         else multiKillingCount = 0;
@@ -65,14 +79,20 @@ public sealed unsafe class MessagesGUI : Component
     void Show(in KillMessageData message)
     {
         KillingContainer.Look = message.SameTeam ? "KillingContainerSprite" : "KilledContainerSprite";
-        MessageText.Text = MenuManager.Localization(message.Message);
+        string? words = Words(said);
+        MessageText.Text = MenuManager.Localization(words ?? message.Message);
+        float size = words != null ? 1 : .7f;
         (LeftPortrait.Look, RightPortrait.Look) = (message.LeftPortrait, message.RightPortrait);
         KillMessage.Visible = true;
-        App.Tweens.Enter(KillMessage, InTime);
+        App.Tweens.Run(KillMessage, InTime, t => (KillMessage.Alpha, KillMessage.Scale) = (Math.Min(t, 1), size * (1.5f - .5f * t)), Ease.OutBack);
         App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, wait: InTime + StayTime, then: () => KillMessage.Visible = false);
     }
 
-    void Say(string line) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, line), this);
+    void Say(string line)
+    {
+        said = line;
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, line), this);
+    }
 
     void PlayAnnouncement(in KillMessageData message)
     {

@@ -24,7 +24,7 @@ public sealed class MinimapPins()
         // The map is hung up on a point of the garden; its dots are counted from its middle.
         var middle = new Vector2(.5f) - map.Pivot;
         var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), At = map.At + map.Size * middle, Size = map.Size });
-        dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle });
+        dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle, Marks = bigMap });
         foreach (var sample in bigMap.Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
         map.Touched += touch =>

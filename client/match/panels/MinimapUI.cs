@@ -18,11 +18,15 @@ public sealed class MinimapUI : Component
     readonly string screen, dot;
     readonly Dictionary<EntityRef, Widget> heroDots = [];
     Widget? MapImage, Cells;
+    Widget leftPalace = null!, rightPalace = null!;
 
     public MapSheet Sheet = GameData.Map.Minimap;
 
     /// <summary>Where the sheet's centre lies, counted from the middle of the widget.</summary>
     public Vector2 Offset;
+
+    /// <summary>Where the palaces are marked, if not on the map's own widget.</summary>
+    public Node? Marks;
 
     /// <param name="screen">the table that has the map's dots, and the name that they have there</param>
     public MinimapUI(string screen = "hud", string dot = "mark") => (this.screen, this.dot) = (screen, dot);
@@ -30,6 +34,8 @@ public sealed class MinimapUI : Component
     protected override void OnCreate()
     {
         (MapImage, Cells) = (Node.Seek("MapImage") as Widget, Node.Seek("Cells") as Widget);
+        Marks ??= Node;
+        (leftPalace, rightPalace) = (Marks.Find<Widget>("leftPalace"), Marks.Find<Widget>("rightPalace"));
         foreach (string sample in (string[])["HeroDotPrefab", "heroMark", "AttackPinPrefab", "DefendPinPrefab"])
             foreach (var widget in Node.FindAll<Widget>(sample)) widget.Destroy();
         MatchSimulation.Session!.Events.Subscribe<EventPin>(this, e => OnPin(e));
@@ -50,6 +56,8 @@ public sealed class MinimapUI : Component
     {
         if (ForOfWar.Instance is not { } fog || MatchSimulation.Verified is not { } frame) return;
         if (Cells?.Mask is { } mask) ShowCells(fog, mask);
+        var (own, foe) = (UISettings.Default.HeroFriendTeamHealthColor, UISettings.Default.HeroEnemyTeamHealthColor);
+        (leftPalace.Tint, rightPalace.Tint) = fog.teamID == 0 || IsMirrored ? (own, foe) : (foe, own);
         UpdateDot(frame, fog);
         UpdateActiveState(frame);
     }

@@ -6,20 +6,19 @@ namespace Velmora.Client.Match;
 /// <summary>Tells the player that his palace is attacked, wherever he is: without it the match is lost.</summary>
 public sealed class PalaceAlarm : Component
 {
-    const int Fresh = 30;
     const float Pause = 12;
 
     double quietUntil;
+    Noticed<int> lastBlow;
 
     protected override void OnUpdate(float time)
     {
-        if (App.Time < quietUntil || MatchSimulation.IsWatching || MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Game)
-            return;
+        if (MatchSimulation.IsWatching || MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Game) return;
         int team = GameManager.GetLocalEntityTeamID();
         foreach (var building in frame.With<TowerData, CharacterData, Transform2D>())
         {
             if (frame.Get<CharacterData>(building) is not { Type: UnitType.Base } palace || palace.TeamID != team) continue;
-            if (palace.InjuredFrame == 0 || frame.Tick - palace.InjuredFrame > Fresh) continue;
+            if (!lastBlow.Changes(palace.InjuredFrame) || App.Time < quietUntil) continue;
             quietUntil = App.Time + Pause;
             Node.Component<SignalView>()?.ShowQuickMessage("mark_palace", -1, "我方宫殿正被攻击");
             Node.Find("minimap").Component<MinimapUI>()?.ShowPin("defendPin", frame.Get<Transform2D>(building).Position);

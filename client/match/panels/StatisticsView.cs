@@ -123,7 +123,8 @@ public sealed unsafe class StatisticsView()
     protected override void OnUpdate(float time)
     {
         if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
-        if (localTeamID != GameManager.GetLocalEntityTeamID()) Init();          // one looks from the other side
+        // One looks from the other side, or the match is run again and has no heroes yet.
+        if ((localTeamID, recordItems.Count) != (GameManager.GetLocalEntityTeamID(), GameManager.Heroes.Count)) Init();
         if (IsOpen) UpdateStatisticsInfo(frame);
     }
 

@@ -34,6 +34,9 @@ public sealed unsafe partial class AnimationSystem : Component
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
     bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone, isScreenView, hasEnded;
 
+    /// <summary>Whom he strikes.</summary>
+    EntityRef target;
+
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.Player!;
     bool IsLocal => GameManager.IsLocalPlayer(View.Entity, playerCharacter);
@@ -70,6 +73,8 @@ public sealed unsafe partial class AnimationSystem : Component
     protected override void OnUpdate(float time)
     {
         frameTime = (Fp)(double)time;
+        if (MatchSimulation.Session!.IsHurrying) target = EntityRef.None;
+        if (IsLocal) View.World.Target = target;
         ReadDeath();
         OnAirborne();
         if (animationTime > -frameTime) animationTime -= frameTime;
@@ -83,13 +88,14 @@ public sealed unsafe partial class AnimationSystem : Component
         if (View.Frame is { } frame && frame.Has<KCC>(View.Entity)) Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
         else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);           // towers and creatures stand fast
         Clip.Update(time);
-        if (isMortal && isDead && Clip.IsEnded || isGone && !isDead) FadeAway(time);
+        if (isMortal && isDead && Clip.IsEnded || isGone && (!isDead || EntityViews.Instance!.HasJumped)) FadeAway(time);
     }
 
     /// <summary>Mice and creatures don't come back.</summary>
     void FadeAway(float time)
     {
-        if (Clip.Alpha == 1) PooledEntityViewUpdater.Instance?.ShowEffect("death_puff", View.Ground, 0);
+        if (EntityViews.Instance!.HasJumped) Clip.Alpha = 0;                           // they have long gone
+        else if (Clip.Alpha == 1) PooledEntityViewUpdater.Instance?.ShowEffect("death_puff", View.Ground, 0);
         Clip.Alpha = Math.Max(0, Clip.Alpha - time * 4);
         if (Clip.Alpha == 0 && isGone) View.Destroy();
     }

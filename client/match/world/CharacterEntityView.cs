@@ -16,6 +16,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     /// <summary>Where the match has it, and how far beside that it is shown.</summary>
     internal Vector2 Spot, Aside;
 
+    /// <summary>The match is over, and here he is shown from now on.</summary>
+    internal Vector2? Post;
+
     /// <summary>Everybody knows where towers and palaces stand: the fog hides only what happens to them.</summary>
     public override float BodyAlpha => IsBuilding ? 1 : LookAlpha;
 

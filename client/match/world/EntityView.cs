@@ -24,7 +24,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     static readonly Color struck = new(255, 100, 86);
 
     /// <summary>How the fallen look, and how much of them is seen.</summary>
-    static readonly Color ashes = new(122, 110, 152);
+    static readonly Color ashes = new(206, 198, 244);
     const float Faint = .5f;
 
     public EntityRef Entity { get; internal set; } = entity;

@@ -19,6 +19,7 @@ public abstract class EntityViews : Component
     readonly List<Shown> all = [];
     readonly Stack<Shown> spare = [];
     int tick = -1, passed;
+    EntityRef eyes;
 
     static readonly Living<EntityViews> own = new();
     public static EntityViews? Instance { get => own.Value; private set => own.Value = value; }
@@ -31,8 +32,11 @@ public abstract class EntityViews : Component
         public int Since;
     }
 
-    /// <summary>The match has gone on to another time: what has changed meanwhile is so, but nobody sees it change.</summary>
-    public bool HasJumped => passed is < 0 or > Missed;
+    /// <summary>
+    /// The match has gone on to another time, or the player has turned to another hero: what is different now is so, but nobody sees it
+    /// change.
+    /// </summary>
+    public bool HasJumped { get; private set; }
 
     /// <summary>
     /// A view has come, or its entity has gone. Whoever keeps a view for a while sets <see cref="EntityView.IsKept"/> and destroys it
@@ -85,6 +89,9 @@ public abstract class EntityViews : Component
         if (MatchSimulation.Predicted is not { } frame) return;
         passed = frame.Tick - tick;
         tick = frame.Tick;
+        var hero = GameManager.GetLocalPlayer();
+        HasJumped = MatchSimulation.Session!.IsHurrying || passed is < 0 or > Missed || hero != eyes;
+        eyes = hero;
         foreach (var shown in all) shown.IsSeen = false;
         // What hangs on a unit looks for its view.
         foreach (var unit in frame.With<View, Transform2D, CharacterData>())

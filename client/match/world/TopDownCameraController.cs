@@ -16,11 +16,11 @@ public sealed class TopDownCameraController : Component
     public float InterpolationSpeed = 6;
 
     /// <summary>The hero stands a little above the middle: the buttons lie below it, and what he fights should not.</summary>
-    public Vector2 BaseOffset = new(0, -1.2f);
+    public Vector2 BaseOffset = new(0, -.4f);
     public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
     /// <summary>From here the far lane is still in the picture; nearer to the viewer there are only flowers.</summary>
-    const float NearestLook = 1;
+    const float NearestLook = 3, FarthestLook = 7.5f;
 
     /// <summary>So much more than usual is seen; practice may ask for it.</summary>
     public float Farther;
@@ -70,7 +70,7 @@ public sealed class TopDownCameraController : Component
         else
         {
             ZoomIn(time);
-            if (hasAnnounceWelcome) return;
+            if (hasAnnounceWelcome || MatchSimulation.Session!.IsHurrying) return;
             hasAnnounceWelcome = true;
             ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.ANNOUNCE_VOICE, EventAnnounceParam.WELCOME), this);
         }
@@ -97,7 +97,11 @@ public sealed class TopDownCameraController : Component
         else Move(aim, time * InterpolationSpeed);
     }
 
-    Vector2 Over(EntityView hero) => Vector2.Max(hero.Ground + BaseOffset, new(float.MinValue, NearestLook));
+    Vector2 Over(EntityView hero)
+    {
+        var aim = hero.Ground + BaseOffset;
+        return new(aim.X, Math.Clamp(aim.Y, NearestLook, FarthestLook));
+    }
 
     void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));
 

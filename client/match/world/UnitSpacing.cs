@@ -45,7 +45,8 @@ public sealed class UnitSpacing : Component
         {
             var aside = places[i] - units[i].Spot;
             if (aside.Length() > Farthest) aside *= Farthest / aside.Length();
-            units[i].Aside += (aside - units[i].Aside) * Math.Min(1, time * Haste);
+            if (units[i].Post is { } post) units[i].Aside = post - units[i].Spot;
+            else units[i].Aside += (aside - units[i].Aside) * Math.Min(1, time * Haste);
         }
     }
 

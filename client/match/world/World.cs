@@ -1,5 +1,6 @@
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Puppets;
+using Velmora.Sim;
 using Velmora.Simulation;
 
 namespace Velmora.Client.Match;
@@ -76,7 +77,10 @@ public sealed class World : Node
     /// <summary>Where a sound comes from, for who sees the garden from this side.</summary>
     public Vector2 Heard(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
 
-    public bool IsHeard(Vector2 ground) => Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.Far * Scene.App.Sound.Far;
+    /// <summary>Of what the match hurries through nothing is heard but its end.</summary>
+    public bool IsHeard(Vector2 ground) =>
+        (MatchSimulation.Session is { IsHurrying: false } || MatchSimulation.Verified?.Global.Status == GamePlayStatus.Finished)
+            && Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.Far * Scene.App.Sound.Far;
 
     /// <summary>The shadow of somebody who is in the air.</summary>
     internal void DrawShade(Painter painter, Vector2 ground, float scale, float alpha)

@@ -52,9 +52,6 @@ public sealed unsafe class EventDelivery
     byte[] waiting = GC.AllocateArray<byte>(64 << 10, pinned: true);
     int waitingBytes;
 
-    /// <summary>What is handed out now happened long ago: it counts, but is no news.</summary>
-    public bool IsLate { get; private set; }
-
     /// <summary>Calls a handler for every event of a kind, in the order of subscription, until its owner leaves.</summary>
     public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null) where T : unmanaged, IFrameEvent
     {
@@ -80,7 +77,7 @@ public sealed unsafe class EventDelivery
             ref readonly var head = ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(bytes[at..]);
             var whole = bytes.Slice(at, head.Size);
             at += head.Size;
-            if (head.Synced == 0)
+            if (!head.IsSynced)
             {
                 if (before != null && Meet(before, head.Id, head.Hash, ref cursor)) continue;
                 if (!frame.IsVerified) Remember(ref before, frame.Tick, head.Id, head.Hash, whole);
@@ -140,8 +137,8 @@ public sealed unsafe class EventDelivery
     }
 
     /// <summary>
-    /// What hasn't been handed out yet lies far behind: only what happens once and for good still is, so that nobody waits for
-    /// the end of a match which he has missed.
+    /// What hasn't been handed out yet lies far behind, and is news for nobody. Only what lasts still is told, so that nobody waits
+    /// for the end of a match which he has missed.
     /// </summary>
     internal void Forget()
     {
@@ -150,12 +147,11 @@ public sealed unsafe class EventDelivery
         {
             ref readonly var head = ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
             size = head.Size;
-            if (head.Synced == 0) continue;
+            if (!head.Lasts) continue;
             waiting.AsSpan(at, size).CopyTo(waiting.AsSpan(kept));
             kept += size;
         }
         waitingBytes = kept;
-        IsLate = true;
     }
 
     /// <summary>Calls the handlers, on the thread of the caller, when the ticks of an update have all run.</summary>
@@ -177,6 +173,5 @@ public sealed unsafe class EventDelivery
             at += size;
         }
         waitingBytes = 0;
-        IsLate = false;
     }
 }

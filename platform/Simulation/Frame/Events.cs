@@ -7,6 +7,9 @@ public interface IFrameEvent
 
     /// <summary>Raised on verified ticks only: it happens once and for good.</summary>
     static abstract bool IsSynced { get; }
+
+    /// <summary>Whoever hurries past it has to know it all the same.</summary>
+    static abstract bool Lasts { get; }
 }
 
 /// <summary>What the rules have raised in the running tick, one after the other.</summary>
@@ -15,7 +18,8 @@ sealed unsafe class EventBuffer
     internal struct Head
     {
         public int Id, Size;
-        public int Synced, Hash;
+        public bool IsSynced, Lasts;
+        public int Hash;
     }
 
     byte[] memory = GC.AllocateArray<byte>(64 << 10, pinned: true);
@@ -36,7 +40,7 @@ sealed unsafe class EventBuffer
         {
             T* data = (T*)(at + sizeof(Head));
             *data = e;
-            *(Head*)at = new() { Id = T.Id, Size = size, Synced = T.IsSynced ? 1 : 0, Hash = Shape.Of<T>().Hash((byte*)data) };
+            *(Head*)at = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts, Hash = Shape.Of<T>().Hash((byte*)data) };
         }
         used += size;
     }

@@ -29,8 +29,11 @@ public sealed class EventAttribute(int id) : Attribute
 {
     public int Id => id;
 
-    /// <summary>Raised on verified ticks only.</summary>
+    /// <summary>Raised on verified ticks only: for what nobody could take back, as a message.</summary>
     public bool Synced { get; set; }
+
+    /// <summary>Also told to who hurries past it, as the end of a match. Everything else is no news any more by then.</summary>
+    public bool Lasts { get; set; }
 }
 
 /// <summary>Holds a method for each value of an enum, with its name. The generator makes Run, which calls the one that is asked for.</summary>

@@ -53,6 +53,10 @@ public sealed class RelaySession : Session
     const int MostAtOnce = 250;   // whoever comes late catches up in steps, so that his window stays alive
     const double Fading = .98;    // how much of a burst still counts with the next picture
 
+    // What lies far behind comes in pieces: that is over when for so many seconds the match has gone on no faster than time, but for a few ticks.
+    const double Calm = .3;
+    const int Few = 10;
+
     readonly IRelayLink link;
     readonly Frame ahead;
     readonly TickInput closed = new(), guess = new();
@@ -61,6 +65,7 @@ public sealed class RelaySession : Session
     TickClock clock;
     int present;   // the tick that the player sees
     double burst = 1;   // the most ticks that a picture has brought lately
+    double behind;      // seconds for which it still counts as being far behind
 
     /// <param name="setup">Makes the match from the settings that the relay has for it.</param>
     public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots) : base(setup(link.Config), localSlots)
@@ -95,8 +100,9 @@ public sealed class RelaySession : Session
         if (link.Next <= Verified.Tick) StartAgain();
         int before = Verified.Tick;
         while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
-        if (Verified.Tick == before + MostAtOnce) Events.Forget();
-        bool changed = Verified.Tick != before;
+        bool changed = Verified.Tick != before, isFull = Verified.Tick == before + MostAtOnce;
+        behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few ? Calm : behind - seconds;
+        IsHurrying = behind > 0;
         said.RemoveAll(own => own.Tick <= Verified.Tick);
 
         // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early. What the
@@ -108,7 +114,7 @@ public sealed class RelaySession : Session
         int target = present + due;
         // The relay has overtaken this client, after a pause: nothing more of his would count, and no margin tell him so.
         if (target <= Verified.Tick) target = Verified.Tick + (due > 0 ? SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000 : 0);
-        target = LocalSlots.Count == 0 || Verified.Tick == before + MostAtOnce ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
+        target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
         link.Flush();
         if (changed || present < Verified.Tick)
@@ -123,7 +129,7 @@ public sealed class RelaySession : Session
     {
         using var first = Setup.FirstFrame();
         Verified.CopyFrom(first);
-        present = 0;
+        (present, behind) = (0, Calm);
         closed.Clear();
         said.Clear();
     }

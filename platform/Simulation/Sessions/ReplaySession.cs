@@ -30,8 +30,9 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     {
         int before = Verified.Tick;
         while (Verified.Tick < before + MostAtOnce && !IsOver && (Verified.Tick < goal || Skips(Verified))) RunTick();
-        if (Verified.Tick > before) Events.Forget();
-        else for (int due = clock.Take(seconds * Speed); due > 0 && !IsOver; due--) RunTick();
+        IsHurrying = Verified.Tick > before;
+        if (!IsHurrying)
+            for (int due = clock.Take(seconds * Speed); due > 0 && !IsOver; due--) RunTick();
     }
 
     public void RunTick()

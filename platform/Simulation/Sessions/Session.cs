@@ -16,6 +16,12 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
 
     public EventDelivery Events { get; } = new();
 
+    /// <summary>
+    /// The last update has hurried through what lies behind. This is the one place that decides what is news: of such ticks nobody is
+    /// told anything but what lasts, and whatever is different after them is so, but nobody has seen it change.
+    /// </summary>
+    public bool IsHurrying { get; protected set; }
+
     /// <summary>Called after each verified tick, with its frame: checksums, recordings, timelines.</summary>
     public event Action<Frame>? TickClosed;
 
@@ -46,9 +52,11 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     public void Update(double seconds)
     {
         Advance(seconds);
+        if (IsHurrying) Events.Forget();
         Events.Deliver();
     }
 
+    /// <summary>Says by <see cref="IsHurrying"/>, too, how it has come this far.</summary>
     protected abstract void Advance(double seconds);
 
     protected void RunVerified(TickInput input)

@@ -37,14 +37,14 @@ public unsafe partial struct Ability
 
         if (IsCancelled(unit, special))
         {
-            Cancel(frame, owner, unit);
+            Cancel(frame, owner, unit, isRecovery);
             return;
         }
         if (unit.Type is UnitType.Tower or UnitType.Base) DropDistantTarget(frame, owner);
 
         if (State == AbilityState.Cooldown)
         {
-            // Who asks for healing while he is stunned gets it as soon as he can move again.
+            // Who asks for healing while he is stunned, or just before, gets it as soon as he can move again.
             if (!isRecovery || !TimeControl.Enabled) ResetData();
             if (!TimeControl.Enabled) return;
             State = AbilityState.Ready;
@@ -61,8 +61,13 @@ public unsafe partial struct Ability
         unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned || special && unit.PlayerState == PlayerState.Silenced;
 
     /// <summary>The cooldown keeps its time: who is stunned while aiming has lost nothing.</summary>
-    void Cancel(Frame frame, EntityRef owner, in CharacterData unit)
+    void Cancel(Frame frame, EntityRef owner, in CharacterData unit, bool isRecovery)
     {
+        if (isRecovery && State == AbilityState.Warming && !unit.IsDead)
+        {
+            SetEnabled(true);
+            AnimationPlayTime = 0;
+        }
         State = AbilityState.Cooldown;
         if (!CompositeAnimation.IsEnabled || AnimationPlayTime <= 0 || unit.IsSecondForm) return;
         AnimationPlayTime = 0;

@@ -89,6 +89,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
         var before = GetHeroEntity(frame, slot);
         var player = frame.Get<PlayerData>(before);
         var unit = frame.Get<CharacterData>(before);
+        var (mode, isFixed) = (frame.Get<Abilities>(before).AutoAttackMode, frame.Get<Abilities>(before).IsAttackLockFixed);
         Withdraw(frame, before);
         CreateHero(frame, slot, record, (int)player.Index);
 
@@ -96,6 +97,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
         frame.Get<PlayerData>(hero).IsAiDisable = player.IsAiDisable;
         ref var next = ref frame.Get<CharacterData>(hero);
         (next.IsInvincible, next.InvincibleTime, next.IsCooling) = (unit.IsInvincible, unit.InvincibleTime, unit.IsCooling);
+        ref var abilities = ref frame.Get<Abilities>(hero);
+        (abilities.AutoAttackMode, abilities.IsAttackLockFixed) = (mode, isFixed);
     }
 
     /// <summary>With a hero goes what he has sent out, and what it has left on others.</summary>

@@ -76,7 +76,8 @@ unsafe ref partial struct HealthChange
         if (dealt == null || taken == null) return;
         if (amount > 0)
         {
-            dealt->TotalHeal += amount;
+            // What a hero takes from the foe he has felled is his own doing.
+            (attacker->TeamID == unit.TeamID ? dealt : taken)->TotalHeal += amount;
             return;
         }
         dealt->TotalDamage -= amount;

@@ -31,7 +31,7 @@ public unsafe partial struct Spawner
             WaveIndex++;
         }
         if (WaveIndex < waves.Count) return;
-        WaveIndex = 0;
+        WaveIndex = IsWild ? waves.Count - 1 : 0;               // heroes grow all the time: who comes for them doesn't begin small again
         if (Loop) IsCompleteSpawn = true;
         else frame.Destroy(entity);
     }

@@ -17,14 +17,19 @@ sealed class Onlooker : IDisposable
     /// <summary>They speak of what has just passed: the line, the blows of the last second, what the shop has just begun to offer.</summary>
     static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"];
 
+    /// <summary>What is told once, and to be read for a while.</summary>
+    static readonly string[] news = ["quickMessageBroadcast", "messageItem", "KillMessage", "attackPin", "defendPin"];
+
     static readonly Dictionary<Type, (string Name, Func<object, object?> Read)[]> shown = [];
 
     readonly ExecutionContext game;
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    readonly StringWriter trace = new();
     App app = null!;
     GameScene scene = null!;
 
-    public Onlooker(Session session)
+    /// <param name="who">whose own match it is; nobody's: he watches others</param>
+    public Onlooker(Session session, string who = "")
     {
         Session = session;
         ExecutionContext? own = null;
@@ -35,6 +40,7 @@ sealed class Onlooker : IDisposable
             GameScene.Next = static () => new MainMenu();
             app = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
+            (Trace.Out, UserManager.Instance.ObjectId) = (trace, who);
             app.Scenes.Load(scene = new GameScene(session));
         }, null);
         game = own!;
@@ -51,6 +57,22 @@ sealed class Onlooker : IDisposable
 
     /// <summary>He does something in his game.</summary>
     public void Do(Action<GameScene> what) => ExecutionContext.Run(game, _ => what(scene), null);
+
+    /// <summary>The sounds that have begun since the last time.</summary>
+    public string[] Hear()
+    {
+        string[] heard = [.. trace.ToString().Split('\n').Where(static line => line.StartsWith("sound ")).Select(static line => line[6..].Trim())];
+        trace.GetStringBuilder().Clear();
+        return heard;
+    }
+
+    /// <summary>What the game has to tell him at this moment.</summary>
+    public IEnumerable<string> Read()
+    {
+        var read = new List<string>();
+        Do(scene => read.AddRange(news.SelectMany(scene.Root.FindAll<Node>).Where(static node => node.IsShown).Select(static node => node.Name)));
+        return read;
+    }
 
     /// <summary>All that is to be seen, by what shows it.</summary>
     public Dictionary<string, object> Look()

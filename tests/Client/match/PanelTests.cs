@@ -331,7 +331,7 @@ public sealed class PinTests
         match.Run(.3f);
         stage.Lay();
         var map = match.Scene.Root.Find("bigmap");
-        var palace = map.Find("ownPalace").Place.Middle;                            // on the left for both sides
+        var palace = map.Find("leftPalace").Place.Middle;                            // on the left for both sides
         void Drag(float y)
         {
             stage.Pointer(1, Phase.Down, palace * stage.K);

@@ -32,7 +32,7 @@ public sealed class SameSightTests
         if (match >= 4) new Random(match / 4).Shuffle(heroes);
         var relay = new Relay(new MatchRules());
         for (int slot = 0; slot < 6; slot++)
-            relay.Record(slot, LocalMatch.Player(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3, "P" + slot));
+            relay.Record(slot, LocalMatch.Player(heroes[(match % 4 * 6 + slot) % heroes.Length], slot / 3, "P" + slot) with { UserId = "P" + slot });
         return relay;
     }
 
@@ -61,6 +61,7 @@ public sealed class SameSightTests
     /// <summary>A player's seat on a perfect line. Who comes back to it goes through what he has missed at once.</summary>
     sealed class Seat(MatchSetup setup, TickLog log, int slot, int from = 0) : Session(setup, slot)
     {
+        const int AtOnce = 250;
         readonly TickInput input = new();
 
         public override Frame Predicted => Verified;
@@ -68,14 +69,21 @@ public sealed class SameSightTests
 
         protected override void Advance(double seconds)
         {
-            bool isBack = Verified.Tick < from;
-            do
+            IsHurrying = Verified.Tick < from;
+            for (int ticks = Math.Clamp(from - Verified.Tick, 1, AtOnce); ticks > 0; ticks--)
             {
                 log.Read(log[Verified.Tick], input);
                 RunVerified(input);
             }
-            while (Verified.Tick < from);
-            if (isBack) Events.Forget();
+        }
+
+        /// <summary>Others know the match better: it is run again from its first tick.</summary>
+        public void StartAgain()
+        {
+            from = Verified.Tick;
+            using var first = Setup.FirstFrame();
+            Verified.CopyFrom(first);
+            input.Clear();
         }
     }
 
@@ -94,25 +102,37 @@ public sealed class SameSightTests
         public IEnumerable<string> All => found?.Values.Order() ?? Enumerable.Empty<string>();
     }
 
-    static IEnumerable<string> Compare(Onlooker one, Onlooker other)
+    static IEnumerable<string> Compare(Onlooker one, params Onlooker[] others)
     {
-        Onlooker[] both = [one, other];
-        foreach (var who in both)
+        Onlooker[] all = [one, .. others];
+        foreach (var who in all)
         {
             who.Do(static scene => Panel.Of<StatisticsView>(scene).Open());
+            who.Hear();
             who.Run(Settling);
         }
-        var differences = new Differences();
+        string[] heard = one.Hear();
+        foreach (var other in others)
+            foreach (string sound in other.Hear().Except(heard))
+                if (sound.StartsWith("match/") || sound.StartsWith("hits/")) yield return "hears " + sound;
+        var differences = others.ToDictionary(static other => other, static _ => new Differences());
         for (int i = 0; i < Looking; i += Pause)
         {
             one.Run(Pause);
-            other.Run(Pause);
-            Assert.Equal(one.Tick, other.Tick);
-            differences.Add(one.Look(), other.Look());
+            var look = one.Look();
+            foreach (var (other, his) in differences)
+            {
+                other.Run(Pause);
+                Assert.Equal(one.Tick, other.Tick);
+                his.Add(look, other.Look());
+            }
         }
-        foreach (var who in both) who.Do(static scene => Panel.Of<StatisticsView>(scene).Close());
-        return differences.All;
+        foreach (var who in all) who.Do(static scene => Panel.Of<StatisticsView>(scene).Close());
+        foreach (string fault in differences.Values.SelectMany(static his => his.All)) yield return fault;
     }
+
+    /// <summary>Music plays on, and a blow that had begun before is still heard.</summary>
+    static bool IsNews(string sound) => !sound.StartsWith("music/") && !sound.EndsWith("/attack");
 
     static bool IsSame(object? one, object? other) => (one, other) switch
     {
@@ -133,8 +153,12 @@ public sealed class SameSightTests
         for (int second = 20; second < 236; second += 20)
         {
             while (always.Tick < second * 60) always.Run();
+            jumping.Hear();
+            bool isSmoky = jumping.Look().ContainsKey("loose fx/death_puff");
             ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / log.Count);
             while (jumping.Tick < always.Tick) jumping.Run();
+            foreach (string sound in jumping.Hear().Where(IsNews)) faults.Add($"{second} s: hears {sound}");
+            if (!isSmoky && jumping.Look().ContainsKey("loose fx/death_puff")) faults.Add($"{second} s: sees mice go up in smoke");
             always.Run(jumping.Tick - always.Tick);
             foreach (var who in (Onlooker[])[always, jumping]) who.Do(static _ => Setting.Instance!.OnChangePlayer());
             foreach (string fault in Compare(always, jumping)) faults.Add($"{second} s: {fault}");
@@ -197,28 +221,101 @@ public sealed class SameSightTests
             always.Run(second * 60 - always.Tick);
             using var late = new Onlooker(new Seat(GameData.Content.NewMatch(config), relay.Log, slot: 1, from: always.Tick));
             late.Run();
+            while (late.Tick < always.Tick) late.Run();
             always.Run(late.Tick - always.Tick);
             foreach (string fault in Compare(always, late)) faults.Add($"{second} s: {fault}");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
+    /// <summary>Another one never left, but his game has to run the match again from its first tick.</summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
     public void Who_comes_back_sees_what_he_would_have_seen(int match)
     {
         var (config, log) = Play(match, 240);
-        using var always = new Onlooker(new Seat(GameData.Content.NewMatch(config), log, slot: 0));
+        Seat NewSeat(int from = 0) => new(GameData.Content.NewMatch(config), log, slot: 0, from);
+        using var always = new Onlooker(NewSeat());
+        using var again = new Onlooker(NewSeat());
         var faults = new List<string>();
         for (int second = 60; second < 236; second += 60)
         {
-            always.Run(second * 60 - always.Tick);
-            using var back = new Onlooker(new Seat(GameData.Content.NewMatch(config), log, slot: 0, from: always.Tick));
-            back.Run();
-            always.Run(back.Tick - always.Tick);
-            foreach (string fault in Compare(always, back)) faults.Add($"{second} s: {fault}");
+            foreach (var who in (Onlooker[])[always, again]) who.Run(second * 60 - who.Tick);
+            again.Do(static scene => Panel.Of<StatisticsView>(scene).Open());
+            ((Seat)again.Session).StartAgain();
+            using var back = new Onlooker(NewSeat(from: always.Tick));
+            foreach (var (name, who) in (ReadOnlySpan<(string, Onlooker)>)[("back", back), ("again", again)])
+            {
+                string[] known = [.. who.Read()];
+                who.Hear();
+                while (who.Tick < always.Tick) who.Run();
+                foreach (string told in (string[])[.. who.Hear().Where(IsNews), .. who.Read().Except(known)])
+                    faults.Add($"{second} s, {name}: is told {told}");
+            }
+            again.Do(static scene => Panel.Of<StatisticsView>(scene).Close());
+            foreach (string fault in Compare(always, back, again)) faults.Add($"{second} s: {fault}");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
+    }
+
+    /// <summary>Two see the same replay. One follows his own hero all the time; the other comes to him from the others, again and again.</summary>
+    [Theory]
+    [MemberData(nameof(Matches), 1)]
+    public void Who_turns_to_a_hero_sees_and_hears_what_he_would_have_seen_and_heard_with_him(int match)
+    {
+        const int Step = 30, Glance = 12, Gazing = 30;
+        var (config, log) = Play(match, 240);
+        int own = match % 2 == 0 ? 3 : 0;               // bots, who go where there is trouble
+        ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
+        using var always = new Onlooker(Replay(), "P" + own);
+        using var turning = new Onlooker(Replay());
+        var faults = new List<string>();
+        while (always.Tick < 236 * 60)
+        {
+            always.Run(Step);
+            turning.Run(Step);
+            if (!HasTrouble() && always.Tick % (20 * 60) >= Step) continue;
+            int second = always.Tick / 60;
+            always.Hear();
+            turning.Hear();
+            for (bool isThere = false; !isThere;)
+                turning.Do(_ =>
+                {
+                    Setting.Instance!.OnChangePlayer();
+                    isThere = MatchSimulation.Verified!.Get<PlayerData>(GameManager.GetLocalPlayer()).Player.Slot == own;
+                });
+            always.Run(Glance);
+            turning.Run(Glance);
+            var differences = new Differences();
+            for (int i = Glance; i < Gazing; i += Pause)
+            {
+                always.Run(Pause);
+                turning.Run(Pause);
+                differences.Add(always.Look(), turning.Look());
+            }
+            foreach (string fault in differences.All.Where(static fault => !IsOver(fault))) faults.Add($"{second} s: {fault}");
+            foreach (string sound in turning.Hear().Except(always.Hear()))
+                if (sound.StartsWith("hits/")) faults.Add($"{second} s: hears {sound}");
+            turning.Do(static _ => Setting.Instance!.OnChangePlayer());
+        }
+        Assert.True(faults.Count == 0, string.Join('\n', faults));
+
+        // He needn't see what has just passed: gold that springs, who has struck, how much life was lost, leaves that shake, since when one is slow.
+        // Which of two blows somebody strikes is left to chance, and a mouse's bar goes when it would cross a face.
+        static bool IsOver(string fault) =>
+            fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("/State: bar_fill")
+                || fault.Contains("Sequence: attack") || fault.Contains(" minion_")
+                || fault.EndsWith("but nothing") && (fault.Contains("/strikes") || fault.Contains("/danger"));
+
+        // Then there is most to be mistaken.
+        bool HasTrouble()
+        {
+            var frame = always.Session.Verified;
+            foreach (var hero in frame.With<PlayerData, CharacterData>())
+                if (frame.Get<PlayerData>(hero).Player.Slot == own && frame.Get<CharacterData>(hero) is { BaseStats: var stats } unit)
+                    return unit.PlayerState != PlayerState.Normal || stats.Shield.Value > 0 || stats.Health.Value < stats.Health.MaxValue / 2;
+            return false;
+        }
     }
 
     /// <summary>The others steer at random, and what they do is known late: much of what is shown at first never happens.</summary>

@@ -1,3 +1,4 @@
+using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
 
@@ -25,6 +26,19 @@ public sealed class TalkTests
             match.Run(.6f);
         }
         Assert.Equal([(3, 0), (5, 8)], match.Heard.TakeLast(2).Select(m => (m.Type, m.Index)));
+    }
+
+    /// <summary>The relay lets them through one after the other, later than his own game expects.</summary>
+    [Fact]
+    public void Who_calls_many_times_at_once_sees_each_call_once()
+    {
+        const int Calls = 12;
+        using var match = new TwoClients(otherTeam: 0);
+        int seen = 0;
+        MatchSimulation.Session!.Events.Subscribe<EventPin>(this, _ => seen++);
+        for (int i = 0; i < Calls; i++) MatchSimulation.Send(new PinnedMessage { Type = PinedMessageType.Attack });
+        match.Run(5);
+        Assert.Equal(Calls, seen);
     }
 
     [Fact]

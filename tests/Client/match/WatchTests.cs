@@ -58,6 +58,8 @@ public sealed class WatchTests
             Assert.True(root.Find("miniHero0").Find("SameTeamFrame").Visible && root.Find("miniHero3").Find("EmenyTeamFrame").Visible);
             Assert.Contains(HeroLooks.FolderOf(GameManager.GetLocalPlayer()),
                 Enumerable.Range(0, 3).Select(place => root.Find("miniHero" + place).Find<Widget>("heroIcon").Look!.Split('/')[1]));
+            Assert.Equal(team == 0 ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor,
+                root.Find("minimap").Find<Widget>("leftPalace").Tint);
             followed.Add(GameManager.Heroes.IndexOf(GameManager.GetLocalPlayer()));
             Assert.Equal(GameManager.NameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), root.Find<Widget>("followedTxt").Text);
             test.App.Stage.Tap("changePlayer");

@@ -239,6 +239,26 @@ public sealed class AbilityTests
         Assert.Equal(expected, line.ToString());
     }
 
+    /// <summary>Its wind-up takes six ticks.</summary>
+    [Theory]
+    [InlineData(0)]
+    [InlineData(3)]
+    public void Healing_that_a_stun_holds_up_comes_after_it(int ticksBefore)
+    {
+        using var line = new Timeline(10);
+        var healing = Make(AbilityType.None, 60) with { IsFree = true, ProjectilePrototype = line.AddBlow("healing", -50) };
+        healing.Data.SkillShot = new() { AttackRange = 4, ViewRange = 4 };
+        line.Abilities.Recovery = healing;
+        line.Arena.Run();
+        line.Arena.Send(0, new OptionSkillCommand { Recovery = true });
+        if (ticksBefore > 0) line.Arena.Run(ticksBefore);
+        line.Arena.Unit(line.Hero).Enter(PlayerState.Stunned, (Fp)0.25);
+        line.Arena.Run(14);
+        Assert.DoesNotContain("fire", line.ToString());
+        line.Arena.Run(20);
+        Assert.Contains("fire None 60", line.ToString());
+    }
+
     [Fact]
     public void A_strengthened_attack_strikes_in_place_of_the_plain_one()
     {

@@ -11,7 +11,7 @@ public sealed class CreationTests : IDisposable
     {
         var prototypes = new Prototypes(arena.Frame.Assets);
         const string cat = """
-            { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true }, "PlayerData": {},
+            { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Kinematic", "Radius": 0.5, "Layer": 9, "Enabled": true }, "PlayerData": {}, "Abilities": {},
               "CharacterData": { "Type": "Hero", "BaseStats": { "Health": { "Value": 900, "MaxValue": 900 } } } }
             """;
         cats = [prototypes.Add("tabby", cat), prototypes.Add("calico", cat)];
@@ -80,9 +80,13 @@ public sealed class CreationTests : IDisposable
         {
             arena.Config.Playground = isPlayground;
             var before = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
+            (arena.Frame.Get<Abilities>(before).AutoAttackMode, arena.Frame.Get<Abilities>(before).IsAttackLockFixed) = (2, true);
             arena.SendRecord(0, new() { HeroPrototype = cats[1], TeamID = 1 });
             arena.Run();
-            Assert.Equal(isPlayground, before != HeroMovementSystem.GetHeroEntity(arena.Frame, 0));
+            var after = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
+            Assert.Equal(isPlayground, before != after);
+            // He fights as his player has set it.
+            Assert.Equal((2, true), (arena.Frame.Get<Abilities>(after).AutoAttackMode, arena.Frame.Get<Abilities>(after).IsAttackLockFixed));
             Assert.Single(Heroes());
         }
         Assert.Null(arena.Frame.GetPlayerData(1));

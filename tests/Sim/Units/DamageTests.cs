@@ -83,6 +83,7 @@ public sealed class DamageTests : IDisposable
         Foe.Health.Value = 500;
         arena.Unit(foe).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
         Assert.Equal(-100, arena.Hit(foe, hero, 100));
+        Assert.Equal((100, 0), (arena.Frame.Get<Score>(foe).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));             // his own doing
         Assert.Equal(100, arena.Hit(foe, arena.Tower(0, 0, 9), 100));
     }
 

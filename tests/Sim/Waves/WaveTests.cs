@@ -27,6 +27,7 @@ public sealed class WaveTests
 
         var births = new List<Birth>();
         var known = new HashSet<EntityRef>();
+        var creatures = new List<(FpVec2 Nest, Fp Health)>();
         while (frame.Global.Status == GamePlayStatus.Game && frame.Global.GameTime < 1200)
         {
             session.RunTick();
@@ -36,6 +37,13 @@ public sealed class WaveTests
                 ref var mouse = ref frame.Get<CharacterData>(entity);
                 births.Add(new((int)frame.Global.GameTime, mouse.TeamID, frame.Get<MinionAI>(entity).LaneType,
                     mouse.MinionType, mouse.BaseStats.Health.MaxValue));
+            }
+            foreach (var entity in frame.With<Transform2D, CharacterData>())
+            {
+                if (frame.Get<CharacterData>(entity) is not { Type: UnitType.NPC } creature) continue;
+                creatures.Add((frame.Get<Transform2D>(entity).Position, creature.BaseStats.Health.MaxValue));
+                frame.Destroy(entity);
+                break;
             }
             bool LostOne(int team) => (team == 0 ? frame.Global.TowersTeam0 : frame.Global.TowersTeam1) < 2;
             foreach (var fruit in frame.With<Fruit>()) Assert.False(LostOne(frame.Get<Fruit>(fruit).TeamID));
@@ -55,6 +63,11 @@ public sealed class WaveTests
 
         Fp HealthAt(int second) => births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second).Health;
         Assert.Equal([1200, 1800, 2900], [HealthAt(200), HealthAt(240), HealthAt(540)]);
+
+        // Whoever fells the garden's own creatures has grown meanwhile, and so have they.
+        foreach (var nest in creatures.GroupBy(static creature => creature.Nest))
+            Assert.Equal(nest.Select(static creature => creature.Health).Order(), nest.Select(static creature => creature.Health));
+        Assert.True(creatures.Count(static creature => creature.Health >= 16_000) > 2);
 
         int winner = frame.Global.TowersTeam0 > 0 ? 0 : 1;
         Assert.Contains(births, birth => birth.Type == MinionType.SuperSoldier);

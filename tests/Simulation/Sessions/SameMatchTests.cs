@@ -246,7 +246,7 @@ public class SameMatchTests
             : new RelaySession(new UnsteadyLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
         using var _ = session;
         int counted = 0, late = 0, born = 0;
-        session.Events.Subscribe<EventCounted>(this, _ => (counted, late) = (counted + 1, late + (session.Events.IsLate ? 1 : 0)));
+        session.Events.Subscribe<EventCounted>(this, _ => (counted, late) = (counted + 1, late + (session.IsHurrying ? 1 : 0)));
         session.Events.Subscribe<EventBorn>(this, _ => born++);
         if (session is ReplaySession replay)
         {

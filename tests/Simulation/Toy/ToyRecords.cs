@@ -38,7 +38,7 @@ public partial struct EventBorn
     public EntityRef Critter;
 }
 
-[Event(1, Synced = true)]
+[Event(1, Synced = true, Lasts = true)]
 public partial struct EventCounted
 {
     public int Alive;

@@ -24,7 +24,7 @@ public sealed partial class SignalView
             row.Find("redDot").Visible = friendChatItems[index].IsUnread;
         };
         friendContent.OnTap(index => Talk(friendChatItems[index]), "chatBtn");
-        friendInputField = new(friendInput);
+        friendInputField = new(friendInput, ChatMessage.Longest);
         friendInputField.Sent += text => Write(friendInputField, text, Reply);
     }
 

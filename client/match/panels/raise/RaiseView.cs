@@ -9,6 +9,7 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
 
     [Id("countdownTxt")] readonly Widget countdown = null!;
     NumberLabel countdownTxt = null!;
+    bool isRaising;
 
     protected override void OnCreate()
     {
@@ -35,10 +36,16 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         if (IsOpen && MatchSimulation.Verified is { } frame) countdownTxt.Show(RuntimeConfig.RaiseUntil - (int)frame.Global.GameTime);
     }
 
-    public Task OnRaise(int amount) => Press.Run(Widgets, async () =>
+    public Task OnRaise(int amount) => Press.Run(Button(amount), async () =>
     {
-        if (await Pay(amount)) Hide();
-        else Say("追加失败");
+        if (isRaising) return;
+        isRaising = true;
+        try
+        {
+            if (await Pay(amount)) Hide();
+            else Say("追加失败");
+        }
+        finally { isRaising = false; }
     });
 
     /// <returns>false: nothing was raised, and nothing is paid</returns>

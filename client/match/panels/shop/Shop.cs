@@ -53,18 +53,25 @@ public sealed unsafe partial class Shop()
         pool.Init(() => cabinets.Make().Node, purchasedContent, 2);
     }
 
-    protected override void OnStart()
-    {
-        if (f is { } frame && Serve(frame)) MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
-    }
+    protected override void OnStart() => MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
 
-    /// <summary>In practice another hero may come in place of the first.</summary>
+    /// <summary>
+    /// In practice another hero may come in place of the first. When the match is run again he is gone for a while, and of what he buys
+    /// until he is back in the present nothing is heard.
+    /// </summary>
     bool Serve(Frame frame)
     {
-        localEntity = GameManager.GetLocalPlayer();
-        if (localEntity.IsNone) return false;
-        LoadBuild(frame);
+        var hero = GameManager.GetLocalPlayer();
+        if (hero != localEntity)
+        {
+            localEntity = hero;
+            if (!hero.IsNone) LoadBuild(frame);
+            isStale = true;
+        }
+        if (hero.IsNone) return false;
+        if (IsShown(frame)) return true;
         UpdatePurchased(frame);
+        if (manualPreOrderCommodityIndex < 0) preOrderCommodityIndex = Recompute;
         return true;
     }
 
@@ -77,6 +84,17 @@ public sealed unsafe partial class Shop()
     }
 
     // ---- slots
+
+    /// <summary>The slots hold what he has.</summary>
+    bool IsShown(Frame frame)
+    {
+        var inventory = frame.Find<Inventory>(localEntity);
+        if (inventory == null) return true;
+        var items = frame.Open(inventory->Items);
+        for (int slot = 0; slot < items.Count; slot++)
+            if (Math.Max(items[slot].Index, 0) != purchasedIndexs[slot]) return false;
+        return true;
+    }
 
     void UpdatePurchased(Frame frame)
     {
@@ -147,7 +165,7 @@ public sealed unsafe partial class Shop()
     void OnInventoryAction(in EventInventoryAction e)
     {
         if (e.Owner != localEntity || f is not { } frame) return;
-        UpdatePurchased(frame);
+        UpdatePurchased(frame);                                 // now: what follows goes by it
         if (e.ActionType != InventoryActionType.Purchase) return;
         restsUntil = Now + DoubleTap;
         if (e.ItemIndex == manualPreOrderCommodityIndex)
@@ -162,7 +180,7 @@ public sealed unsafe partial class Shop()
 
     protected override void OnUpdate(float time)
     {
-        if (f is not { } frame || localEntity.IsNone || !frame.Has<CharacterData>(localEntity) && !Serve(frame)) return;
+        if (f is not { } frame || !Serve(frame)) return;
         int now = (int)frame.Get<CharacterData>(localEntity).Coins;
         if (now != coins)
         {

@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 /// <summary>A bush that shakes when the local hero walks in.</summary>
 public sealed class Grass : Component
 {
-    bool isInside;
+    Noticed<bool> isInside;
 
     EntityView View => (EntityView)Node;
 
@@ -13,12 +13,11 @@ public sealed class Grass : Component
     {
         var clip = View.Player!;
         clip.Update(time);
-        if (clip.IsEnded) clip.Play("idle");
+        if (clip.IsEnded || EntityViews.Instance!.HasJumped) clip.Play("idle");
         var hero = GameManager.GetEntityTransform(GameManager.GetLocalPlayer());
         bool now = hero != null && Contains(hero.Ground);
         // It leans the way he comes, as this player sees it.
-        if (now && !isInside) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
-        isInside = now;
+        if (isInside.Changes(now) && now) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
     }
 
     bool Contains(Vector2 at)

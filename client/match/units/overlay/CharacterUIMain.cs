@@ -32,7 +32,7 @@ public sealed class CharacterUIMain : Component
     Node? strikes;
     Puppet? look;
     float head, lookScale, strikeLeft;
-    bool isOwn;
+    string part = "";
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
 
@@ -67,23 +67,28 @@ public sealed class CharacterUIMain : Component
 
     void GeneratePlayerHealthBar()
     {
-        isOwn = IsLocal;
-        if (Scene.Root.Seek("CanvasHealthBar") is not { } canvas) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
-        string part = unit.Type switch
-        {
-            UnitType.Hero => isOwn ? "ownBar" : isFriend ? "mateBar" : "foeBar",
-            UnitType.Tower or UnitType.Base => isFriend ? "postBar" : "foePostBar",
-            _ => isFriend ? "mouseBar" : "foeMouseBar",
-        };
+        part = PartOf(unit);
+        if (Scene.Root.Seek("CanvasHealthBar") is not { } canvas) return;
         healthBar = new(App.Screens.Part("hud", part));
         var layer = part == "ownBar" ? OverlayLayer.OwnBar : unit.Type == UnitType.Hero ? OverlayLayer.HeroBars : OverlayLayer.Bars;
         canvas.LayerOf(layer).Add(healthBar.Widgets);
         healthBar.Widgets.Visible = false;
-        taken = isOwn ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
+        taken = part == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
         strikes = healthBar.Widgets.Seek("strikes");
         Register(healthBar);
+    }
+
+    /// <summary>Which bar he has depends on who looks.</summary>
+    string PartOf(in CharacterData unit)
+    {
+        bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
+        return unit.Type switch
+        {
+            UnitType.Hero => IsLocal ? "ownBar" : isFriend ? "mateBar" : "foeBar",
+            UnitType.Tower or UnitType.Base => isFriend ? "postBar" : "foePostBar",
+            _ => isFriend ? "mouseBar" : "foeMouseBar",
+        };
     }
 
     void RegisterUIs()
@@ -117,10 +122,11 @@ public sealed class CharacterUIMain : Component
         if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
         if (unit.PlayerData != null) FadeIn(time);
-        if (unit.PlayerData != null && isOwn != IsLocal) Renew();
+        if (part != PartOf(*unit.CharacterData)) Renew();
         MeasureHead();
         taken?.Update(time);
-        if (strikes != null) strikes.Visible = (strikeLeft -= time) > 0;
+        strikeLeft = EntityViews.Instance is { HasJumped: true } ? 0 : strikeLeft - time;
+        if (strikes != null) strikes.Visible = strikeLeft > 0;
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
         float rise = View.Player!.Rise(), leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;

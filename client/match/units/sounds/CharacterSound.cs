@@ -19,7 +19,8 @@ public sealed unsafe class CharacterSound : Component
     /// <summary>He is his old self again.</summary>
     FeedbackPlayer? sfxCompositeAnimationEnd;
     FogOfWarClient? fowClient;
-    bool isDead, isPress;
+    Noticed<bool> isDead;
+    bool isPress;
     float voiceoverMovePlayTimed, fadeDuration, startVoiceTimeout;
 
     EntityView View => (EntityView)Node;
@@ -36,7 +37,8 @@ public sealed unsafe class CharacterSound : Component
         events.To<CharacterSound, EventKillEnemy>(e => e.Owner, (me, e) => me.OnKillEnemy(e.Enemy));
         events.ToAll<CharacterSound, EventGameEnded>((me, _) =>
         {
-            if (me.View.Has<CharacterData>() && me.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true }) me.OnCharacterState(true, UnitType.Base);
+            if (me.View.Has<CharacterData>() && me.View.Get<CharacterData>() is { Type: UnitType.Base, IsDead: true })
+                me.Sound(BehaviorType.Death, TriggerType.Explosion);
         });
         events.To<CharacterSound, EventOnRevive>(e => e.Owner, (me, _) => me.voiceoverMovePlayTimed = -1);
     }
@@ -173,7 +175,7 @@ public sealed unsafe class CharacterSound : Component
 
     void OnAbilityTriggered(AbilityType type, Fp reductionFactor)
     {
-        if (isDead) return;
+        if (isDead.Now) return;
         switch (type)
         {
             case AbilityType.Attack:
@@ -216,22 +218,19 @@ public sealed unsafe class CharacterSound : Component
 
     void OnCharacterState(bool dead, UnitType type)
     {
-        if (dead && !isDead)
+        if (!isDead.Changes(dead) || !dead) return;
+        if (type is UnitType.Base or UnitType.Tower) Sound(BehaviorType.Death, TriggerType.Explosion);
+        else
         {
-            if (type is UnitType.Base or UnitType.Tower) Sound(BehaviorType.Death, TriggerType.Explosion);
-            else
-            {
-                StopAllSfx();
-                Speak(BehaviorType.Death, TriggerType.VoiceoverIdle);
-            }
+            StopAllSfx();
+            Speak(BehaviorType.Death, TriggerType.VoiceoverIdle);
         }
-        isDead = dead;
     }
 
     void OnKillEnemy(EntityRef enemy)
     {
         var victim = View.Frame == null ? null : View.Frame.Find<CharacterData>(enemy);
-        if (!isDead && victim != null && victim->Type == UnitType.Hero) Speak(BehaviorType.Kill, TriggerType.VoiceoverIdle);
+        if (!isDead.Now && victim != null && victim->Type == UnitType.Hero) Speak(BehaviorType.Kill, TriggerType.VoiceoverIdle);
     }
 
     void OnPlayVoiceover(UEvent e)

@@ -18,7 +18,7 @@ public sealed unsafe class HitSounds : Component
     const int Broken = 6;
     static readonly Random chance = Random.Shared;
 
-    bool isDead, isSlow, hasShield;
+    Noticed<bool> isDead, isSlow, hasShield;
 
     EntityView View => (EntityView)Node;
 
@@ -50,8 +50,7 @@ public sealed unsafe class HitSounds : Component
 
     void OnCharacterState(bool dead, UnitType type)
     {
-        if (dead && !isDead && type is UnitType.Hero or UnitType.Minion) Play(type == UnitType.Hero ? "match/HeroDeath" : "match/MinionDeath");
-        isDead = dead;
+        if (isDead.Changes(dead) && dead && type is UnitType.Hero or UnitType.Minion) Play(type == UnitType.Hero ? "match/HeroDeath" : "match/MinionDeath");
     }
 
     void OnAbilityTriggered(AbilityType type)
@@ -66,12 +65,11 @@ public sealed unsafe class HitSounds : Component
     {
         if (!View.Has<PlayerData>() || !IsLocal(View.Entity) || !View.Has<CharacterData>()) return;
         ref readonly var unit = ref View.Get<CharacterData>();
-        var (wasSlow, hadShield) = (isSlow, hasShield);
-        (isSlow, hasShield) = (unit.PlayerState == PlayerState.SlowDown, unit.BaseStats.Shield.Value > 0);
-        if (unit.IsDead || EntityViews.Instance!.HasJumped) return;
-        if (isSlow && !wasSlow) Play("hits/Slow");
-        if (hasShield && !hadShield) Play("hits/Shield");
-        else if (hadShield && !hasShield && View.Frame!.Tick - unit.InjuredFrame <= Broken) Play("hits/ShieldBreaks");
+        bool slow = unit.PlayerState == PlayerState.SlowDown, shield = unit.BaseStats.Shield.Value > 0;
+        if (isSlow.Changes(slow) && slow && !unit.IsDead) Play("hits/Slow");
+        if (!hasShield.Changes(shield) || unit.IsDead) return;
+        if (shield) Play("hits/Shield");
+        else if (View.Frame!.Tick - unit.InjuredFrame <= Broken) Play("hits/ShieldBreaks");
     }
 
     void Play(string clip, float volume = 1, float pitch = 0)
