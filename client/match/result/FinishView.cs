@@ -108,7 +108,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     {
         const string sent = "已发送好友申请";
         if (line.Player.userId is "" or Sim.LobbySystem.BotUserId) Say(sent);
-        else _ = TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => Say(sent));
+        else TapFriendsAPI.Instance.AddFriend(line.Player.userId, () => Say(sent));
         Change(line, line with { IsStranger = false });
         ShowFriendSwitch();
         if (!addFriendSwitch.Visible) Turn(FinishAction.None);

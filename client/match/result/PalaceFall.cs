@@ -46,7 +46,20 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         flash = Scene.Root.Add(new Widget
             { Look = "fill/#FFFFFF", Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = Stage.Design, Alpha = White });
         shaken = ShakeTime;
-        FogOfWarClient.Dismiss(unit => !unit.Figure.Meet(palace.Figure).IsEmpty);
+        Gather();
+        FogOfWarClient.Dismiss(unit => unit.Post == null && (unit.Type == UnitType.Minion || !unit.Figure.Meet(palace.Figure).IsEmpty));
+    }
+
+    /// <summary>Where those who have won cheer while it falls: beside it, towards the middle of the garden.</summary>
+    static readonly Vector2[] posts = [new(6.6f, -1.6f), new(9.6f, .2f), new(9.2f, -3.8f)];
+
+    void Gather()
+    {
+        int winners = 0;
+        var inwards = new Vector2(palace.Ground.X > (GameData.Map.Left + GameData.Map.Right) / 2 ? -1 : 1, 1);
+        for (int i = 0; i < EntityViews.Instance!.Count && winners < posts.Length; i++)
+            if (EntityViews.Instance[i] is CharacterEntityView { Type: UnitType.Hero, HasFallen: false, BodyAlpha: > 0 } hero && hero.Team != palace.Team)
+                hero.Post = palace.Ground + posts[winners++] * inwards;
     }
 
     protected override void OnUpdate(float step)
@@ -93,6 +106,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     void Collapse()
     {
         isDown = true;
+        FogOfWarClient.Dismiss(static unit => unit.Post != null);            // they come again, larger
         shaken = ShakeTime;
         Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(Dust);
         foreach (float side in (float[])[-1, 1])

@@ -86,7 +86,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
 
     static string Words(RankChange change) => (change.Kind, change.After.Stars - change.Before.Stars) switch
     {
-        (QualifyingAnimType.UpgradeTheAnim, _) => Say("段位") + " +1 ",
+        (QualifyingAnimType.UpgradeTheAnim, _) => Say("段位") + " +1",
         (QualifyingAnimType.DemoteAnim, _) => Say("段位") + " -1",
         (_, > 1) => $"{Say("星星")} +2 {Say("积分奖励 星星 +1")}",
         (_, 1) => Say("星星") + " +1",

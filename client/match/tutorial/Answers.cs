@@ -12,6 +12,9 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Ticks without a wound after which a fight is over.</summary>
     const int Calm = 120;
 
+    /// <summary>Seconds for which a fight holds back what is taught next: who has just learnt to strike may never stop.</summary>
+    const float Patience = 5;
+
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
     /// <summary>What is no tap any more is a swipe, also where the garden ends and the camera stays.</summary>
@@ -24,13 +27,13 @@ public sealed partial class NoviceGuidanceGameView
     const float SavedTime = 4;
 
     /// <summary>How far a line steps down for news of a kill.</summary>
-    const float BelowKill = 66;
+    const float BelowKill = 104;
 
     double savedUntil;
     float tipTop;
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
-    bool isWalking, isLooking, isScoreShown, isFoeNear, isInMiddle, hasTip, maySkip;
+    bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isInDanger, isInMiddle, hasTip, maySkip;
 
     protected override void OnUpdate(float time)
     {
@@ -38,12 +41,7 @@ public sealed partial class NoviceGuidanceGameView
         controls.StandsStill = softMask.Visible && step is Buy or Learn;
         ReadKeys();
         // "The enemy" are the mice, not the frog who sleeps beside them.
-        if (step is Attack or Cast or Farm) InputManager.isAttackMinion = true;
-        if (isTutorial && IsLeisure && IsFighting)
-        {
-            HideTutorial();
-            ShowStepAfter(1);
-        }
+        if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
         (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered, maySkip && !isCovered);
         lifeline.Visible = TutorialController.IsTutorialActive && !isCovered;
@@ -52,9 +50,12 @@ public sealed partial class NoviceGuidanceGameView
         {
             var place = PlaceOf(frame, localEntity);
             WatchWalk(place);
-            isFoeNear = IsFoeNear(frame, place, step >= FellTower);
+            isTowerNear = IsFoeNear(frame, place, buildings: true);
+            isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
             WatchMiddle(place);
-            ref readonly var health = ref frame.Get<CharacterData>(localEntity).BaseStats.Health;
+            ref readonly var me = ref frame.Get<CharacterData>(localEntity);
+            isInDanger = isFoeNear || isTowerNear || me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm;
+            ref readonly var health = ref me.BaseStats.Health;
             lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
             arrow.Visible = !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
         }
@@ -74,14 +75,8 @@ public sealed partial class NoviceGuidanceGameView
         if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
     }
 
-    /// <summary>What can be learned at any time waits until he is safe.</summary>
-    bool IsLeisure => step is BuyMore or LookAround or Score;
-
-    bool IsFighting => MatchSimulation.Predicted is { } frame && frame.Has<CharacterData>(localEntity) && frame.Get<CharacterData>(localEntity) is var me
-        && (me.IsDead || me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm);
-
-    bool IsInDanger => IsFighting || MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity) && PlaceOf(frame, localEntity) is var place
-        && (IsFoeNear(frame, place, buildings: false) || IsFoeNear(frame, place, buildings: true));
+    /// <summary>What can be learned at any time waits a little for him to be safe.</summary>
+    bool MustWait => step is >= BuyMore and <= Score && isInDanger && App.Time < stepTime + Patience;
 
     /// <summary>There is somebody to strike, and what he is to strike with is ready.</summary>
     bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());

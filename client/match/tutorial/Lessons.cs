@@ -14,8 +14,14 @@ public sealed partial class NoviceGuidanceGameView
         Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
     const string Saved = "这场教学里不会被击倒，但也快退开";
 
-    int step;
+    double stepTime;
     string tip = "";
+
+    int step
+    {
+        get;
+        set => (field, stepTime) = (value, App.Time);
+    }
 
     /// <summary>A lesson is shown and hasn't been answered.</summary>
     bool isTutorial;
@@ -34,10 +40,11 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStep()
     {
-        if (IsLeisure && IsInDanger)
+        if (MustWait)
         {
             Point(Nothing);
-            ShowTip(Earning);
+            if (isTowerNear) ShowTip(Saved);
+            else hasTip = false;
             ShowStepAfter(1);
             return;
         }
@@ -98,7 +105,8 @@ public sealed partial class NoviceGuidanceGameView
         if (step7Mask.IsOpen) (step7Mask.IsOpen, isNoviceGuidanceMoveCamera) = (false, true);
         if (IsTutorialNext())
         {
-            step++;
+            do step++;
+            while (step == Farm && IsTutorialNext());              // nobody is told to do what he has done
             ShowStepAfter(3);
         }
         else if (step is Attack or Cast) ShowTip(step == Attack ? Attacking : Earning);
@@ -148,6 +156,7 @@ public sealed partial class NoviceGuidanceGameView
         After(3.5f, () =>
         {
             HideTutorial();
+            stepTime = App.Time;                                   // he needs a moment to get away
             ShowStep();
         });
     }

@@ -9,6 +9,9 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed partial class NoviceGuidanceGameView : Component
 {
+    /// <summary>So far a pointing paw moves to and fro: the teacher needn't step aside each time.</summary>
+    const float Sway = 20;
+
     Widget tipsTxt = null!;
     Node arrow = null!, tipsObj = null!, killMessage = null!, skipTutorialObj = null!, softMask = null!,
         handClick = null!, handMoveRight = null!, handMoveLeft = null!;
@@ -64,7 +67,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         MatchSimulation.Session.Events.Subscribe<EventChangesHealth>(this, e => OnChangesHealth(e));
         TutorialEvents.OnTutorialNext += OnTutorialNext;
         Teacher.KeepsSeen = () => Node.FindAll<Node>("tap").Concat(Node.FindAll<Node>("swipe")).Append(skipTutorialObj).Where(static hint => hint.IsShown)
-            .Select(static hint => hint.Place).Append(FindHero());
+            .Select(static hint => hint.Place.Inside(-Sway, -Sway, -Sway, -Sway)).Append(FindHero());
         TutorialLoader.instance!.Load("NoviceGuidanceGame", sendLoadedEvent: true);
     }
 

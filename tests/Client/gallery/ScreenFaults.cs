@@ -129,8 +129,12 @@ sealed class ScreenFaults(App app)
                 if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
                     faults.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Place : word.Printed, widget.Place))
                         .Select(word => $"{word.Name} lies under the edge of {widget.Name}: \"{word.Text}\""));
-                else if (widget.Look != "" && (widget.Text != "" || widget.Place.Width * widget.Place.Height > Plate))
+                else if (widget.Look != "" && widget.Place.Width * widget.Place.Height > Plate)
                     words.RemoveAll(word => !word.Printed.Meet(widget.Place).IsEmpty);
+                else if (widget is { Look: not "", IsButton: true })
+                    faults.AddRange(words.Where(word => InSight(word).Meet(widget.Place) is { Width: > Edge, Height: > Edge })
+                        .Select(word => $"{word.Name} lies under {widget.Name}: \"{word.Text}\""));
+                else if (widget is { Look: not "", Text: not "" }) words.RemoveAll(word => !word.Printed.Meet(widget.Place).IsEmpty);
                 if (widget.Text.Any(char.IsLetter) && !sight.Meet(widget.Printed).IsEmpty)
                 {
                     faults.AddRange(words.Where(word => RunTogether(word, widget))
@@ -140,6 +144,15 @@ sealed class ScreenFaults(App app)
             }
             foreach (var kid in node.Kids) Read(kid, sight);
         }
+    }
+
+    /// <summary>What its list shows of it.</summary>
+    static Box InSight(Widget word)
+    {
+        var shown = word.Printed;
+        for (var outer = word.Parent; outer != null; outer = outer.Parent)
+            if (outer.Clip) shown = shown.Meet(outer.Place);
+        return shown;
     }
 
     static bool IsOnEdge(Box word, Box frame)

@@ -27,6 +27,9 @@ sealed class Newcomer
     public bool UsesKeys;
     public bool Skips;
 
+    /// <summary>Once he has been taught to strike he never stops.</summary>
+    public bool KeepsStriking;
+
     /// <summary>What he was told, in order.</summary>
     public List<string> Heard { get; } = [];
 
@@ -35,6 +38,7 @@ sealed class Newcomer
         Listen();
         Swipe();
         foreach (var key in all) app.Keys.Up(key);
+        if (KeepsStriking && Heard.Contains("攻击敌方单位")) app.Keys.Down(Key.Space);
         if (app.Time < next) return;
         if (Skips && Seen("skipTutorialObj") is { } skip) Press(skip);
         else if (UsesKeys && Press()) next = app.Time + Pause;

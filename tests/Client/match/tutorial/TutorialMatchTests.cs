@@ -39,6 +39,19 @@ public sealed class TutorialMatchTests : IDisposable
         Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
     }
 
+    [Fact]
+    public void Who_never_stops_striking_is_taught_on_within_seconds_and_not_told_to_strike()
+    {
+        const int patience = 10;
+        var newcomer = new Newcomer(match.Scene) { KeepsStriking = true };
+        while (match.Frame.Global.NoviceGuidance.KillMinionCount < 4) match.App.Update(1 / 20f);
+        int known = newcomer.Heard.Count;
+        foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
+            for (double since = match.App.Time; !newcomer.Heard.Contains(lesson); match.App.Update(1 / 20f))
+                Assert.True(match.App.Time - since < patience, $"he waits for \"{lesson}\" and reads \"{newcomer.Heard[^1]}\"");
+        Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.Heard[known..]);
+    }
+
     [Theory]
     [InlineData(1.2f)]
     [InlineData(12)]
