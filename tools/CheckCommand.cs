@@ -16,6 +16,7 @@ static class CheckCommand
         if (showsCoverage) return Coverage.Run();
         var watch = Stopwatch.StartNew();
         var breaches = DataCheck.Run();
+        if (breaches.Count == 0) breaches = [.. UnreadWords.Find(DataPath.Root)];        // a misspelt name leaves its row unread, too
         foreach (string breach in breaches) Console.Error.WriteLine(breach);
         if (breaches.Count == 0) Console.WriteLine($"all data of the game are in order ({watch.ElapsedMilliseconds} ms)");
         return breaches.Count == 0 ? 0 : 1;

@@ -29,7 +29,7 @@ public static class CommodityTexts
             if (IsHeading(line))
             {
                 passive = line.Split('-')[1].Replace("：", "");
-                string heading = (isChinese ? line : line.Replace("<size=30>", "<size=24>").Replace(Passive + "-", Passive + " · ")).Replace("：", "");
+                string heading = (isChinese ? line : line.Replace("<size=30>", "<size=29>").Replace(Passive + "-", Passive + " · ")).Replace("：", "");
                 text.Append(heading.Replace(passive, Say(passive)).Replace(Passive, Say(Passive)));
             }
             else if (passive != "")

@@ -137,7 +137,7 @@ public sealed class CardDiceManager()
         CheckDrawCardAnimation();
         if (payment == Payment.Already) return;
         StopAutoOpen();
-        Say("服务器繁忙，请稍后再试");
+        Say(payment.Why(Reason.IsBusy));
     }
 
     void Show(int from, DiceRoll roll)
@@ -204,7 +204,7 @@ public sealed class CardDiceManager()
     void ShowMultiple()
     {
         multipleText.Text = "x" + Numbers.Of(Player.DiceMultiple);
-        Hint("奖励 x " + Numbers.Of(Player.DiceMultiple));
+        Hint(PetTexts.Filled("奖励 x {0}", Player.DiceMultiple));
     }
 
     void Hint(string term, bool isShort = false)

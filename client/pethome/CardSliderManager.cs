@@ -53,7 +53,7 @@ public sealed class CardSliderManager : Component
         else
         {
             stopHint.Visible = true;
-            MessagesUI.AddTo(Node.Scene!).AddMessage("服务器繁忙，请稍后再试", "", MessageLevel.None);
+            MessagesUI.AddTo(Node.Scene!).AddMessage(payment.Why(Reason.IsBusy), "", MessageLevel.None);
         }
     }
 

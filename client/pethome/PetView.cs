@@ -53,7 +53,7 @@ public sealed class PetView()
     public override void Open()
     {
         if (TapDataStorage.Instance.Own(PetInfo.Class) != null) base.Open();
-        else Say("服务器繁忙，请稍后再试");
+        else Say(Reason.NoLine);
     }
 
     /// <summary>All is as he left it, and a moment later as it is by now.</summary>
@@ -132,8 +132,9 @@ public sealed class PetView()
             isBusy = false;
         }
         if (payment == Payment.Done) return (!IsDestroyed, got);
-        Say(payment switch { Payment.TooLittle => tooLittle, Payment.Already => "家里刚变过样，再看看", _ => "服务器繁忙，请稍后再试" });
+        Say(payment switch { Payment.TooLittle => tooLittle, Payment.Already => "家里刚变过样，再看看", _ => payment.Why(Reason.IsBusy) });
         if (payment == Payment.Already && IsOpen) Meet();               // he was here with another device
+        if (payment == Payment.Failed) _ = Cloud.Alone(() => AccessGate.TellToUpdate(Scene));       // what this game sells may be gone, or dearer
         return default;
     }
 

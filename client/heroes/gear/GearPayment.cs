@@ -28,7 +28,7 @@ static class GearPayment
         {
             string who = Player.ObjectId;
             var (payment, _) = await TapDataStorage.Instance.Do(deed);
-            return who == Player.ObjectId && (payment == Payment.Done || Say(payment == Payment.TooLittle ? tooLittle : "购买失败"));
+            return who == Player.ObjectId && (payment == Payment.Done || Say(payment == Payment.TooLittle ? tooLittle : payment.Why("购买失败")));
         }
         finally { isPaying.Value = false; }
 

@@ -30,13 +30,15 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
         int had = Player.Gear.inheritPageInfos.Count, cost = BuyPage.Prices[had - 1];
         string question = string.Format(MenuManager.Localization("确定花费<color=#FED702>{0}</color>竞技券购买新的传承页吗？"), cost);
         PopUpUI.Of(Scene).ShowRaw(MenuManager.Localization("提示"), question, MenuManager.Localization("确定"), MenuManager.Localization("取消"),
-            () => _ = Press.Run(Node, () => Unlock(entry, had)));
+            () => _ = Press.Run(App, () => Unlock(entry, had)));
     }
 
     /// <param name="had">the sets that he had when he was told the price: with another one it is higher</param>
     async Task Unlock(int entry, int had)
     {
-        if (!await GearPayment.Pay(this, new BuyPage(had), "竞技券不足")) return;
-        if (!IsDestroyed) items.Unlock(entry);
+        bool isBought = await GearPayment.Pay(this, new BuyPage(had), "竞技券不足");
+        if (IsDestroyed) return;
+        if (isBought) items.Unlock(entry);
+        else items.Show(BuyPage.Prices.Length);                 // another device may have been quicker
     }
 }

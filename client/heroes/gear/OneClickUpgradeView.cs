@@ -21,6 +21,7 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
 
     /// <summary>Null: the whole set.</summary>
     InheritInfo? piece;
+    IReadOnlyList<int> page = [];
     float place;
 
     static UserManager Player => UserManager.Instance;
@@ -35,14 +36,21 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
 
     public void ShowOneClickUpgrade(IReadOnlyList<int> ids)
     {
-        (plan, piece) = (UpgradePlan.OfPage(ids), null);
+        (plan, piece, page) = (UpgradePlan.OfPage(ids), null, ids);
         Show();
     }
 
     public void ShowInheritUpgrade(InheritInfo own)
     {
-        (plan, piece) = (UpgradePlan.OfPiece(own), own);
+        (plan, piece, page) = (UpgradePlan.OfPiece(own), own, []);
         Show();
+    }
+
+    /// <summary>Another device of his may have raised something.</summary>
+    protected override void OnNews()
+    {
+        if (piece == null) ShowOneClickUpgrade(page);
+        else ShowInheritUpgrade(GearPage.Owned(piece.id)!);
     }
 
     void Show()
@@ -95,7 +103,6 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
     static void ShowGain(Node row, AttributeInfo adds)
     {
         InheritAttributeItem.Show(row, adds);
-        if (adds.Type == AttributeType.HealthRegen) row.Find<Widget>("attributeTxt").Text = MenuManager.Localization("生命恢复");
         row.Find<Widget>("addValueTxt").Text = adds.UpgradeableValue == Fp.Zero ? "" : InheritAttributeItem.TextOf(adds.Type, adds.UpgradeableValue);
     }
 
@@ -109,7 +116,7 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
             return;
         }
         // What was priced at the press is what one gets, whatever is opened meanwhile.
-        var (bought, raised) = (plan, piece);
+        var (bought, raised, set) = (plan, piece, page);
         bool isDone = await pay(bought);
         if (IsDestroyed) return;
         ShowPrices();
@@ -118,7 +125,7 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
         upgraded();
         if (raised == null) Say("升级成功");
         else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), GearPage.Owned(raised.id)!.level), "", MessageLevel.None);
-        if (!IsOpen || plan != bought) return;
+        if (!IsOpen || (piece?.id, page) != (raised?.id, set)) return;
         if (raised == null) Widgets.Visible = false;
         else
         {
