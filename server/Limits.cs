@@ -5,7 +5,10 @@ namespace Velmora.Server;
 
 /// <param name="AtOnce">so often without waiting, for who has been quiet before</param>
 /// <param name="LongestWait">seconds; who would wait longer is refused</param>
-readonly record struct Rate(double PerSecond, int AtOnce, double LongestWait = 5);
+readonly record struct Rate(double PerSecond, int AtOnce, double LongestWait = 5)
+{
+    public const double Minute = 60, Hour = 60 * Minute;
+}
 
 /// <summary>
 /// What players may ask for and leave here, so that nobody can take the server from the others. Whoever plays stays far below.
@@ -35,34 +38,34 @@ static class Limits
     /// <summary>After an update or a pause of the server all come at once.</summary>
     public static readonly Allowance Opened = new("connections opened", null, new(50, 2000, LongestWait: 0));
 
-    public static readonly Allowance NewAccounts = new("new accounts", null, new(0.1, 300, LongestWait: 0));
+    public static readonly Allowance NewAccounts = new("new accounts", null, new(6 / Rate.Minute, 300, LongestWait: 0));
     public static readonly Allowance SignIns = new("times signing in with a key", null, new(10, 2000));
 
     /// <summary>One that nobody is in any more waits for its players for up to ten minutes.</summary>
-    public static readonly Allowance NewRooms = new("rooms opened", new(0.1, 20), new(2, 400));
+    public static readonly Allowance NewRooms = new("rooms opened, also by a search", new(6 / Rate.Minute, 20), new(2, 400));
 
-    /// <summary>A match is much work, also when nobody plays it.</summary>
-    public static readonly Allowance NewMatches = new("matches begun", new(1 / 60.0, 5), new(1, 200));
+    /// <summary>A match is much work, also when nobody plays it. Somebody may look at one hero after the other.</summary>
+    public static readonly Allowance NewMatches = new("matches begun", new(2 / Rate.Minute, 10), new(1, 200));
 
     /// <summary>Nobody finds a private room by trying.</summary>
-    public static readonly Allowance Keys = new("keys of private rooms tried", null, new(0.1, 50));
+    public static readonly Allowance Keys = new("keys of private rooms tried", null, new(6 / Rate.Minute, 50));
 
     /// <summary>Of what all may say together nobody takes the largest part, however many he is.</summary>
-    public static readonly Allowance Lines = new("lines to everybody", null, new(3, 100));
+    public static readonly Allowance Lines = new("lines to everybody", new(30 / Rate.Minute, 30), new(3, 100));
 
     /// <summary>Whoever writes to everybody fills the disk with what nobody reads.</summary>
-    public static readonly Allowance NewTalks = new("players written to for the first time", new(0.1, 50), new(1, 500));
+    public static readonly Allowance NewTalks = new("players written to for the first time", new(6 / Rate.Minute, 50), new(1, 500));
 
     /// <summary>Calls that have a slower pace of their own, by the account.</summary>
     public static readonly Dictionary<string, Allowance> Slower = new Allowance[]
     {
         new(nameof(SendMessage), new(2, 50)),
         new(nameof(WriteTo), new(2, 50)),
-        new(nameof(AskFriendship), new(0.2, 50)),
+        new(nameof(AskFriendship), new(12 / Rate.Minute, 50)),
         new(nameof(SetPresence), new(1, 30)),
         new(nameof(EnterMatch), new(2, 30)),
-        new(nameof(PlaceOrder), new(0.1, 50)),
-        new(nameof(ExchangeCode), new(0.1, 10)),                             // nobody finds one by trying
+        new(nameof(PlaceOrder), new(6 / Rate.Minute, 50)),
+        new(nameof(ExchangeCode), new(6 / Rate.Minute, 10)),                 // nobody finds one by trying
         new(nameof(SeekRoom), new(5, 30)),
         new(nameof(WriteRoom), new(10, 100)),
     }.ToDictionary(static slower => slower.What);
@@ -70,13 +73,16 @@ static class Limits
     // ---- how much at a time
 
     /// <summary>A machine with too many dies.</summary>
-    public static readonly Share Connections = new("connections at a time", 10, 1000, 10_000);
+    public static readonly Share Connections = new("connections at a time", 10, 0, 10_000);
+
+    /// <summary>Less than <see cref="Unopened"/>: behind that nobody is let in at all.</summary>
+    public static readonly Share Strangers = new("of those where nobody has signed in", 0, 1000, 4000);
 
     /// <summary>Whose session was pushed out by newer ones signs in again by himself.</summary>
     public static readonly Share Sessions = new("devices that stay signed in", 20);
 
     /// <summary>Whoever doesn't end his calls is cut off, and whoever doesn't take what he has asked for.</summary>
-    public static readonly Share Unanswered = new("calls from their first letter to their answer", 2 << 20, 8 << 20, 64 << 20),
+    public static readonly Share Unanswered = new("size of all calls that wait for their answer", 2 << 20, 8 << 20, 64 << 20),
         Undelivered = new("what is on its way to him", 4 << 20, 32 << 20, 256 << 20);
     public static readonly TimeSpan LongestDelivery = TimeSpan.FromSeconds(30);
 
@@ -145,7 +151,7 @@ static class Limits
 
     // ---- what others see
 
-    public const int Nickname = 31, Avatar = 500, Message = 1000, RoomName = 60;
+    public const int Nickname = 31, Avatar = 500, RoomName = 60;
     public const int PresenceKeys = 10, PresenceText = 200;
 
     /// <summary>What an account and an address may do and have, as README.md shows it.</summary>
@@ -158,9 +164,16 @@ static class Limits
         return "| | an account | an address | all on one machine |\n|---|---|---|---|"
             + string.Concat(rows.Select(static row => $"\n| {row.Item1} | {row.Item2} | {row.Item3} | {row.Item4} |"));
 
-        static string Text(Rate? rate) => rate is { } known ? $"{Often(known.PerSecond)}, {known.AtOnce} at once" : "";
-        static string Often(double perSecond) => perSecond >= 1 ? $"{perSecond:0.#} a second" : $"{perSecond * 60:0.#} a minute";
         static string Number(long most) => most >= 1 << 20 ? $"{most >> 20} MB" : most > 0 ? $"{most}" : "";
+    }
+
+    /// <summary>As the table says it.</summary>
+    public static string Text(Rate? rate)
+    {
+        return rate is { } known ? $"{Often(known.PerSecond)}, {known.AtOnce} at once" : "";
+
+        static string Often(double perSecond) => perSecond >= 1 ? $"{perSecond:0.##} a second"
+            : perSecond * Rate.Minute >= 1 ? $"{perSecond * Rate.Minute:0.##} a minute" : $"{perSecond * Rate.Hour:0.##} an hour";
     }
 
     public static int SizeOf(JsonElement json) => json.ValueKind == JsonValueKind.Undefined ? 0 : JsonMarshal.GetRawUtf8Value(json).Length;

@@ -6,7 +6,10 @@ namespace Velmora.Server;
 /// <summary>What who runs a server gives and allows by hand. It goes straight into the database, also while servers run.</summary>
 sealed class Operator
 {
-    const string Everybody = "everybody", Coins = "金币";
+    const string Everybody = "everybody";
+
+    /// <summary>Behind a number: it is so many of these, and no coins.</summary>
+    const string Vouchers = "vouchers";
 
     /// <summary>Lists of players, with the row and the field where they stand.</summary>
     static readonly Dictionary<string, (string Class, Func<Edition, string> Id, string Field, Func<Stored, List<string>> Read)> lists = new()
@@ -20,11 +23,11 @@ sealed class Operator
         velmora-server status
           how each running server fares: its players, rooms, matches, delays and faults
         velmora-server give PLAYER WHAT TITLE [TEXT]
-          a letter to a player, or to "everybody", with coins (500), a cat (圣女), clothes (圣女_1) or nothing (0)
+          a letter to a player, or to "everybody", with coins (500), vouchers (80vouchers), a cat (圣女), clothes (圣女_1) or nothing (0)
         velmora-server helper|tester|streamer PLAYER [no]
           who mutes others in the chat; who starts a match without waiting for others; whom searches keep apart
         velmora-server code CODE COINS [MOST [UNTIL]]
-          a gift code, for MOST players at most, until a day such as 2027-01-31 has ended; said again, it changes
+          a gift code for coins (500) or vouchers (80vouchers), for MOST players at most, until a day such as 2027-01-31 has ended; said again, it changes
         PLAYER is a name, or the ID in his settings. All of them take --database FILE or VELMORA_DATABASE as the server does.
         """;
 
@@ -55,6 +58,7 @@ sealed class Operator
     async Task<string> Give(string player, string what, string title, string text)
     {
         int kind = await Kind(what);
+        if (kind == 4) what = what[..^Vouchers.Length];
         if (player == Everybody)
         {
             await records.Add(work, "", new HandoutForEverybody { title = title, describe = text, rewardType = kind, rewardContent = what });
@@ -65,16 +69,23 @@ sealed class Operator
         return $"{name} finds it among his letters when he next starts the game";
     }
 
-    /// <summary>0 nothing, 1 coins, 2 a hero, 3 a skin. What the game doesn't know would never leave its letter.</summary>
+    /// <summary>0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. What the game doesn't know would never leave its letter.</summary>
     async Task<int> Kind(string what)
     {
         if (what == "0") return 0;
-        if (int.TryParse(what, NumberStyles.None, CultureInfo.InvariantCulture, out _)) return 1;
+        if (Money(what) is { } money) return money.AreVouchers ? 4 : 1;
         var heroes = (await records.Everybodys<Prices>(work)).FirstOrDefault()?.skins ?? throw NotReady;
         string[] cats = [.. heroes.Select(static hero => hero.heroName)],
             clothes = [.. heroes.SelectMany(static hero => hero.skins).Select(static skin => skin.name)];
         return cats.Contains(what)
             ? 2 : clothes.Contains(what) ? 3 : throw new FormatException($"nobody can give {what}; there are coins, {string.Join(", ", cats.Concat(clothes))}");
+    }
+
+    static (int Count, bool AreVouchers)? Money(string what)
+    {
+        bool areVouchers = what.EndsWith(Vouchers, StringComparison.Ordinal);
+        return int.TryParse(areVouchers ? what[..^Vouchers.Length] : what, NumberStyles.None, CultureInfo.InvariantCulture, out int count)
+            ? (count, areVouchers) : null;
     }
 
     async Task<string> Write(string list, string player, bool isIn)
@@ -86,19 +97,20 @@ sealed class Operator
         return $"{name} is {(isIn ? "a" : "no")} {list} when he next starts the game";
     }
 
-    async Task<string> Write(string code, string coins, string[] limits)
+    async Task<string> Write(string code, string what, string[] limits)
     {
         int Number(string text) =>
             int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number : throw new FormatException($"{text} is no number");
         DateTime Day(string text) =>
             DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day) ? day
                 : throw new FormatException($"{text} is no day such as 2027-01-31");
-        var gift = new GiftCode([new(Coins, Number(coins))], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null,
+        var (count, areVouchers) = Money(what) ?? throw new FormatException($"{what} is no number of coins or {Vouchers}");
+        var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null,
             limits.Length > 0 ? Number(limits[0]) : null);
         var fields = CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(gift));
         if (await records.Insert(work, "GiftCode", code, "", fields, isOnly: false) == null)
             await records.Replace(work, "GiftCode", (await records.Lock(work, "GiftCode", code, ""))!, fields);
-        return $"{code} gives {coins} coins";
+        return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }
 
     /// <summary>Names may be shared, numbers not.</summary>

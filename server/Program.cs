@@ -1,8 +1,11 @@
 using System.Runtime.InteropServices;
+using Microsoft.AspNetCore.Connections;
 using Velmora.Running;
 using Velmora.Server;
 using Velmora.Simulation;
 
+// A database that hangs would hear its goodbye much later, and containers get ten seconds to end.
+var farewell = TimeSpan.FromSeconds(8);
 try
 {
     var (options, words) = ServerOptions.Read(args is ["help"] ? ["--help"] : args);
@@ -14,10 +17,13 @@ try
     var end = new TaskCompletionSource();
     using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
     using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
-    await using var server = await VelmoraServer.Start(options);
+    var start = VelmoraServer.Start(options);
+    if (await Task.WhenAny(start, end.Task) != start) return 0;         // nobody plays here yet, and what it waits for may never come
+    var server = await start;
     TaskScheduler.UnobservedTaskException += (_, lost) => server.Log.LogError(lost.Exception, "Something failed for whose end nobody waited");
     Console.WriteLine("Velmora's server listens at " + server.Address);
     await end.Task;
+    await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(farewell));
     return 0;
 
     void End(PosixSignalContext signal) => signal.Cancel = end.TrySetResult();
@@ -26,6 +32,11 @@ catch (HelpException help)
 {
     Console.WriteLine(help.Message);
     return 0;
+}
+catch (AddressInUseException)
+{
+    Console.Error.WriteLine("the port behind the players' one is taken, where the servers call each other");
+    return 2;
 }
 catch (Exception mistake) when (mistake is UsageException or FormatException or IOException or DataException or System.Data.Common.DbException)
 {

@@ -66,16 +66,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         var edition = options.Edition ?? Edition.Read(data);
         var ids = new Ids(options.Clock);
         var records = new Records(database, ids, options.Clock);
-        var startRows = new StartRows(records, data, edition);
-        var tables = Task.Run(async () =>
-        {
-            await database.Prepare();
-            await database.Change(async work =>
-            {
-                await database.TakeTime(work);
-                return await startRows.Write(work);
-            });
-        });
+        var startRows = new StartRows(records, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
+        string awaited = "";
+        var tables = Task.Run(() => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay));
         desk.Ready = tables;
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
@@ -113,9 +106,27 @@ public sealed class VelmoraServer : IAsyncDisposable
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
             new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
-        gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches);
+        gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches, () => silo.IsCutOff);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Reached}:{port}", log, end));
         return new(log, web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
+
+        async Task Fill()
+        {
+            await database.Prepare();
+            await database.Change(async work =>
+            {
+                await database.TakeTime(work);
+                return await startRows.Write(work);
+            });
+        }
+
+        // After a power cut another machine may be back later than this one.
+        bool IsOnItsWay(Exception fault)
+        {
+            if (!database.IsShared || !database.Passes(fault)) return false;
+            if (fault.Message != awaited) log.LogWarning("This server waits for its database: {Why}", awaited = fault.Message);
+            return true;
+        }
 
         async Task Join()
         {

@@ -24,14 +24,19 @@ namespace Velmora.Online;
 /// <param name="Gateway">The web page where players pay.</param>
 /// <param name="TaskAddress">Where each day's tasks come from; empty: the game's data have them.</param>
 /// <param name="PictureHosts">Only from there players' pictures are fetched.</param>
+/// <param name="Server">Where the game plays, as after --server; empty: at one of its own.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages,
     string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
     string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null,
-        OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null)
+        OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null,
+        string Server = "")
 {
     public bool IsRegionCN => Region == "cn";
 
     public StoreTerms Store => Stores?.GetValueOrDefault(IsRegionCN ? "cn" : "global") ?? new("", "", "");
+
+    /// <summary>Null: the game brings its own.</summary>
+    public Uri[]? Servers => Server.Length == 0 ? null : ServerAddress.ReadAll(Server);
 
     public static JsonSerializerOptions Comments { get; } =
         new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };

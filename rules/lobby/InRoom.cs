@@ -52,6 +52,12 @@ public static class InRoom
     /// <summary>What others see before they enter.</summary>
     public static readonly string[] ShownInList = [Mode.Name, Channel.Name, Title.Name, Lock.Name, Version.Name, Begun.Name, HasBegun.Name];
 
+    /// <summary>
+    /// Of a room that isn't open to all. Nobody can guess it, so nobody is there before its player: whoever opens a room leads it.
+    /// </summary>
+    public static string NewName() => $"{Guid.NewGuid()}";
+    public static bool IsHidden(string? room) => Guid.TryParse(room, out _);
+
     /// <summary>A room with a key is called after it: whoever has the key finds it, and nobody else.</summary>
     public static string NameBy(string key) => Locked + key;
     public static bool IsNamedByKey(string room) => room.StartsWith(Locked, StringComparison.Ordinal);

@@ -15,10 +15,12 @@ public static class Settlement
 
     public static MatchGains Book(Books books, MatchResult result, string player)
     {
-        var (scores, gains) = (result.ScoresOf(player), MatchMode.Of(result.Mode).Gains);
-        if (scores.Own == null || !result.IsFull) return new();
-        var seat = result.SeatOf(player);
-        if (seat is not { SawEnd: false }) return Stay(books, scores, gains, seat);
+        var (scores, gains, seat) = (result.ScoresOf(player), MatchMode.Of(result.Mode).Gains, result.SeatOf(player));
+        bool isMatch = scores.Own != null && result.IsFull, hasLeft = seat is { SawEnd: false };
+        // A match that doesn't count gives back what was paid for it. Who has stayed finds it in his part of the pot.
+        if (!isMatch || hasLeft && !scores.IsPlayed) books.Give(new(GiftKind.Tickets, seat?.Raised ?? 0));
+        if (!isMatch) return new();
+        if (!hasLeft) return Stay(books, scores, gains, seat);
         // Where nobody was left, bots have won: else whoever begins match after match and goes would climb by luck.
         return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : Leave(books, scores, gains);
     }

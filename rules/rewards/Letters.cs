@@ -9,8 +9,8 @@ public sealed record TakeLetter([Most(Most.Id)] string Id) : IChange<Done<Gift>>
     /// <returns>null: nothing that the game knows</returns>
     public static Gift? GiftIn(PlayerMail letter) => letter.rewardType switch
     {
-        1 => int.TryParse(letter.rewardContent, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) && coins > 0 ? new(GiftKind.Coins, coins)
-            : null,
+        1 or 4 => int.TryParse(letter.rewardContent, NumberStyles.None, CultureInfo.InvariantCulture, out int count) && count > 0
+            ? new(letter.rewardType == 1 ? GiftKind.Coins : GiftKind.Vouchers, count) : null,
         2 or 3 => Gift.Look(letter.rewardContent),
         _ => null
     };

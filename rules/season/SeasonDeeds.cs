@@ -5,7 +5,8 @@ namespace Velmora.Rules;
 /// <summary>Takes what levels of a season give.</summary>
 /// <param name="Levels">of what everybody gets</param>
 /// <param name="Elite">of what the elite pass adds. The hero chest isn't among them: see <see cref="ChooseHero"/></param>
-public sealed record ClaimLevels([Most(1000)] int Season, [Most(100, Each = 1000)] int[] Levels, [Most(100, Each = 1000)] int[] Elite)
+public sealed record ClaimLevels([Most(1000)] int Season,
+    [Most(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Levels, [Most(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Elite)
     : Deed<Gift[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Experience.Class)
 {
     public override Gift[] Do(Books books)

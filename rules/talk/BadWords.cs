@@ -6,6 +6,7 @@ namespace Velmora.Rules;
 /// <summary>
 /// Words that nobody has to read. They count as whole words, in any case and with or without accents, spelled out letter by letter,
 /// or with signs and pictures strewn into them. Chinese has no gaps between words: there phrases are listed that are meant well.
+/// Others send what is read here: a text takes time in proportion to its length, whatever it says.
 /// </summary>
 public sealed class BadWords
 {
@@ -23,9 +24,17 @@ public sealed class BadWords
     readonly Dictionary<string, bool> words = [];
     readonly List<(string Word, bool IsInsult)> phrases = [];
     readonly List<string> fine = [];
-    int longest;
 
-    /// <summary>Words with commas between them, in lines that begin with "insults:", "others:" or "fine:". Without such a beginning they are others.</summary>
+    /// <summary>Chinese letters that are written otherwise in Taiwan, with those of the list.</summary>
+    readonly Dictionary<char, char> alike = [];
+
+    /// <summary>How many words a phrase has at most, and letters a word.</summary>
+    int longest, longestWord;
+
+    /// <summary>
+    /// Words with commas between them, in lines that begin with "insults:", "others:" or "fine:". Without such a beginning they are others.
+    /// A line "alike:" before them has letters that count as the same, the list's behind the other one.
+    /// </summary>
     public BadWords(string list)
     {
         foreach (string line in list.Split('\n'))
@@ -34,11 +43,16 @@ public sealed class BadWords
             foreach (string entry in (kind == "" ? line : line[(kind.Length + 1)..]).Split(',',
                 StringSplitOptions.TrimEntries | StringSplitOptions.RemoveEmptyEntries))
             {
+                if (kind == "alike")
+                {
+                    alike[entry[0]] = entry[1];
+                    continue;
+                }
                 string word = new([.. Fold(entry).Select(static letter => letter.Char)]);
                 if (kind == "fine") fine.Add(word);
                 else if (IsIdeograph(word[0])) phrases.Add((word, kind == "insults"));
                 else words[word] = kind == "insults";
-                longest = Math.Max(longest, word.Count(static letter => letter == ' ') + 1);
+                (longest, longestWord) = (Math.Max(longest, word.Count(static letter => letter == ' ') + 1), Math.Max(longestWord, word.Length));
             }
         }
     }
@@ -65,7 +79,7 @@ public sealed class BadWords
                 if (words.TryGetValue(string.Join(' ', tokens[first..(last + 1)].Select(token => folded[token])), out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
             var spelled = new StringBuilder();
-            for (int last = first; last < tokens.Count && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)
+            for (int last = first; last < Math.Min(first + longestWord, tokens.Count) && tokens[last].End.Value - tokens[last].Start.Value == 1; last++)
                 if (spelled.Append(folded[tokens[last].Start.Value]).Length > 1 && words.TryGetValue(spelled.ToString(), out bool isInsult))
                     Add(tokens[first].Start.Value, tokens[last].End.Value, isInsult);
         }
@@ -78,10 +92,8 @@ public sealed class BadWords
     /// <summary>A harmless phrase lies over its edge, or around it.</summary>
     bool IsMeantWell(string text, int start, int length) => fine.Exists(phrase =>
     {
-        for (int at = text.IndexOf(phrase, StringComparison.Ordinal); at >= 0
-            && at < start + length; at = text.IndexOf(phrase, at + 1, StringComparison.Ordinal))
-            if (at + phrase.Length > start) return true;
-        return false;
+        int from = Math.Max(start - phrase.Length + 1, 0), to = Math.Min(start + length + phrase.Length - 1, text.Length);
+        return text.AsSpan(from..to).Contains(phrase, StringComparison.Ordinal);
     });
 
     static List<Range> Tokens(string text)
@@ -104,14 +116,14 @@ public sealed class BadWords
     ];
 
     /// <summary>Small letters without accents; what shows nothing, or is strewn in, is left out.</summary>
-    static List<Letter> Fold(string text)
+    List<Letter> Fold(string text)
     {
         var letters = new List<Letter>(text.Length);
         for (int at = 0; at < text.Length; at++)
         {
             if (char.IsSurrogate(text[at]) || Strewn.Contains(text[at]) || leftOut.Contains(char.GetUnicodeCategory(text[at]))) continue;
             char letter = char.ToLowerInvariant(text[at] is >= FirstWide and <= LastWide ? (char)(text[at] - Wider) : text[at]);
-            letters.Add(new(Accented.IndexOf(letter) is >= 0 and var accent ? Plain[accent] : letter, at));
+            letters.Add(new(Accented.IndexOf(letter) is >= 0 and var accent ? Plain[accent] : alike.GetValueOrDefault(letter, letter), at));
         }
         return letters;
     }

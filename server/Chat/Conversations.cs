@@ -13,6 +13,9 @@ sealed class Conversations(Database database, Records records, Players players, 
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
     const int Most = 100, KeptInRooms = 1000, KeptInTalks = 10_000, AtOnce = 1000;
 
+    /// <summary>Of the talks that somebody is told of when he comes in. Any number of strangers may have written to him.</summary>
+    const int MostOfOthers = 20;
+
     /// <summary>After the last line, whether it was read or not: friends come back to what they said.</summary>
     static readonly TimeSpan stays = TimeSpan.FromDays(365);
 
@@ -45,9 +48,20 @@ sealed class Conversations(Database database, Records records, Players players, 
             listening[who] = [.. await friendships.BlockedBy(who)];
             var rows = await database.Read(c => c.QueryAsync<Numbered>("""
                 select talk.id, talk.revision, member.data
-                from record member join record talk on talk.class = '_Conversation' and talk.id = member.data->>'conversation'
-                where member.class = '_Member' and member.owner = @who
-                """, new { who }));
+                from (
+                    select id, min(place) as place from (
+                        select talk.id || ':' || @who as id, 1 as place
+                        from record friend join record talk on talk.class = '_Conversation'
+                            and talk.owner in (@who || '&' || (friend.data->>'other'), (friend.data->>'other') || '&' || @who)
+                        where friend.class = '_Friend' and friend.owner = @who
+                        union all
+                        select id, 2 from (select id from record where class = '_Member' and owner = @who order by updated desc limit @MostOfOthers) latest
+                    ) every group by id
+                ) known
+                join record member on member.class = '_Member' and member.id = known.id
+                join record talk on talk.class = '_Conversation' and talk.id = member.data->>'conversation'
+                order by known.place
+                """, new { who, MostOfOthers }));
             return [.. rows.Select(row =>
             {
                 var member = Read(row.Data);
@@ -123,7 +137,6 @@ sealed class Conversations(Database database, Records records, Players players, 
 
     async Task<ChatMessage> Send(string who, SendMessage send, Work work)
     {
-        if (send.Text.Length > Limits.Message || send.Text.Contains('\0')) throw new CloudException(Refused.TooLarge, "a message is shorter");
         if (await IsMuted(work, who)) throw new CloudException(Refused.Forbidden, "this player is muted for a while");
         var talk = await work.First<Numbered>(
             "update record set revision = revision + 1, updated = @Now where class = '_Conversation' and id = @Conversation returning id, revision, data",

@@ -28,7 +28,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>So long one waits to hear whether a machine is there.</summary>
     static readonly TimeSpan sign = TimeSpan.FromSeconds(0.5);
 
-    static readonly TimeSpan farewell = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan farewell = TimeSpan.FromSeconds(1), pause = TimeSpan.FromSeconds(1);
+
+    /// <summary>So long it looks whether it reaches all others, before it begins anew.</summary>
+    static readonly TimeSpan entry = TimeSpan.FromSeconds(30);
 
     /// <summary>Of so many rooms it remembers on which machine they live. The memory for all is taken at its start.</summary>
     const int cached = 10_000;
@@ -47,17 +50,42 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Another machine has been given up, or has ended: its address.</summary>
     public event Action<string>? Lost;
 
+    /// <summary>It couldn't join the others, and tries again. Until then nothing lives here, and who asks is told to come back.</summary>
+    public bool IsCutOff { get; private set; }
+
     /// <summary>Whoever first needs what lives here makes it begin: that takes as long as the rest of a server, whose player wants his records first.</summary>
     Task<IHost> Running
     {
         get
         {
-            lock (beginning) return running ??= isOver ? throw new ObjectDisposedException(nameof(Silo)) : Task.Run(Begin);
+            lock (beginning)
+            {
+                if (running != null) return running;
+                if (isOver) throw new ObjectDisposedException(nameof(Silo));
+                running = Task.Run(Begin);
+                _ = Insist(running);
+                return running;
+            }
         }
     }
 
-    /// <summary>Joins the other machines.</summary>
-    public Task Join() => Running;
+    async Task Insist(Task<IHost> first)
+    {
+        await ((Task)first).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        if (first.IsFaulted) await Restart(first);
+    }
+
+    /// <summary>Joins the other machines, however long that takes.</summary>
+    public async Task Join()
+    {
+        while (!isOver)
+            try
+            {
+                await Running;
+                return;
+            }
+            catch (CloudException) { await Task.Delay(pause); }
+    }
 
     /// <summary>While what is asked for is on its way to another machine, the caller is told to come back.</summary>
     public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
@@ -130,28 +158,50 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     async Task<IHost> Begin()
     {
         Asker.Leave();                              // of whoever needed it first
-        var address = await database.Address();
+        try
+        {
+            var host = await Enter();
+            IsCutOff = false;
+            return host;
+        }
+        catch (Exception fault) when (!isOver)
+        {
+            IsCutOff = true;
+            logs.CreateLogger<Silo>().LogError(fault, "This server has no rooms: it can't join the others. It tries again.");
+            throw new CloudException(Refused.Later, "this machine hasn't joined the others yet");
+        }
+    }
+
+    async Task<IHost> Enter()
+    {
+        var (address, name) = (await database.Address(), await database.Name());
         var builder = Host.CreateEmptyApplicationBuilder(new());
         builder.Services.AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         builder.UseOrleans(silo =>
         {
-            silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = "velmora");
+            silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = name);
             silo.Configure<SiloOptions>(o => o.SiloName = database.Machine);
             silo.ConfigureEndpoints(address, port == 0 ? FreePort(address) : port, 0);
             silo.Configure<ClusterMembershipOptions>(o =>
             {
                 (o.ProbeTimeout, o.MaxProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (silence, silence, 2, 1);
                 (o.IAmAliveTablePublishTimeout, o.NumMissedTableIAmAliveLimit, o.TableRefreshTimeout) = (2 * silence, 2, 5 * silence);
+                o.MaxJoinAttemptTime = entry;
             });
             silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = patience);
             silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = cached);
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
             silo.Services.AddSerializer(all => all.AddJsonSerializer(static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
-            silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database)).AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
+            silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name)).AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
             lend(silo.Services);
         });
         var host = builder.Build();
-        await host.StartAsync();
+        try { await host.StartAsync(); }
+        catch
+        {
+            await End(host);
+            throw;
+        }
         string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
         while (true)
             try
@@ -186,13 +236,21 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         try
         {
             if (isOver || running != lost) return;
-            logs.CreateLogger<Silo>().LogWarning("The other machines have taken this one for lost. It joins them again.");
-            running = Task.Run(async () =>
+            if (lost.IsCompletedSuccessfully)
+                logs.CreateLogger<Silo>().LogWarning("The other machines have taken this one for lost. It joins them again.");
+            while (true)
             {
-                await End(lost);
-                return await Begin();
-            });
-            await running;
+                var before = running;
+                running = Task.Run(async () =>
+                {
+                    await End(before);
+                    return await Begin();
+                });
+                await ((Task)running).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+                if (running.IsCompletedSuccessfully) break;
+                if (isOver) return;
+                await Task.Delay(pause);
+            }
         }
         finally { turn.Release(); }
         Returned?.Invoke();
@@ -200,7 +258,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     static async Task End(Task<IHost> lost)
     {
-        using var host = await lost;
+        await ((Task)lost).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        if (lost.IsCompletedSuccessfully) await End(lost.Result);
+    }
+
+    static async Task End(IHost lost)
+    {
+        using var host = lost;
         using var soon = new CancellationTokenSource(farewell);
         await host.StopAsync(soon.Token).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
     }

@@ -4,7 +4,8 @@ namespace Velmora.Server;
 /// Which machines belong together, as they have written it down themselves: in one row of the database that they share, each
 /// change with the next number. A machine alone keeps it in memory.
 /// </summary>
-sealed class SiloTable(Database database) : IMembershipTable
+/// <param name="name">The database's own. A copy of it brings the row of others, who don't belong to those that use the copy.</param>
+sealed class SiloTable(Database database, string name) : IMembershipTable
 {
     sealed record Suspicion(string By, DateTime At);
 
@@ -42,12 +43,12 @@ sealed class SiloTable(Database database) : IMembershipTable
         return await database.Change(async work =>
         {
             string hold = change == null ? "" : " for update";
-            var row = (await work.First<Row>("select revision, data from record where class = '_Silos'" + hold))!;
+            var row = (await work.First<Row>("select revision, data from record where class = '_Silos' and id = @name" + hold, new { name }))!;
             var all = CloudJson.Read<Dictionary<string, Entry>>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(row.Data));
             if (change == null) return Show((int)row.Revision, all);
             if (change((int)row.Revision, all) is not { } next) return null;
-            await work.Execute("update record set revision = @next, data = @data::jsonb where class = '_Silos'",
-                new { next, data = CloudJson.Write(all).GetRawText() });
+            await work.Execute("update record set revision = @next, data = @data::jsonb where class = '_Silos' and id = @name",
+                new { name, next, data = CloudJson.Write(all).GetRawText() });
             return Show(next, all);
         });
     }
@@ -58,10 +59,10 @@ sealed class SiloTable(Database database) : IMembershipTable
     public async Task InitializeMembershipTable(bool tryInitTableVersion)
     {
         if (database.IsShared)
-            await database.Change(static work => work.Execute("""
+            await database.Change(work => work.Execute("""
                 insert into record (class, id, owner, slot, revision, created, updated, data)
-                values ('_Silos', '', '', '', 0, 0, 0, '{}') on conflict do nothing
-                """));
+                values ('_Silos', @name, '', @name, 0, 0, 0, '{}') on conflict do nothing
+                """, new { name }));
     }
 
     async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Ask((last, all) =>

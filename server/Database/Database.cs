@@ -6,8 +6,12 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>Where everything lies that must last. One SQL text serves both kinds; what differs stands in their classes.</summary>
-abstract class Database : IAsyncDisposable
+/// <summary>
+/// Where everything lies that must last. One SQL text serves both kinds; what differs stands in their classes. Whoever looks or changes
+/// something does so on threads of the machine's own, and not where he has come from: others wait for what he holds meanwhile.
+/// </summary>
+/// <param name="changers">so many change something at once of those who have had more than their share</param>
+abstract class Database(int changers) : IAsyncDisposable
 {
     /// <summary>A connection string names a PostgreSQL server, anything else is a file.</summary>
     public static Database At(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
@@ -17,6 +21,9 @@ abstract class Database : IAsyncDisposable
 
     /// <summary>Several machines may have it in common.</summary>
     public virtual bool IsShared => false;
+
+    /// <summary>What only those call it who use it itself, and not a copy: a backup may be tried out while the real servers run.</summary>
+    public virtual Task<string> Name() => Task.FromResult("velmora");
 
     /// <summary>Where this machine is for the others: as the database sees it.</summary>
     public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
@@ -35,32 +42,40 @@ abstract class Database : IAsyncDisposable
 
     public abstract Task<DbConnection> Open();
 
-    public async Task<T> Read<T>(Func<DbConnection, Task<T>> work)
+    public Task<T> Read<T>(Func<DbConnection, Task<T>> work)
     {
         var asker = Asker.Current;
-        using var turn = await looking.Take(asker, Limits.Looked);
-        await using var connection = await Open();
-        long start = Stopwatch.GetTimestamp();
-        try { return await work(connection); }
-        finally { asker?.Pay(Limits.Looked, Stopwatch.GetElapsedTime(start)); }
+        var next = looking.Take(asker, Limits.Looked);
+        return Task.Run(async () =>
+        {
+            using var turn = await next;
+            await using var connection = await Open();
+            long start = Stopwatch.GetTimestamp();
+            try { return await work(connection); }
+            finally { asker?.Pay(Limits.Looked, Stopwatch.GetElapsedTime(start)); }
+        });
     }
 
-    /// <summary>So many look at once of those who have had more than their share. Of their changes there is one at a time.</summary>
+    /// <summary>So many look at once of those who have had more than their share.</summary>
     public const int Lookers = 4;
 
-    readonly Turns looking = new(Lookers), changing = new(1);
+    readonly Turns looking = new(Lookers), changing = new(changers);
 
     /// <summary>All that the work does, or nothing. Whatever it reads meanwhile belongs to it: nobody waits for a turn who holds up others.</summary>
-    public async Task<T> Change<T>(Func<Work, Task<T>> change)
+    public Task<T> Change<T>(Func<Work, Task<T>> change)
     {
         var asker = Asker.Current;
-        using var turn = await changing.Take(asker, Limits.Changed);
-        return await Commit(async work =>
+        var next = changing.Take(asker, Limits.Changed);
+        return Task.Run(async () =>
         {
-            Asker.Leave();
-            long start = Stopwatch.GetTimestamp();
-            try { return await change(work); }
-            finally { asker?.Pay(Limits.Changed, Stopwatch.GetElapsedTime(start)); }
+            using var turn = await next;
+            return await Commit(async work =>
+            {
+                Asker.Leave();
+                long start = Stopwatch.GetTimestamp();
+                try { return await change(work); }
+                finally { asker?.Pay(Limits.Changed, Stopwatch.GetElapsedTime(start)); }
+            });
         });
     }
 

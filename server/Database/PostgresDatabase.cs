@@ -8,8 +8,11 @@ namespace Velmora.Server;
 /// <summary>A PostgreSQL server, which several of ours may share.</summary>
 sealed class PostgresDatabase : Database
 {
-    /// <summary>Few connections do the work of many players, and other machines and programs need some, too.</summary>
-    const int Share = 25, UnlessSaid = 100;
+    /// <summary>
+    /// Few connections do the work of many players, and other machines and programs need some, too. When it is slow, all have had more than
+    /// their share: those get most of them.
+    /// </summary>
+    const int Share = 25, Changers = 15, UnlessSaid = 100;
 
     /// <summary>To plan a question takes it longer than to answer one: what a connection asks often it plans once.</summary>
     const int Planned = 50;
@@ -24,7 +27,7 @@ sealed class PostgresDatabase : Database
 
     readonly NpgsqlDataSource source;
 
-    public PostgresDatabase(string address)
+    public PostgresDatabase(string address) : base(Changers)
     {
         NpgsqlConnectionStringBuilder settings;
         try { settings = new(address); }
@@ -38,6 +41,9 @@ sealed class PostgresDatabase : Database
     public override string Json(string parameter) => parameter + "::jsonb";
 
     public override bool IsShared => true;
+
+    public override async Task<string> Name() => (await Read(static c => c.ExecuteScalarAsync<string>(
+        "select system_identifier || '-' || oid from pg_control_system(), pg_database where datname = current_database()")))!;
 
     /// <summary>A socket file has no address: the database runs on the same machine.</summary>
     public override async Task<IPAddress> Address() =>

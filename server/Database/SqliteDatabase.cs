@@ -5,7 +5,7 @@ using Microsoft.Data.Sqlite;
 
 namespace Velmora.Server;
 
-/// <summary>A single file, for one server.</summary>
+/// <summary>A single file, for one server. It takes one change after the other.</summary>
 sealed class SqliteDatabase : Database
 {
     readonly SemaphoreSlim writer = new(1);
@@ -14,7 +14,7 @@ sealed class SqliteDatabase : Database
     readonly SavedFile saved;
     volatile bool isClosed;
 
-    public SqliteDatabase(string file)
+    public SqliteDatabase(string file) : base(changers: 1)
     {
         if (Path.GetDirectoryName(Path.GetFullPath(file)) is { } folder) Directory.CreateDirectory(folder);
         address = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();

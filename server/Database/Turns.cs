@@ -4,27 +4,28 @@ namespace Velmora.Server;
 
 /// <summary>
 /// Whoever has had more of the database's time than his share comes after the others, and few such questions are looked for at once. Nobody
-/// is refused: when the database is slow, all have had more than their share.
+/// is refused: when the database is slow, all have had more than their share. Whose neighbours have had too much goes before them.
 /// </summary>
 sealed class Turns(int atOnce)
 {
-    readonly PriorityQueue<TaskCompletionSource<Turn>, TimeSpan> waiting = new();
+    readonly PriorityQueue<TaskCompletionSource<Turn?>, TimeSpan> waiting = new();
     int free = atOnce;
 
     /// <returns>null: he has had less than his share, and goes past the others</returns>
-    public async ValueTask<Turn?> Take(Asker? asker, Allowance share) => asker?.Debt(share) is { Ticks: > 0 } debt ? await Take(debt) : null;
+    public Task<Turn?> Take(Asker? asker, Allowance share) =>
+        asker?.Debt(share) is { Ticks: > 0 } ? Take(asker.OwnDebt(share)) : Task.FromResult<Turn?>(null);
 
     /// <param name="debt">until his share has grown to what he has had</param>
-    public Task<Turn> Take(TimeSpan debt)
+    public Task<Turn?> Take(TimeSpan debt)
     {
         lock (waiting)
         {
             if (free > 0)
             {
                 free--;
-                return Task.FromResult(new Turn(this));
+                return Task.FromResult<Turn?>(new(this));
             }
-            var turn = new TaskCompletionSource<Turn>(TaskCreationOptions.RunContinuationsAsynchronously);
+            var turn = new TaskCompletionSource<Turn?>(TaskCreationOptions.RunContinuationsAsynchronously);
             waiting.Enqueue(turn, Stopwatch.GetElapsedTime(0) + debt);         // with the time, so that nobody waits for ever
             return turn.Task;
         }
@@ -55,6 +56,8 @@ sealed class Asker(Ledger ledger, string? account, string house)
     public static Asker? Current => current.Value;
 
     public TimeSpan Debt(Allowance share) => ledger.Debt(share, account, house);
+
+    public TimeSpan OwnDebt(Allowance share) => ledger.OwnDebt(share, account);
 
     /// <summary>All is for him that the caller does from now on, and what that does.</summary>
     public void Begin() => current.Value = this;

@@ -14,7 +14,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     /// <summary>Whoever comes back so soon, in milliseconds, has only lost his connection, and still says what he said.</summary>
     const long Kept = 600_000;
 
-    const int AtOnce = 200, Turns = 64, Attempts = 300;
+    const int AtOnce = 200, Attempts = 300;
 
     static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
 
@@ -22,8 +22,14 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     sealed record Friend(string Player, string Other);
     sealed record Left(string Player, string Machine);
 
-    /// <summary>Friends hear one change after the other.</summary>
-    readonly SemaphoreSlim[] turns = [.. Enumerable.Range(0, Turns).Select(_ => new SemaphoreSlim(1))];
+    /// <summary>What somebody says, one after the other. It may take long until the database has time for him, and nobody else waits for that.</summary>
+    sealed class Saying
+    {
+        public readonly SemaphoreSlim Turn = new(1);
+        public int Count;
+    }
+
+    readonly Dictionary<string, Saying> saying = [];
 
     long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
@@ -68,14 +74,20 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     {
         string here = await silo.Address();
         if (change.Online != false) said[player] = true;
-        var turn = turns[(uint)player.GetHashCode() % Turns];
-        await turn.WaitAsync();
+        Saying own;
+        lock (saying) (own = saying.TryGetValue(player, out var known) ? known : saying[player] = new()).Count++;
+        await own.Turn.WaitAsync();
         try
         {
             var notices = await database.Change(work => Set(work, here, player, change));
             if (notices.Count > 0) await Tell([player], _ => notices);
         }
-        finally { turn.Release(); }
+        finally
+        {
+            own.Turn.Release();
+            lock (saying)
+                if (--own.Count == 0) saying.Remove(player);
+        }
     }
 
     /// <returns>what his friends have to hear</returns>

@@ -9,7 +9,7 @@ sealed record GiftCode(Prize[] prizes, DateTime? until, int? most);
 /// <summary>Exchanges the codes that an operator gives out, see <see cref="Operator"/>. The code is its row's id.</summary>
 sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProvider clock, GiftCodeService outside, ILogger log)
 {
-    const string Coins = "金币";
+    public const string Coins = "金币", Vouchers = "点券";
     const int Unknown = 100006, Expired = 100008, Used = CodeService.Used, NoneLeft = 100025;
 
     OutsideCodes? others;
@@ -28,8 +28,12 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
     }
 
     Task<Done<Gift>> Give(Work work, string who, Prize[] prizes) =>
-        deeds.Do(work, who, nameof(ExchangeCode), [],
-            books => books.Give(new(GiftKind.Coins, prizes.Where(static prize => prize.name == Coins).Sum(static prize => prize.number))));
+        deeds.Do(work, who, nameof(ExchangeCode), [], books =>
+        {
+            int Sum(string name) => prizes.Where(prize => prize.name == name).Sum(static prize => prize.number);
+            books.Give(new(GiftKind.Vouchers, Sum(Vouchers)));
+            return books.Give(new(GiftKind.Coins, Sum(Coins)));
+        });
 
     async Task<CodeAnswer> Exchange(Work work, string who, ExchangeCode exchange)
     {

@@ -6,11 +6,14 @@ using LiteNetLib.Layers;
 namespace Velmora.Server;
 
 /// <summary>
-/// Counts what comes in at a port before anybody looks into it: over each line, and from each address. What is more than games
-/// send is as good as lost on the way. It goes by ticks, so that it costs nobody a look at the clock.
+/// Counts what comes in at a port before anybody looks into it. Whoever is in a match has a share of his own, whatever else comes from
+/// his address; all strangers there have one together. What is more is as good as lost on the way. It goes by ticks, so that it costs
+/// nobody a look at the clock.
 /// </summary>
 /// <remarks>The network library puts small messages together, up to two hundred into a packet, and each is as much work as one by itself.</remarks>
-sealed class Doorkeeper() : PacketLayerBase(0)
+/// <param name="knows">whether somebody who was let in sends from there</param>
+/// <param name="invites">whether a stranger's packet opens a seat: that one is heard, however many others come from there</param>
+sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, bool> invites) : PacketLayerBase(0)
 {
     /// <summary>Messages in a tick.</summary>
     static readonly int ofLine = (int)Limits.Messages.Account, ofHouse = (int)Limits.Messages.House;
@@ -21,25 +24,41 @@ sealed class Doorkeeper() : PacketLayerBase(0)
     /// <summary>Who has been quiet may send at once what he has saved in so many ticks.</summary>
     public const int Saved = 120;
 
+    /// <summary>Packets of strangers between two looks: the system keeps few, and more of them would push out the others'.</summary>
+    const int Few = 100;
+
     /// <summary>What each has used up. Who is quiet isn't in it.</summary>
     readonly Dictionary<IPEndPoint, int> lines = [];
     readonly Dictionary<ulong, int> houses = [];
 
-    int came;
+    int came, strange;
     bool isPressed;
 
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
     {
         came++;
-        ulong house = HouseOf(from.Address);
-        if (lines.GetValueOrDefault(from) >= ofLine * Saved || houses.GetValueOrDefault(house) >= ofHouse * Saved)
+        var packet = data.AsSpan(0, length);
+        if (knows(from))
         {
-            (length, isPressed) = (0, true);
-            return;
+            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(lines, from, out _);
+            if (used < ofLine * Saved)
+            {
+                used += Count(packet);
+                return;
+            }
         }
-        int messages = Count(data.AsSpan(0, length));
-        CollectionsMarshal.GetValueRefOrAddDefault(lines, from, out _) += messages;
-        CollectionsMarshal.GetValueRefOrAddDefault(houses, house, out _) += messages;
+        else
+        {
+            strange++;
+            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(houses, HouseOf(from.Address), out _);
+            if (used < ofHouse * Saved)
+            {
+                used++;
+                return;
+            }
+            if (invites(packet)) return;
+        }
+        (length, isPressed) = (0, true);
     }
 
     static int Count(ReadOnlySpan<byte> packet)
@@ -54,8 +73,8 @@ sealed class Doorkeeper() : PacketLayerBase(0)
     /// <summary>How many packets have come since the last time, and whether some were too many.</summary>
     public (int Came, bool IsPressed) Count()
     {
-        var counted = (came, isPressed);
-        (came, isPressed) = (0, false);
+        var counted = (came, isPressed || strange > Few);
+        (came, strange, isPressed) = (0, 0, false);
         return counted;
     }
 

@@ -22,26 +22,34 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
     sealed record Found(string Class, string Data);
 
     /// <summary>Whoever has a seat, before he has said anything: in his first set, and still without a hero.</summary>
-    public Task<RuntimePlayer> Expect(MatchSeat seat, MatchModeType mode) => Admit(seat, mode, new(), null);
+    public async Task<RuntimePlayer> Expect(MatchSeat seat, MatchModeType mode) => (await Admit(seat, mode, [new()], null))[0];
 
+    /// <param name="choices">one after the other: his account is looked up for all of them together</param>
     /// <param name="held">what the match knows of him: a hero that it gave him itself stays his</param>
-    public async Task<RuntimePlayer> Admit(MatchSeat seat, MatchModeType mode, PlayerChoice choice, RuntimePlayer? held)
+    public async Task<RuntimePlayer[]> Admit(MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
     {
         var heroes = (await content.Value).Heroes;
         if (await Read(seat.Player) is not { } rows)
-            return held != null ? Choose(choice, held, heroes) : throw new CloudException(Refused.Later, "the accounts are away");
+            return held != null ? [.. choices.Select(choice => Choose(choice, held, heroes))]
+                : throw new CloudException(Refused.Later, "the accounts are away");
         var (account, gear, prices) = (Of<Account>(), Of<Gear>(), Of<Prices>());
         var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
         bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
-        var hero = heroes.ElementAtOrDefault(choice.HeroIndex);
-        if (hero != null && hero.Index != held?.HeroIndex && !MayPlay(hero)) hero = null;
-        return Heirlooms.Wear(new RuntimePlayer
+        int[] own = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)];
+        return [.. choices.Select(Make)];
+
+        RuntimePlayer Make(PlayerChoice choice)
         {
-            UserId = seat.Player, Nickname = account.userName, AvatrUrl = account.userAvatar is { Length: <= LongestAddress } picture ? picture : "",
-            TeamID = seat.Side, UnLockHero = [.. heroes.Where(MayPlay).Select(static hero => hero.Index)],
-            HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName, HeroPrototype = hero == null ? default : LookOf(hero),
-            Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
-        }, Worn());
+            var hero = heroes.ElementAtOrDefault(choice.HeroIndex);
+            if (hero != null && hero.Index != held?.HeroIndex && !own.Contains(hero.Index)) hero = null;
+            return Heirlooms.Wear(new RuntimePlayer
+            {
+                UserId = seat.Player, Nickname = account.userName, AvatrUrl = account.userAvatar is { Length: <= LongestAddress } picture ? picture : "",
+                TeamID = seat.Side, UnLockHero = [.. own],
+                HeroIndex = hero?.Index ?? -1, HeroName = hero?.HeroName, HeroPrototype = hero == null ? default : LookOf(hero, choice),
+                Lock = choice.Lock && hero != null, IsConfirmStartGame = choice.IsConfirmStartGame
+            }, Worn(choice));
+        }
 
         T Of<T>() where T : class, IRow, new() =>
             new Row(new(T.Class, "", 0, 0, rows.Find(static row => row.Class == T.Class) is { } found
@@ -51,11 +59,11 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
             account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
             || held?.UnLockHero?.Contains(hero.Index) == true;                // as the match began
 
-        AssetRef<EntityPrototype> LookOf(HeroInfo hero) =>
+        AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice) =>
             hero.Skins.ElementAtOrDefault(choice.Skin - 1) is { } skin && account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}")
                 ? skin.Prototype : hero.Prototype;
 
-        List<AttributeInfo> Worn()
+        List<AttributeInfo> Worn(PlayerChoice choice)
         {
             pieces ??= content.Value.Result.Assets.All<InheritInfoAsset>().ToDictionary(piece => piece.PieceId);
             Heirlooms.Sum(gear.inheritPageInfos.ElementAtOrDefault(choice.Page)?.ids ?? [], gear.infos, pieces, out var totals);

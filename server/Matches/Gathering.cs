@@ -12,11 +12,11 @@ readonly record struct MatchSeat(string Player, int Side, bool HasFriends);
 
 /// <summary>A room, as the match that begins in it knows it.</summary>
 /// <param name="Key">no other room is called so, wherever its players come from</param>
+/// <param name="Id">no other room has it, also if it was called the same</param>
 /// <param name="People">its members; who leads the room is the first</param>
 /// <param name="IsSearched">the server has brought them together, not they themselves</param>
-/// <param name="Born">the room, in Unix milliseconds</param>
 [GenerateSerializer, Immutable]
-sealed record Gathering(string Key, Properties Has, Gathered[] People, bool IsSearched, long Born)
+sealed record Gathering(string Key, Guid Id, Properties Has, Gathered[] People, bool IsSearched)
 {
     public MatchMode Mode => MatchMode.Of(Has.Get(InRoom.Mode));
 

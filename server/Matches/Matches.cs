@@ -33,8 +33,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <param name="IsDecided">somebody has won; the players may still look at that</param>
     /// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
     /// <param name="IsOver">nobody is there any more</param>
+    /// <param name="Room">the id of the one in which it has begun</param>
     public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats, string Rules = "", int Moves = 0,
-        byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false)
+        byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false, Guid Room = default)
     {
         public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
     }
@@ -54,10 +55,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
             string key = await rooms.KeyOf(enter.Guest, enter.Room);
-            long born = InRoom.IsNamedByKey(enter.Room) && await rooms.Find(enter.Guest, enter.Room) is { } named ? named.Born : 0;
+            Guid? of = InRoom.IsNamedByKey(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id : null;
             bool isThere = await IsThere(key);
             var begun = enter.Watches || !isThere ? null : await database.Change(async work =>
-                await Find(work, key, born) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
+                await Find(work, key, of) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
             if (begun != null) return begun;
             var room = await rooms.Find(enter.Guest, enter.Room)
                 ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match")
@@ -69,12 +70,12 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns)
                 throw new CloudException(Refused.Forbidden, "for such a match players are searched");
             // Who only looks on comes back as often as his line breaks. What is there by a key may be an earlier match.
-            if (!isThere || born > 0) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
+            if (!isThere || of != null) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
             await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
             var seats = room.Seats();
             var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
             return await database.Change(
-                async work => await Enter(work, await Find(work, key, born) ?? await Begin(work, room, seats, people, enter.Language),
+                async work => await Enter(work, await Find(work, key, of) ?? await Begin(work, room, seats, people, enter.Language),
                     who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
                 ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
         });
@@ -85,10 +86,11 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         c => c.ExecuteScalarAsync<bool>("select exists (select 1 from record where class = '_Match' and owner = @key and slot = '')", new { key }));
 
     /// <summary>The match of a room. What was played before in others of the same name isn't meant, and gives up its place.</summary>
-    async Task<Stored?> Find(Work work, string key, long born)
+    /// <param name="of">the room's id; null: no other has had its name</param>
+    async Task<Stored?> Find(Work work, string key, Guid? of)
     {
         var row = await records.Lock(work, Match, null, key);
-        if (row == null || row.Created >= born) return row;
+        if (row == null || of == null || Read(row).Room == of) return row;
         await work.Execute("update record set slot = id where class = '_Match' and id = @Id", new { row.Id });
         return null;
     }
@@ -97,16 +99,21 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     async Task<MatchTicket?> Enter(Work work, Stored row, string who, EnterMatch enter, bool mayWatch)
     {
         var match = Read(row);
-        if (match.IsOver || match.IsDecided && enter.Has == 0) throw new CloudException(Refused.NotFound, "this match is over");
+        if (match.IsOver || match.IsDecided && enter.Has == 0)
+            throw new CloudException(Refused.NotFound, match.IsLost ? EnterMatch.Outlived : "this match is over");
         if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match is played by other rules");
         int slot = enter.Watches ? -1 : match.SlotOf(who);
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
         bool isNew = match.Machine.Length == 0;
-        if (isNew || !await silo.IsRunning(match.Machine)) match = await Take(work, row, match, isNew);
+        if (isNew || !await silo.IsRunning(match.Machine))
+        {
+            if (!isNew && await IsOutlived(work, row.Id, match)) throw new CloudException(Refused.NotFound, EnterMatch.Outlived);
+            match = await Take(work, row, match, isNew);
+        }
         if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
         await records.Replace(work, Match, row, Fields(match));
-        byte[] pass = new Pass(row.Id, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
+        byte[] pass = new Pass(row.Id, who, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
         return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
     }
 
@@ -114,10 +121,16 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     async Task<Running> Take(Work work, Stored row, Running match, bool isNew)
     {
         match = match with { Machine = database.Machine, Host = options.Reached, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
-        if (isNew) return match;
-        await rules.Find(work, match.Rules);
-        await news.Say(work, new Moved(row.Id, match.Moves));
+        if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
         return match;
+    }
+
+    /// <summary>It has begun with another program, and nobody knows how that would have gone on: it ends, and counts for nobody.</summary>
+    async Task<bool> IsOutlived(Work work, string id, Running match)
+    {
+        if (await rules.Find(work, match.Rules)) return false;
+        _ = Change(id, static match => match with { IsLost = true, IsOver = true });
+        return true;
     }
 
     /// <summary>What ran here when this server ended goes on, unless it does so elsewhere: its players come back, or it is judged without them.</summary>
@@ -148,7 +161,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         var row = await records.Lock(work, Match, id, "");
         var match = row == null ? null : Read(row);
         if (match?.Machine == database.Machine) return true;                // a player was faster
-        if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine))
+        if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine) || await IsOutlived(work, id, match))
         {
             saved.Of(id).Delete();
             return false;
@@ -179,7 +192,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         var config = await Settings(work, room, seats.Length, language);
         await rules.Keep(work);
         var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint,
-            People: [.. people.Select(static player => player.ToByteArray())]);
+            People: [.. people.Select(static player => player.ToByteArray())], Room: room.Id);
         return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
     }
 
@@ -229,10 +242,18 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         here = new(row.Id, match.Key, match.Seats.Length, (int)((isMoved ? WaitAfterMove : Wait) * RelayPackets.TicksPerSecond), isMoved, relay.Do, log)
         {
             Moves = match.Moves, Referee = referee, Saved = ticks, IsAwaited = isAwaited, People = people,
-            Admit = (slot, said) => entrants.Admit(match.Seats[slot], mode, said, referee.Of(slot) ?? people.ElementAtOrDefault(slot)),
-            Paid = slot => MatchMode.Of(mode).Gains.HasFlag(Gains.Stakes) ? settlements.PaidBy(match.Seats[slot].Player, row.Id) : Task.FromResult(0)
+            Admit = (guest, said) => For(guest,
+                () => entrants.Admit(match.Seats[guest.Slot], mode, said, referee.Of(guest.Slot) ?? people.ElementAtOrDefault(guest.Slot))),
+            Paid = guest => For(guest, () => MatchMode.Of(mode).Gains.HasFlag(Gains.Stakes) ? settlements.PaidBy(guest.Player, row.Id) : Task.FromResult(0))
         };
         work.AfterCommit(() => relay.Host(here));
+    }
+
+    /// <summary>What a player's words cost in a match counts for him, as anywhere else.</summary>
+    Task<T> For<T>(Guest guest, Func<Task<T>> look)
+    {
+        new Asker(ledger, guest.Player, Lines.HouseOf(guest.Peer.Address)).Begin();
+        return look();
     }
 
     void Decide(Stored row, Running match, NetworkMatch here, Frame frame, int winner)

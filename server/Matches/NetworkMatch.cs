@@ -1,3 +1,4 @@
+using System.Security.Cryptography;
 using LiteNetLib;
 using LiteNetLib.Utils;
 using Velmora.Sim;
@@ -17,7 +18,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
 
     const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second;
-    const int LongestAnswer = 15 * Second;      // a long match is a megabyte, and goes up a thin line
+
+    /// <summary>Ticks for who knows what happened: a long match is a megabyte, and goes up a thin line. Its last second is there at once.</summary>
+    const int LongestAnswer = 15 * Second, LongestRest = 2 * Second;
+
     const int InputBytes = 4 + 16;
     const int Piece = 2000;     // ticks, for those who come late
     const int MostSaying = 5 * RelayPackets.MostSaid, PauseOfSaying = 15;       // at once, and the ticks for each in the long run, as the relay takes them
@@ -30,6 +34,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     const int Farewell = Second, Absence = 60 * Second;
 
     readonly List<Guest> guests = [];
+    readonly List<Guest> coming = [];           // they haven't answered yet
     readonly int[] seen = new int[Frame.MaxPlayers];                    // how many ticks each player is known to have
     readonly int[] saying = new int[Frame.MaxPlayers];                  // what was looked up for each, however often he came, and no tick has made good yet
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
@@ -37,10 +42,10 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     readonly HashSet<int> expected = [];        // who has been here and didn't say goodbye
     readonly NetDataWriter packet = new(), early = new();
     SignedTicks ticks = new(rules, key);
+    SignedTicks? told;                          // by a player, and more than is known here
     Task<SignedTicks?>? saved;
     Relay? relay;
-    Guest? witness;
-    int age, lonely, askedAt;
+    int age, lonely, awaited;
 
     public string Id => id;
 
@@ -62,38 +67,73 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>Who has a seat, as the match knows him before he has said anything.</summary>
     public IReadOnlyList<RuntimePlayer> People { get; init; } = [];
 
-    /// <summary>Makes of what the player of a slot chooses the record of him that all see.</summary>
-    public required Func<int, PlayerChoice, Task<RuntimePlayer>> Admit { get; init; }
+    /// <summary>Makes of what a player chooses, one after the other, the records of him that all see.</summary>
+    public required Func<Guest, IReadOnlyList<PlayerChoice>, Task<RuntimePlayer[]>> Admit { get; init; }
 
-    /// <summary>What the player of a slot has paid into the pot so far.</summary>
-    public required Func<int, Task<int>> Paid { get; init; }
+    /// <summary>What he has paid into the pot so far.</summary>
+    public required Func<Guest, Task<int>> Paid { get; init; }
 
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (ticks.Log.Count > 0 && expected.Count == 0 || lonely > LongestLonely);
 
-    public bool Admits(byte[] pass) => Pass.IsGenuine(pass, key) && used.Add(Convert.ToHexString(pass));
+    public bool HasWritten(ReadOnlySpan<byte> pass) => Pass.IsGenuine(pass, key);
 
-    public void Enter(LiteNetPeer peer, int slot, NetDataReader hello)
+    /// <summary>Each pass serves once.</summary>
+    public bool Admits(ReadOnlySpan<byte> pass) => used.Add(Convert.ToHexString(pass[..Pass.Bytes]));
+
+    /// <summary>He has a pass. Whether he is where his packet seems to come from nobody knows.</summary>
+    public void Enter(LiteNetPeer peer, Pass pass, ReadOnlySpan<byte> hello)
     {
-        if (slot >= 0 && guests.Find(g => g.Slot == slot) is { } before)
-        {
-            guests.Remove(before);
-            before.Peer.Disconnect();
-        }
-        var guest = new Guest(this, peer, slot) { Has = hello.GetInt(), Signature = hello.GetRemainingBytes() };
+        var guest = new Guest(this, peer, pass)
+            { Has = BitConverter.ToInt32(hello[Pass.Bytes..]), Signature = hello[(Pass.Bytes + 4)..].ToArray() };
         peer.Tag = guest;
+        SendAway(coming, guest.IsSame);
+        coming.Add(guest);
+        Ask(guest);
+    }
+
+    void Ask(Guest guest)
+    {
+        packet.Reset();
+        packet.Put((byte)FromRelay.WhoIsThere);
+        packet.Put(guest.Number);
+        guest.Peer.Send(packet, DeliveryMethod.Unreliable);
+    }
+
+    /// <summary>For each answer he gets one question, which isn't longer, until it is right.</summary>
+    void Meet(Guest guest, ReadOnlySpan<byte> answer)
+    {
+        if (answer.SequenceEqual(RelayPackets.Here(guest.Number))) Seat(guest);
+        else if (answer.Length > sizeof(ulong)) Ask(guest);
+    }
+
+    void Seat(Guest guest)
+    {
+        coming.Remove(guest);
+        SendAway(guests, guest.IsSame);
         guests.Add(guest);
-        if (slot >= 0)
+        if (guest.Slot >= 0)
         {
-            expected.Add(slot);
-            Volatile.Write(ref hasLeft[slot], false);
+            expected.Add(guest.Slot);
+            Volatile.Write(ref hasLeft[guest.Slot], false);
         }
         if (relay != null) Welcome(guest);
     }
 
     public void Leave(Guest guest, bool isForGood)
     {
+        coming.Remove(guest);
         if (guests.Remove(guest) && isForGood) Forget(guest.Slot);
+    }
+
+    /// <summary>Whoever is sent away leaves at once, whatever his line does.</summary>
+    static void SendAway(List<Guest> among, Predicate<Guest> who)
+    {
+        foreach (var guest in among.FindAll(who))
+        {
+            among.Remove(guest);
+            guest.Peer.Disconnect();
+        }
     }
 
     void Forget(int slot)
@@ -114,14 +154,21 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public void Dismiss(int slot)
     {
         Forget(slot);
-        if (guests.Find(g => g.Slot == slot) is not { } guest) return;
-        guests.Remove(guest);
-        guest.Peer.Disconnect();
+        SendAway(guest => guest.Slot == slot);
+    }
+
+    public void DismissWatcher(string player) => SendAway(guest => guest.Slot < 0 && guest.Player == player);
+
+    void SendAway(Predicate<Guest> who)
+    {
+        SendAway(guests, who);
+        SendAway(coming, who);
     }
 
     /// <summary>It is over here, and goes on nowhere else.</summary>
     public void End()
     {
+        SendAway(static _ => true);
         if (ticks.Log.Count > 0) Referee?.Finish(ticks.Log);
         else Saved?.Delete();
     }
@@ -130,9 +177,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     {
         Referee?.Leave();
         Saved?.Delete();
-        Guest[] all = [.. guests];
-        guests.Clear();                             // whoever is sent away leaves at once
-        foreach (var guest in all) guest.Peer.Disconnect();
+        SendAway(static _ => true);
     }
 
     public void Tick()
@@ -177,38 +222,44 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         }
     }
 
+    /// <summary>
+    /// Players who say that they know more are all asked, and the match waits for them once: some say so and are silent, as often as they
+    /// come.
+    /// </summary>
     void Begin()
     {
-        if (witness != null && age - askedAt < LongestAnswer && guests.Contains(witness)) return;
-        if (witness != null) witness.Has = 0;       // he had his chance
-        witness = isMoved ? guests.Where(g => g.Has > ticks.Log.Count).MaxBy(g => g.Has) : null;
-        if (witness == null)
+        var known = told ?? ticks;
+        Guest[] witnesses = isMoved ? [.. guests.Where(guest => guest.Slot >= 0 && guest.Has > known.Log.Count)] : [];
+        if (witnesses.Length == 0 || awaited++ > (known.Log.Count > 0 ? LongestRest : LongestAnswer))
         {
-            Go(ticks);
+            Go(known);
             return;
         }
-        askedAt = age;
-        witness.Peer.Send([(byte)FromRelay.WhatWas], DeliveryMethod.ReliableOrdered);
+        foreach (var witness in witnesses.Where(static witness => !witness.IsAsked))
+        {
+            witness.IsAsked = true;
+            witness.Peer.Send([(byte)FromRelay.WhatWas, .. BitConverter.GetBytes(ticks.Log.Count)], DeliveryMethod.ReliableOrdered);
+        }
     }
 
     void Hear(Guest guest, NetDataReader packet)
     {
-        if (guest != witness || relay != null || guest.HasSpoken) return;
+        if (!guest.IsAsked || relay != null || guest.HasSpoken) return;
         guest.HasSpoken = Next(packet) == 0;
         guest.Told.Write(packet.GetRemainingBytesSpan());
         if (guest.Told.Length > LargestHistory) throw new InvalidDataException("no match is so long");
         if (!guest.HasSpoken) return;
-        byte[] told = guest.Told.ToArray();
+        byte[] said = guest.Told.ToArray();
         guest.Told = new();
-        if (told.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
-        var (signature, said) = (told[..RelayPackets.SignatureBytes], told[RelayPackets.SignatureBytes..]);
+        if (said.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
+        byte[] signature = said[..RelayPackets.SignatureBytes], all = [.. ticks.Log.Between(0, ticks.Log.Count), .. said[RelayPackets.SignatureBytes..]];
         Task.Run(() =>                              // a long match takes a tenth of a second: the others don't wait for it
         {
-            var proven = SignedTicks.Read(rules, key, signature, said);
+            var proven = SignedTicks.Read(rules, key, signature, all);
             onThread(() =>
             {
-                if (proven == null) guest.Has = 0;
-                else if (relay == null) Go(proven);
+                guest.Has = proven?.Log.Count ?? 0;
+                if (guest.Has > (told ?? ticks).Log.Count) told = proven;
             });
         });
     }
@@ -246,10 +297,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         }
     }
 
+    /// <summary>
+    /// What fits into no single packet goes a way on which nothing gets lost. The ticks after that don't wait for it: one player's words hold
+    /// up nobody's match.
+    /// </summary>
     void Send(Guest guest)
     {
-        if (guest.Promised > guest.Confirmed) return;
-        int from = guest.Confirmed, to = ticks.Log.Count;
+        int from = Math.Max(guest.Confirmed, guest.Promised), to = ticks.Log.Count;
+        if (from - guest.Confirmed >= Piece) return;
         int left = guest.Peer.GetMaxSinglePacketSize(DeliveryMethod.Unreliable) - ticks.Log.Between(from, to).Length - 7 - RelayPackets.SignatureBytes;
         bool isSmall = left >= 0;
         if (!isSmall) guest.Promised = to = Math.Min(to, from + Piece);
@@ -265,7 +320,11 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         guest.Peer.Send(packet, isSmall ? DeliveryMethod.Unreliable : DeliveryMethod.ReliableOrdered);
     }
 
-    public void Receive(Guest guest, NetDataReader packet) => For(guest, () => Take(guest, packet));
+    public void Receive(Guest guest, NetDataReader packet)
+    {
+        if (coming.Contains(guest)) Meet(guest, packet.GetRemainingBytesSpan());
+        else For(guest, () => Take(guest, packet));
+    }
 
     /// <summary>
     /// Whatever is done with something that a guest has said, now or later, is done in here: it can fail for him alone. Thrown
@@ -288,7 +347,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     void Take(Guest guest, NetDataReader packet)
     {
         var kind = (ToRelay)Next(packet);
-        if (kind > ToRelay.History) throw new InvalidDataException("no packet begins so");
+        if (kind > ToRelay.Here) throw new InvalidDataException("no packet begins so");
         if (kind == ToRelay.History) Hear(guest, packet);
         if (relay == null) return;
         if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
@@ -297,38 +356,53 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         {
             int type = Next(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("it names no tick");
             if (kind == ToRelay.Command) TakeCommand(guest, Read(packet, rules.Commands[type](), LargestCommand), tick);
-            else if (type == 0) TakeChoice(guest, (PlayerChoice)Read(packet, new PlayerChoice(), LargestChoice));
+            else if (type == 0) LookUp(guest, Read(packet, new PlayerChoice(), LargestChoice));
         }
     }
 
-    /// <summary>All see the stakes on the scoreboard. One that isn't paid raises nothing, but has its tick: his game counts what has arrived.</summary>
     void TakeCommand(Guest guest, IWire said, int tick)
     {
-        if (said is RaiseCommand raise)
-            LookUp(guest, () => Paid(guest.Slot), paid => relay!.Command(guest.Slot, raise.RaiseCount <= paid ? raise : new RaiseCommand(), tick));
+        if (said is RaiseCommand) LookUp(guest, said, tick);
         else relay!.Command(guest.Slot, said, tick, isCall: said is InputMessageCommand or PinnedMessage);
     }
 
-    void TakeChoice(Guest guest, PlayerChoice said) =>
-        LookUp(guest, () => Admit(guest.Slot, said), right => relay!.Record(guest.Slot, right));         // who has gone says it again when he is back
-
     /// <summary>
-    /// One after the other, so that the last one holds. Nothing is passed over: a game that says more than games do is sent away, and says
-    /// again what no tick has.
+    /// What it means stands in his account. Nothing is passed over: a game that says more than games do is sent away, and says again what no
+    /// tick has.
     /// </summary>
-    void LookUp<T>(Guest guest, Func<Task<T>> look, Action<T> then)
+    void LookUp(Guest guest, IWire said, int tick = 0)
     {
         if (saying[guest.Slot] == MostSaying) throw new InvalidDataException("no game says so much at once");
         saying[guest.Slot]++;
-        var last = guest.Said;
-        guest.Said = Task.Run(() => Next(last));            // a database that is a file answers on the thread that asks
+        guest.Said.Add((said, tick));
+        if (!guest.IsLookedUp) LookUp(guest);
+    }
 
-        async Task Next(Task before)
+    /// <summary>Whatever he says meanwhile is looked up together, and once.</summary>
+    void LookUp(Guest guest)
+    {
+        var said = guest.Said;
+        (guest.Said, guest.IsLookedUp) = ([], true);
+        PlayerChoice[] choices = [.. said.Select(static one => one.Said).OfType<PlayerChoice>()];
+        Task.Run(async () =>                        // a database that is a file answers on the thread that asks
         {
-            await before;
-            var found = look();
-            await Task.WhenAny(found);
-            onThread(() => For(guest, () => then(found.GetAwaiter().GetResult())));
+            var looking = Look();
+            await Task.WhenAny(looking);
+            onThread(() => For(guest, () => Say(looking.GetAwaiter().GetResult())));
+        });
+
+        async Task<(RuntimePlayer[] Records, int Paid)> Look() =>
+            (choices.Length > 0 ? await Admit(guest, choices) : [], choices.Length < said.Count ? await Paid(guest) : 0);
+
+        // All see the stakes on the scoreboard. One that isn't paid raises nothing, but has its tick: his game counts what has arrived.
+        void Say((RuntimePlayer[] Records, int Paid) found)
+        {
+            int next = 0;
+            foreach (var (thing, tick) in said)
+                if (thing is not RaiseCommand raise) relay!.Record(guest.Slot, found.Records[next++]);
+                else relay!.Command(guest.Slot, raise.RaiseCount <= found.Paid ? raise : new RaiseCommand(), tick);
+            guest.IsLookedUp = false;
+            if (guest.Said.Count > 0) LookUp(guest);
         }
     }
 
@@ -355,13 +429,22 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 }
 
 /// <summary>Somebody who is connected to a match.</summary>
-sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
+sealed class Guest(NetworkMatch match, LiteNetPeer peer, Pass pass)
 {
     public NetworkMatch Match => match;
     public LiteNetPeer Peer => peer;
 
+    /// <summary>His account.</summary>
+    public string Player => pass.Player;
+
     /// <summary>-1: only watches.</summary>
-    public int Slot => slot;
+    public int Slot => pass.Slot;
+
+    /// <summary>Whoever can say it gets what is sent to him.</summary>
+    public ulong Number { get; } = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(sizeof(ulong)));
+
+    /// <summary>An older line of his, to the same seat.</summary>
+    public bool IsSame(Guest other) => other.Player == Player && other.Slot == Slot;
 
     /// <summary>How many ticks he had when he came, and their signature.</summary>
     public int Has;
@@ -369,11 +452,12 @@ sealed class Guest(NetworkMatch match, LiteNetPeer peer, int slot)
 
     /// <summary>What he has told so far of what happened on the machine before, and whether that was all.</summary>
     public MemoryStream Told = new();
-    public bool HasSpoken;
+    public bool IsAsked, HasSpoken;
 
-    /// <summary>What he says of himself is looked up: the last of it.</summary>
-    public Task Said = Task.CompletedTask;
+    /// <summary>What he has said that his account has to prove, and whether something before it is being looked up.</summary>
+    public List<(IWire Said, int Tick)> Said = [];
+    public bool IsLookedUp;
 
-    /// <summary>How many ticks he has, and how many once a piece arrives that can't get lost.</summary>
+    /// <summary>How many ticks he has, and how many once the pieces arrive that can't get lost.</summary>
     public int Confirmed, Promised;
 }

@@ -4,10 +4,13 @@ using System.Security.Cryptography;
 namespace Velmora.Server;
 
 /// <summary>What opens a seat of a match. Any machine writes it, the one that runs the match reads it: both have the match's key.</summary>
+/// <param name="Player">for whom it is</param>
+/// <param name="Slot">-1: he only watches</param>
 /// <param name="Until">Unix milliseconds.</param>
-readonly record struct Pass(string Match, int Slot, long Until)
+readonly record struct Pass(string Match, string Player, int Slot, long Until)
 {
-    const int IdBytes = 12, NumberBytes = 8, Signed = IdBytes + 1 + 8 + NumberBytes, SignatureBytes = 16;
+    const int IdBytes = 12, SlotAt = 2 * IdBytes, UntilAt = SlotAt + 1, NumberAt = UntilAt + 8, NumberBytes = 8, Signed = NumberAt + NumberBytes,
+        SignatureBytes = 16;
 
     public const int Bytes = Signed + SignatureBytes;
 
@@ -16,15 +19,16 @@ readonly record struct Pass(string Match, int Slot, long Until)
     {
         var bytes = new byte[Bytes];
         Convert.FromHexString(Match).CopyTo(bytes, 0);
-        bytes[IdBytes] = (byte)Slot;
-        BinaryPrimitives.WriteInt64LittleEndian(bytes.AsSpan(IdBytes + 1), Until);
-        RandomNumberGenerator.Fill(bytes.AsSpan(IdBytes + 1 + 8, NumberBytes));
+        Convert.FromHexString(Player).CopyTo(bytes, IdBytes);
+        bytes[SlotAt] = (byte)Slot;
+        BinaryPrimitives.WriteInt64LittleEndian(bytes.AsSpan(UntilAt), Until);
+        RandomNumberGenerator.Fill(bytes.AsSpan(NumberAt, NumberBytes));
         HMACSHA256.HashData(key, bytes.AsSpan(0, Signed)).AsSpan(0, SignatureBytes).CopyTo(bytes.AsSpan(Signed));
         return bytes;
     }
 
-    public static Pass Read(ReadOnlySpan<byte> bytes) => new(Convert.ToHexStringLower(bytes[..IdBytes]), (sbyte)bytes[IdBytes],
-        BinaryPrimitives.ReadInt64LittleEndian(bytes[(IdBytes + 1)..]));
+    public static Pass Read(ReadOnlySpan<byte> bytes) => new(Convert.ToHexStringLower(bytes[..IdBytes]), Convert.ToHexStringLower(bytes[IdBytes..SlotAt]),
+        (sbyte)bytes[SlotAt], BinaryPrimitives.ReadInt64LittleEndian(bytes[UntilAt..]));
 
     public static bool IsGenuine(ReadOnlySpan<byte> bytes, byte[] key) =>
         CryptographicOperations.FixedTimeEquals(HMACSHA256.HashData(key, bytes[..Signed]).AsSpan(0, SignatureBytes), bytes[Signed..Bytes]);

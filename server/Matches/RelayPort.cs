@@ -26,13 +26,13 @@ sealed class RelayPort : IDisposable, INetLogger
     readonly Gauges gauges;
     readonly ILogger log;
     readonly LiteNetManager net;
-    readonly Doorkeeper door = new();
+    readonly Doorkeeper door;
     readonly Thread thread;
     readonly ConcurrentQueue<Action> waiting = new();
     readonly AutoResetEvent wanted = new(false);
     readonly Dictionary<string, NetworkMatch> matches = [];
 
-    /// <summary>A match is over. Comes from this thread.</summary>
+    /// <summary>A match is over. Whoever hears it may take his time: no tick waits for him.</summary>
     public event Action<string>? Ended;
 
     volatile bool isOver;
@@ -57,6 +57,8 @@ sealed class RelayPort : IDisposable, INetLogger
         {
             if (peer.Tag is Guest guest) guest.Match.Leave(guest, isForGood: why.Reason == DisconnectReason.RemoteConnectionClose);
         };
+        door = new(static from => from is LiteNetPeer,
+            packet => packet.Length > NetworkMatch.HelloBytes && MatchFor(packet[^NetworkMatch.HelloBytes..], out _) != null);
         net = new(listener, door) { AutoRecycle = true, UseNativeSockets = true, ReuseAddress = false, MaxPacketPerManualReceive = MostPackets };
         NetDebug.Logger = this;
         thread = new(Run) { IsBackground = true, Name = "matches" };
@@ -176,7 +178,7 @@ sealed class RelayPort : IDisposable, INetLogger
             }
             if (!isOver || !matches.Remove(match.Id)) continue;
             match.End();
-            Ended?.Invoke(match.Id);
+            Task.Run(() => Ended?.Invoke(match.Id));
         }
     }
 
@@ -188,12 +190,24 @@ sealed class RelayPort : IDisposable, INetLogger
             request.RejectForce();
             return;
         }
-        byte[] pass = new byte[Pass.Bytes];
-        request.Data.GetBytes(pass, pass.Length);
-        var read = Pass.Read(pass);
-        if (read.Until > clock.GetUtcNow().ToUnixTimeMilliseconds() && matches.TryGetValue(read.Match, out var match) && match.Admits(pass))
-            match.Enter(request.Accept(), read.Slot, request.Data);
-        else request.RejectForce(refusal);
+        byte[] hello = request.Data.GetRemainingBytes();
+        if (MatchFor(hello, out var pass) is not { } match || !match.Admits(hello))
+        {
+            request.RejectForce(refusal);
+            return;
+        }
+        // Whoever watches does so over one line: a new one takes the place of the last.
+        if (pass.Slot < 0)
+            foreach (var other in matches.Values) other.DismissWatcher(pass.Player);
+        match.Enter(request.Accept(), pass, hello);
+    }
+
+    /// <summary>Where somebody has a seat who knocks so; null: nowhere, or not any more.</summary>
+    NetworkMatch? MatchFor(ReadOnlySpan<byte> hello, out Pass pass)
+    {
+        pass = Pass.Read(hello);
+        return pass.Until > clock.GetUtcNow().ToUnixTimeMilliseconds() && matches.TryGetValue(pass.Match, out var match) && match.HasWritten(hello)
+            ? match : null;
     }
 
     static void Receive(LiteNetPeer peer, NetDataReader packet)

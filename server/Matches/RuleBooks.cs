@@ -28,13 +28,16 @@ sealed class RuleBooks(Records records, Lazy<Task<Sim.Content>> content)
                 new Fields { [nameof(Book.program)] = Sim.Content.Program, [nameof(Book.pack)] = own.Pack() }, isOnly: false);
     }
 
-    /// <summary>A match that has begun elsewhere, or before an update, goes on here.</summary>
-    public async Task Find(Work work, string rules)
+    /// <summary>A match that has begun elsewhere, or before an update, is to go on here.</summary>
+    /// <returns>whether it can</returns>
+    public async Task<bool> Find(Work work, string rules)
     {
-        if (former.ContainsKey(rules) || await work.First<Stored>($"{Stored.Where} class = @Class and id = @rules", new { Class, rules }) is not { } row)
-            return;
-        var book = new Row(row.In(Class)).As<Book>();
-        if (book.program == Sim.Content.Program) former[rules] = new(() => Sim.Content.Load(book.pack));
+        if (former.ContainsKey(rules)) return true;
+        if (await work.First<Stored>($"{Stored.Where} class = @Class and id = @rules", new { Class, rules }) is not { } row) return false;
+        var book = row.As<Book>();
+        if (book.program != Sim.Content.Program) return false;
+        former[rules] = new(() => Sim.Content.Load(book.pack));
+        return true;
     }
 
     /// <summary>Only for threads that may wait.</summary>

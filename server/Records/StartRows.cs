@@ -7,7 +7,8 @@ namespace Velmora.Server;
 /// The rows that belong to everybody: ranks, prices, rewards. They follow the game's data at each start. What operators
 /// write, testers and chat administrators, is only made when it is missing.
 /// </summary>
-sealed class StartRows(Records records, string data, Edition edition)
+/// <param name="sells">otherwise nobody has a monthly card, nor its task</param>
+sealed class StartRows(Records records, string data, Edition edition, bool sells)
 {
     static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
@@ -16,7 +17,9 @@ sealed class StartRows(Records records, string data, Edition edition)
         await Write(work, Testers.Class, edition.TestUsers, Fields.Of(new Testers()), follows: false);
         await Write(work, Helpers.Class, edition.ChatManagers, Fields.Of(new Helpers()), follows: false);
         await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
-        await Write(work, TaskCatalogue.Class, "tasks", Read("online/tasks.json").AsObject(), follows: edition.TaskAddress == "");
+        var tasks = Read("online/tasks.json").AsObject();
+        if (!sells) tasks["challenges"]!.AsArray().RemoveAll(static task => (string?)task!["challengeId"] == TaskConstants.MonthlyCard);
+        await Write(work, TaskCatalogue.Class, "tasks", tasks, follows: edition.TaskAddress == "");
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)
             {

@@ -31,8 +31,11 @@ sealed class HeldRoom
     /// <summary>Other rooms that are to hear who has stopped a search.</summary>
     [JsonIgnore] public List<(string Room, string Who)> Stops { get; } = [];
 
-    /// <summary>There may have been another one of this name before.</summary>
-    public long Born { get; init; }
+    /// <summary>
+    /// Its own, also if another one was called the same before: by it one finds its match. And by it strangers call a locked one, whose
+    /// name would open it.
+    /// </summary>
+    public Guid Id { get; init; } = Guid.NewGuid();
 
     public required RoomOptions Options { get; init; }
     public Properties Properties { get; init; } = [];
@@ -48,7 +51,7 @@ sealed class HeldRoom
     public int Entered { get; set; }
     public int Master { get; set; }
 
-    /// <summary>Of its last change. It begins with a time, and so behind that of an earlier room with the same name.</summary>
+    /// <summary>Of its last change. It begins behind that of an earlier room with the same name.</summary>
     public long Number { get; set; }
 
     /// <summary>Of the changes that are kept.</summary>
@@ -74,9 +77,8 @@ sealed class HeldRoom
     [JsonIgnore] public bool IsLocked => InRoom.IsLocked(Properties);
     [JsonIgnore] public bool IsOfFriends => Properties.Get(InRoom.Kind) == InRoom.OfFriends;
 
-    /// <summary>What others call it. The name of a locked one would open it.</summary>
-    string Sign => IsLocked ? $"{Outside}" : Name;
-    public Guid Outside { get; init; } = Guid.NewGuid();
+    /// <summary>What others call it.</summary>
+    string Sign => IsLocked ? $"{Id}" : Name;
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
 
@@ -126,6 +128,7 @@ sealed class HeldRoom
         Invite(member.User);
         if (!Members.Contains(member))
         {
+            Search?.Greet(this, member);
             member.Number = ++Entered;
             Members.Add(member);
             Reserved.Remove(member.User);
@@ -154,7 +157,7 @@ sealed class HeldRoom
         IsSeenAnew = true;
         Add(new PlayerWent(member.Number, ComesBack: false, Master));
         GiveSeats();
-        Search?.Lose(this, member.User, member.Searcher?.TeamRoom);
+        Search?.Lose(this, member.User, member.Searcher);
     }
 
     /// <summary>Whom its leader doesn't want any more: his game has read it, and goes by itself.</summary>

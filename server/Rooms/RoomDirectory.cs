@@ -14,6 +14,9 @@ sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool I
 {
     public bool IsLocked => Sign != Name;
 
+    /// <summary>It hasn't begun, and has a seat for one more.</summary>
+    public bool Waits => !Listed.Get(InRoom.HasBegun) && Seats.Length + Kept.Length < MaxPlayers;
+
     public RoomSeat? Of(string user) => Array.Find(Seats, s => s.User == user);
 }
 
@@ -266,10 +269,11 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (!isSeenAnew) return Task.FromResult(view);
         isSeenAnew = false;
         var all = rooms.Values.Select(r => r.Sight).Where(r => r.Number > 0).ToArray();
-        // Nobody looks for a room where nobody is. And whoever opens more than others from his address takes no line from theirs.
+        // Nobody looks for a room where nobody is. First come those that one can enter, and whoever opens more than others from his address
+        // takes no line from theirs.
         RoomEntry[] list = [.. all.Where(static r => r is { IsVisible: true, Search: null } && r.Seats.Any(static seat => !seat.IsAway))
             .GroupBy(static r => r.House).SelectMany(static house => house.Select(static (room, i) => (Room: room, OfHouse: i)))
-            .OrderBy(static r => r.OfHouse).Select(static r => r.Room).Take(Most)
+            .OrderBy(static r => !r.Room.Waits).ThenBy(static r => r.OfHouse).Select(static r => r.Room).Take(Most)
             .Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
         return Task.FromResult(view =

@@ -17,20 +17,22 @@ readonly record struct Visit(string Who, string Name, string House, RoomGuest Gu
 interface IRoomHost : IGrainWithStringKey
 {
     /// <param name="made">how the room is to be if there is none; null: then he doesn't get in</param>
+    /// <param name="mayOpen">he hasn't opened too many</param>
     /// <param name="searcher">null unless he looks for a match</param>
-    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, Searcher? searcher);
+    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, bool mayOpen, Searcher? searcher);
 
     /// <summary>He goes to another room: out of this one, or away for a while if he may come back.</summary>
     /// <param name="isForGood">He has seats in too many rooms.</param>
     Task Yield(Visit visit, bool isForGood);
 
-    Task<bool> Leave(Visit visit, bool comesBack);
+    /// <returns>whether its match has begun, and others wait for him there; null: he isn't here</returns>
+    Task<bool?> Leave(Visit visit, bool comesBack);
 
     /// <returns>characters that had to be stored and told for it: all of a room, for each word in it</returns>
     Task<int> Write(Visit visit, [Immutable] RoomWrite[] writes);
 
-    /// <summary>What came after a number.</summary>
-    Task<Immutable<RoomChange[]>> Hear(Visit visit, long after);
+    /// <summary>What came after a number, or all of the room, if that was too much.</summary>
+    Task<Immutable<RoomNews>> Hear(Visit visit, long after);
 
     /// <summary>As a match begins from it; null: it hasn't begun.</summary>
     Task<Gathering?> Gather();
@@ -125,7 +127,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
             ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
         held.IsChanged = false;
         if (isClosed) room = null;
-        Tell(held);
+        Tell(held, data?.Length ?? 0);
         foreach (var (other, who) in held.Stops) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, other)).Stop(who);
         held.Stops.Clear();
         if (held.IsSeenAnew) await Show(held, isClosed);
@@ -141,22 +143,25 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         if (isHalf) held.Search!.SendOn(held, [.. held.Members.Select(static m => m.User)]);
     }
 
-    void Tell(HeldRoom held)
+    /// <param name="size">Of the room: whom it is too much to tell asks for all of it.</param>
+    void Tell(HeldRoom held, int size)
     {
         if (held.Told == held.Number) return;
-        string notice = JsonSerializer.Serialize(new RoomNotice(held.Name, held.Number, held.After(held.Told) ?? []), CloudJson.Options);
+        var changes = held.After(held.Told);
+        string notice = JsonSerializer.Serialize(new RoomNotice(held.Name, held.Number, changes ?? []), CloudJson.Options);
         held.Told = held.Number;
-        moved += notice.Length * held.Present.Count();
+        moved += (changes == null ? size : notice.Length) * held.Present.Count();
         foreach (var there in held.Present.GroupBy(m => m.Machine))
             _ = GrainFactory.Get<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
     }
 
-    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => new(await Ask(() =>
+    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, bool mayOpen, Searcher? searcher) => new(await Ask(() =>
     {
         if (room?.Find(visit.Who) is { Away: 0 } there && there.Is(visit.Guest))
             return there.Asked >= seek.Number ? room.For(there, isNew: there.Number == 1)           // asked twice
                 : throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
+        if (room == null && !mayOpen) throw new CloudException(Refused.TooOften, "he opens too many rooms");
         if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         bool isNew = room == null;
         return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
@@ -165,7 +170,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     HeldRoom Make(NewRoom made, string maker) => new()
     {
         Invited = [.. made.Options.Properties.Get(InRoom.Invited)],
-        Name = Key[(Rules.Length + 1)..], Rules = Rules, Number = store.Now, Born = store.Now,
+        Name = Key[(Rules.Length + 1)..], Rules = Rules, Number = Math.Max(store.Now, stored!.Value),
         Search = made.First == null ? null : Matchmaker.For(made.First, Random.Shared), IsVisible = made.Options.IsVisible,
         Properties = RoomRights.Open(made.Options.Properties, maker),
         Options = made.Options with
@@ -213,12 +218,12 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return true;
     });
 
-    public Task<bool> Leave(Visit visit, bool comesBack) => Ask(() =>
+    public Task<bool?> Leave(Visit visit, bool comesBack) => Ask<bool?>(() =>
     {
-        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) return false;
+        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) return null;
         if (comesBack) Drop(member);
         else Remove(member);
-        return true;
+        return room.Members.Count > 0 && room.Search?.Drawn.Any(drawn => drawn.Player == visit.Who) == true;
     });
 
     public async Task<int> Write(Visit visit, RoomWrite[] writes)
@@ -238,19 +243,19 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return moved;
     }
 
-    public async Task<Immutable<RoomChange[]>> Hear(Visit visit, long after) => new(await Ask(() =>
+    public async Task<Immutable<RoomNews>> Hear(Visit visit, long after) => new(await Ask(() =>
     {
-        Own(visit).Knows = after;
-        return room!.After(after) ?? throw new CloudException(Refused.Gone, "too much has happened in the room since then");
+        var member = Own(visit);
+        member.Knows = after;
+        return room!.After(after) is { } changes ? new RoomNews([], changes) : new([], [], Room: room.For(member));
     }));
 
     public Task<Gathering?> Gather() => Ask(() =>
     {
         if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
-        var people = room.Members.Where(m => room.Search == null || room.Properties.Get(InRoom.SideOf(m.User)) >= 0).OrderBy(m => m.Number != room.Master);
-        return new Gathering(Key, room.Properties.Copy(),
-            [.. people.Select(static m => new Gathered(m.User, m.Properties.Copy(), m.Searcher is { HasFriends: true }))],
-            IsSearched: room.Search != null, room.Born);
+        return new Gathering(Key, room.Id, room.Properties.Copy(), room.Search?.Drawn
+            ?? [.. room.Members.OrderBy(m => m.Number != room.Master).Select(static m => new Gathered(m.User, m.Properties.Copy(), HasFriends: false))],
+            IsSearched: room.Search != null);
     });
 
     public Task<string[]?> LineUp(string who, MatchModeType mode) => Ask(() =>

@@ -28,6 +28,8 @@ static class RoomRights
     public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
     {
         if (by != about) return by.Number != room.Master ? [] : [.. said.Where(static p => p.Key == InPlayer.Hero.Name || p.Key == InPlayer.Message.Name)];
+        // Who leads friends says what hinders them, and strangers in a search nothing of that kind.
+        if (!room.IsOfFriends || by.Number != room.Master) said = [.. said.Where(static p => p.Key != InPlayer.Hinders.Name)];
         if (room.Search != null) return [.. said.Where(static p => p.Key != InPlayer.Side.Name)];
         var mode = MatchMode.Of(room.Properties.Get(InRoom.Mode));
         if (mode.Foes != Foes.Guests || !(said.Has(InPlayer.WantedSide) || said.Has(InPlayer.Side))) return said;

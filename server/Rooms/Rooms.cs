@@ -33,9 +33,10 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         desk.Answers<HearRooms, RoomNews>(async (who, hear) =>
         {
             var visit = await Visit(who, hear.Guest);
-            var changes = hear.Room == null ? [] : (await Room(Stay(await RulesOf(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
+            var news = hear.Room == null ? new([], [])
+                : (await Room(Stay(await RulesOf(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
             var view = await Look(await Rules());
-            return new(view.Lobbies, changes, view.Number, hear.List == null || hear.List == view.Number ? null : view.Rooms);
+            return news with { Lobbies = view.Lobbies, List = view.Number, Rooms = hear.List == null || hear.List == view.Number ? null : view.Rooms };
         });
         desk.Answers<SeekRoom, RoomState>(async (who, seek) =>
         {
@@ -51,9 +52,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             var visit = await Visit(who, leave.Guest);
             inside.TryRemove(who, out _);
             string room = HeldRoom.KeyOf(await RulesOf(leave.Guest), leave.Room);
-            if (!await Room(room, room => room.Leave(visit, leave.ComesBack))) return false;
-            if (leave.GoesHome) await Room(room, room => room.Stop(who));
-            return true;
+            bool? isExpected = await Room(room, room => room.Leave(visit, leave.ComesBack));
+            if (isExpected != null && leave.GoesHome) await Room(room, room => room.Stop(who));
+            return isExpected == true;
         });
         desk.Answers<WriteRoom, bool>(async (who, write) =>
         {
@@ -117,6 +118,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         if (seek.Name != null) CheckName(seek.Name);
         if (!makes) return seek with { Options = null };
         if (seek.Options is not { } options) throw Wrong("it isn't said what the room is to be like");
+        bool isForAll = options.IsVisible && options.Properties.Get(InRoom.Kind) != InRoom.OfFriends;
+        if (seek.Name != null && !isForAll && !InRoom.IsNamedByKey(seek.Name) && !InRoom.IsHidden(seek.Name))
+            throw new CloudException(Refused.Outdated, "others could guess this name, and be there first");
         if (options.MaxPlayers is < 1 or > Limits.Players) throw Wrong($"a room has 1 to {Limits.Players} players");
         if (options.Properties.Size > Properties.Most || options.LobbyProperties.Sum(p => p.Length) > Limits.Line
             || options.Listed(options.Properties).Size > Limits.Line)
@@ -160,7 +164,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     async Task<RoomState> Seek(Visit visit, string rules, SeekRoom seek, Searcher? searcher)
     {
-        ledger.Wait(Limits.NewRooms, visit.Who, visit.House, weight: 0);
+        // A search has one room, which ends with it.
+        bool mayOpen = searcher != null || ledger.Debt(Limits.NewRooms, visit.Who, visit.House) == TimeSpan.Zero;
         for (string[] refused = []; ; )
         {
             // By other rules than the server's he only comes back to where he was: nobody leads him there.
@@ -171,9 +176,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
                     room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Seats.Account))));
             try
             {
-                var state = await Room(Stay(rules, way.Room, visit), room => room.Enter(visit, seek, way.New, searcher));
+                var state = await Room(Stay(rules, way.Room, visit), room => room.Enter(visit, seek, way.New, mayOpen, searcher));
                 await left;
-                if (state.Value.IsNew) ledger.Add(Limits.NewRooms, visit.Who, visit.House, 1);
+                if (state.Value.IsNew && searcher == null) ledger.Add(Limits.NewRooms, visit.Who, visit.House, 1);
                 return state.Value;
             }
             catch (CloudException changed) when (seek.Name == null && refused.Length < MostTries

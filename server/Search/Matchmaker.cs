@@ -38,6 +38,9 @@ sealed class Matchmaker
     /// <summary>Since when somebody is there who has no part in it any more.</summary>
     public long Leaving { get; set; }
 
+    /// <summary>Who plays its match, whoever of them is still here: from the moment in which it begins they have their seats.</summary>
+    public Gathered[] Drawn { get; set; } = [];
+
     public static Matchmaker For(Searcher first, Random chance) => new()
     {
         Mode = first.Mode, Level = first.Level, IsForTrios = first.IsTrio, Openness = first.HasFriends ? 1 : 0,
@@ -67,21 +70,36 @@ sealed class Matchmaker
 
     // ---- who comes and goes
 
-    /// <summary>Somebody who has a seat in it already, or for whom it is open.</summary>
+    /// <summary>
+    /// Somebody who has a seat in it already, or for whom it is open. Friends for whom it hasn't waited might keep it waiting again; who
+    /// comes back alone is there.
+    /// </summary>
     public bool Admits(HeldRoom room, string who, Searcher? searcher, int inLobby) =>
         room.Properties.Get(InRoom.HasBegun) ? room.Properties.Get(InRoom.SideOf(who)) >= 0
-        : searcher != null && !room.Properties.Get(InRoom.Elsewhere).Contains(who)
+        : searcher != null && !(searcher.HasFriends && room.Properties.Get(InRoom.Elsewhere).Contains(who))
             && (room.Reserved.ContainsKey(who) || room.Members.Count == 0 || room.IsVisible && See(room).Suits(searcher, inLobby) != null);
 
+    /// <summary>He searches anew, and finds nothing of his last visit: neither what was said of it, nor a friend who hasn't read that it is over.</summary>
+    public void Greet(HeldRoom room, Member newcomer)
+    {
+        if (room.Properties.Get(InRoom.HasBegun)) return;
+        string[] all = [newcomer.User, .. newcomer.Searcher!.Friends], stopped = room.Properties.Get(InRoom.Stopped), last = [.. stopped.Intersect(all)];
+        foreach (var late in room.Members.Where(m => m.Searcher!.Friends.Intersect(last).Any()).ToArray()) room.Remove(late, newcomer.Since);
+        string[] elsewhere = room.Properties.Get(InRoom.Elsewhere);
+        if (last.Length > 0) room.Say(new() { { InRoom.Stopped, [.. stopped.Except(all)] } });
+        if (elsewhere.Contains(newcomer.User)) room.Say(new() { { InRoom.Elsewhere, [.. elsewhere.Where(who => who != newcomer.User)] } });
+    }
+
     /// <summary>Who leaves a search, or is away for too long, ends it for his friends.</summary>
-    /// <param name="home">his team's room; null: he hasn't been here yet</param>
-    public void Lose(HeldRoom room, string who, string? home = null)
+    /// <param name="searcher">as whom he was here; null: he hasn't been yet</param>
+    public void Lose(HeldRoom room, string who, Searcher? searcher = null)
     {
         if (room.Properties.Get(InRoom.HasBegun)) return;
         Openness = Players(room).Any(IsOther) ? 1 : 0;
         string[] stopped = room.Properties.Get(InRoom.Stopped);
         if (room.Properties.Get(InRoom.Elsewhere).Contains(who) || stopped.Contains(who)) return;
-        home ??= room.Members.Find(m => m.Searcher!.Friends.Contains(who))?.Searcher!.TeamRoom ?? "";
+        if (searcher?.Friends.Intersect(stopped).Any() == true) return;            // it was over for him, too, and they may search again by now
+        string home = (searcher ?? room.Members.Find(m => m.Searcher!.Friends.Contains(who))?.Searcher)?.TeamRoom ?? "";
         if (home == "") return;
         room.Reserved.Remove(who);
         room.Say(new() { { InRoom.Stopped, [.. stopped, who] } });
@@ -184,6 +202,7 @@ sealed class Matchmaker
             { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) }, { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) },
             { InRoom.HasBegun, true }
         };
+        Drawn = [.. players.OrderBy(p => p.Number != room.Master).Select(static p => new Gathered(p.User, [], p.Searcher!.HasFriends))];
         foreach (var player in players)
         {
             room.Say(new() { { InPlayer.Side, sides[player.User] } }, player);

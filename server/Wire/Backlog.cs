@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// What lies in memory until players go on: calls that they haven't ended, answers that they haven't taken. Matches need that memory,
-/// too: where it gets too much, whoever has let it lie for longest is cut off.
+/// What lies here until players go on: calls that they haven't ended, answers that they haven't taken, lines over which nobody has signed
+/// in. Matches need that memory, too: where it gets too much, whoever has most of it is cut off, and first what has lain for longest.
 /// </summary>
 sealed class Backlog(Share most)
 {
@@ -25,21 +25,20 @@ sealed class Backlog(Share most)
         lock (loads)
         {
             Change(load, size);
-            while (load.Account is { } account && accounts.GetValueOrDefault(account) > most.Account) Cut(other => other.Account == account);
-            while (houses.GetValueOrDefault(load.Of.From) > most.House) Cut(other => other.Of.From == load.Of.From);
-            while (all > most.All)
-            {
-                string largest = houses.MaxBy(static house => house.Value).Key;
-                Cut(other => other.Of.From == largest);
-            }
+            while (load.Account is { } account && accounts.GetValueOrDefault(account) > most.Account) Cut(loads.First(other => other.Account == account));
+            while (houses.GetValueOrDefault(load.Of.From) > most.House) Cut(MostOf(load.Of.From));
+            while (all > most.All) Cut(MostOf(houses.MaxBy(static house => house.Value).Key));
         }
     }
 
-    void Cut(Func<Load, bool> isHis)
+    /// <summary>The oldest of whoever has most there: his neighbours have done nothing.</summary>
+    Load MostOf(string house) => loads.Where(load => load.Of.From == house).GroupBy(static load => load.Account ?? load.Of.Connection)
+        .MaxBy(static his => his.Sum(static load => load.Size))!.First();
+
+    void Cut(Load load)
     {
-        var oldest = loads.First(isHis);
-        oldest.Of.Close();
-        Change(oldest, 0);
+        load.Of.Close();
+        Change(load, 0);
     }
 
     void Change(Load load, long size)

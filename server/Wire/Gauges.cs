@@ -15,13 +15,14 @@ sealed class Gauges(TimeProvider clock) : IDisposable
 
         public string address = "";
         public int players, rooms, matches;
+        public bool isCutOff;
 
         /// <summary>Of the last minute: answers and faults, and milliseconds.</summary>
         public long answers, faults;
         public double half, most, late;
     }
 
-    /// <summary>How often a machine writes down how it fares, and after which silence it counts as gone.</summary>
+    /// <summary>How often a machine writes down how it fares, and after which silence something is wrong with it.</summary>
     public static readonly TimeSpan Pause = TimeSpan.FromSeconds(5), Silence = 4 * Pause;
 
     readonly Meter meter = new("Velmora.Server");
@@ -29,11 +30,13 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     Histogram<double>? answered, late;
     Counter<long>? failed;
     Func<int> players = static () => 0, rooms = static () => 0, matches = static () => 0;
+    Func<bool> isCutOff = static () => false;
 
     /// <summary>What there is to count is known now.</summary>
-    public void Open(Func<int> players, Func<int> rooms, Func<int> matches)
+    /// <param name="isCutOff">from the other machines</param>
+    public void Open(Func<int> players, Func<int> rooms, Func<int> matches, Func<bool> isCutOff)
     {
-        (this.players, this.rooms, this.matches) = (players, rooms, matches);
+        (this.players, this.rooms, this.matches, this.isCutOff) = (players, rooms, matches, isCutOff);
         meter.CreateObservableGauge("velmora.players", players, description: "accounts that are connected");
         meter.CreateObservableGauge("velmora.rooms", rooms, description: "rooms that this server holds");
         meter.CreateObservableGauge("velmora.matches", matches, description: "matches that run here");
@@ -60,33 +63,53 @@ sealed class Gauges(TimeProvider clock) : IDisposable
         failed?.Add(1);
     }
 
-    public Task Run(Database database, Records records, string address, ILogger log, CancellationToken end) => Chore.Run(async () =>
+    /// <summary>Its row stays when it fails, until a server starts in its place.</summary>
+    public async Task Run(Database database, Records records, string address, ILogger log, CancellationToken end)
     {
-        var now = Fields.Of(new Figures
+        await Chore.Run(async () =>
         {
-            address = address, players = players(), rooms = rooms(), matches = matches(),
-            answers = answers.Count, half = answers.Within(.5), most = answers.Within(.99), late = ticks.Within(.99), faults = faults.Count
-        });
-        await database.Change(async work => await records.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
-            ?? await records.Replace(work, Figures.Class, (await records.Lock(work, Figures.Class, database.Machine, ""))!, now));
-    }, Pause, "Nobody can read how this machine fares", clock, log, end);
+            var now = Fields.Of(new Figures
+            {
+                address = address, players = players(), rooms = rooms(), matches = matches(), isCutOff = isCutOff(),
+                answers = answers.Count, half = answers.Within(.5), most = answers.Within(.99), late = ticks.Within(.99), faults = faults.Count
+            });
+            await database.Change(async work =>
+            {
+                await work.Execute("delete from record where class = '_Server' and data->>'address' = @address and updated < @since",
+                    new { address, since = (clock.GetUtcNow() - Silence).ToUnixTimeMilliseconds() });
+                return await records.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
+                    ?? await records.Replace(work, Figures.Class, (await records.Lock(work, Figures.Class, database.Machine, ""))!, now);
+            });
+        }, Pause, "Nobody can read how this machine fares", clock, log, end);
+        try { await database.Change(work => work.Execute("delete from record where class = '_Server' and id = @Machine", new { database.Machine })); }
+        catch (System.Data.Common.DbException) { }              // it goes without a goodbye
+    }
 
-    /// <summary>A line for each machine that runs.</summary>
+    /// <summary>A line for each machine, also for those that have fallen silent without a goodbye.</summary>
     public static async Task<string> Read(Work work, DateTimeOffset now)
     {
-        var rows = await work.All<Stored>($"{Stored.Where} class = '_Server' and updated > @since order by id",
-            new { since = (now - Silence).ToUnixTimeMilliseconds() });
-        if (rows.Length == 0) return "no server runs with this database";
+        var all = await work.All<Stored>($"{Stored.Where} class = '_Server' order by data->>'address'");
+        if (all.Length == 0) return "no server runs with this database";
+        var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - Silence).ToArray();
+        var lines = silent.Select(static row => $"{row.As<Figures>().address} hasn't written since "
+            + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: it has failed, stands still, or can't write");
+        return string.Join('\n', (silent.Length == all.Length ? [] : (string[])[Table(all.Except(silent))]).Concat(lines));
+    }
+
+    static string Table(IEnumerable<Stored> rows)
+    {
         string[] titles = ["server", "players", "rooms", "matches", "answers", "half within", "99 % within", "ticks late by", "faults"];
-        var lines = rows.Select(static row => row.As<Figures>()).Select(static now => (string[])
+        Figures[] all = [.. rows.Select(static row => row.As<Figures>())];
+        var lines = all.Select(static now => (string[])
         [
-            now.address, $"{now.players}", $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half),
+            now.address, $"{now.players}", now.isCutOff ? "none" : $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half),
             Milliseconds(now.most), Milliseconds(now.late), $"{now.faults}"
         ]).Prepend(titles).ToArray();
         return string.Join('\n',
             lines.Select(line => string.Concat(
                 line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
-            + "\nanswers, delays and faults of the last minute";
+            + "\nanswers, delays and faults of the last minute"
+            + (all.Any(static now => now.isCutOff) ? "\nrooms: none until that server has joined the others, which it tries again and again" : "");
     }
 
     static string Milliseconds(double time) => FormattableString.Invariant($"{time:0.0} ms");

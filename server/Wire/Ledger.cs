@@ -11,20 +11,31 @@ sealed record Allowance(string What, Rate? Account, Rate? House = null);
 /// <param name="All">whoever comes, on one machine</param>
 sealed record Share(string What, long Account, long House = 0, long All = 0);
 
-/// <summary>What each account and each address has used up of its allowances, on this machine.</summary>
+/// <summary>
+/// What each account and each address has used up of its allowances, on this machine. A small part of what an account may do is its own:
+/// for that nobody waits, whatever his neighbours do, and they don't wait for him.
+/// </summary>
 /// <param name="speed">see <see cref="ServerOptions.LimitSpeed"/></param>
 sealed class Ledger(TimeProvider clock, double speed = 1)
 {
-    sealed record Page(RateLimit? Account, RateLimit? House);
+    /// <summary>It is enough to play, and a crowd of made-up players gets little by it.</summary>
+    public const int OwnPart = 10;
+
+    sealed record Page(RateLimit? Account, RateLimit? Own, RateLimit? House)
+    {
+        /// <summary>He has had no more than his own part: his address has nothing to do with it.</summary>
+        public bool IsModest(string? account) => House == null || account != null && Own?.Debt(account) == TimeSpan.Zero;
+    }
 
     readonly Dictionary<Allowance, Page> pages = [];
 
     Page Of(Allowance what)
     {
         lock (pages)
-            return pages.TryGetValue(what, out var page) ? page : pages[what] = new(Open(what.Account), Open(what.House));
+            return pages.TryGetValue(what, out var page) ? page : pages[what] = new(Open(what.Account), Open(what.Account, OwnPart), Open(what.House));
 
-        RateLimit? Open(Rate? rate) => rate is { } known ? new(known with { PerSecond = known.PerSecond * speed }, clock) : null;
+        RateLimit? Open(Rate? rate, int part = 1) => rate is { } known
+            ? new(known with { PerSecond = known.PerSecond * speed / part, AtOnce = Math.Max(known.AtOnce / part, 1) }, clock) : null;
     }
 
     /// <summary>How long he has to wait for his turn, because he or his neighbours came so often before.</summary>
@@ -35,7 +46,7 @@ sealed class Ledger(TimeProvider clock, double speed = 1)
     {
         var page = Of(what);
         var own = account == null || page.Account == null ? TimeSpan.Zero : page.Account.Wait(account, weight);
-        if (page.House == null) return own;
+        if (page.House == null || account != null && page.Own?.IsOn(account, weight) == true) return own;
         try
         {
             var all = page.House.Wait(house, weight);
@@ -54,16 +65,24 @@ sealed class Ledger(TimeProvider clock, double speed = 1)
     /// <summary>Until his share has grown to what he and his neighbours have had.</summary>
     public TimeSpan Debt(Allowance what, string? account, string house)
     {
-        var page = Of(what);
-        var (own, all) = (account == null ? null : page.Account?.Debt(account), page.House?.Debt(house));
-        return own > all || all == null ? own ?? TimeSpan.Zero : all.Value;
+        var (own, page) = (OwnDebt(what, account), Of(what));
+        if (page.IsModest(account)) return own;
+        var all = page.House!.Debt(house);
+        return own > all ? own : all;
     }
+
+    /// <summary>The same without his neighbours.</summary>
+    public TimeSpan OwnDebt(Allowance what, string? account) => account == null ? TimeSpan.Zero : Of(what).Account?.Debt(account) ?? TimeSpan.Zero;
 
     /// <summary>It was more than he had asked for, or less: his next turn comes later, or sooner.</summary>
     public void Add(Allowance what, string? account, string house, double weight)
     {
         var page = Of(what);
-        if (account != null) page.Account?.Add(account, weight);
-        page.House?.Add(house, weight);
+        if (account != null)
+        {
+            page.Account?.Add(account, weight);
+            page.Own?.Add(account, weight);
+        }
+        if (!page.IsModest(account)) page.House!.Add(house, weight);
     }
 }

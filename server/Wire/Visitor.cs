@@ -14,7 +14,10 @@ sealed class Visitor(string connection, string address, string from, Action clos
     /// <summary>He has just come, and whatever he says over this line is his.</summary>
     public static Visitor Meet(ConnectionContext line, HttpContext http)
     {
-        var visitor = new Visitor(line.ConnectionId, http.Request.Host.Value ?? "", Lines.HouseOf(http.Connection.RemoteIpAddress), line.Abort);
+        var visitor = new Visitor(line.ConnectionId, http.Request.Host.Value ?? "", Lines.HouseOf(http.Connection.RemoteIpAddress), line.Abort)
+        {
+            Known = Lines.Of(http)
+        };
         line.Items[Key] = visitor;
         return visitor;
     }
@@ -37,7 +40,19 @@ sealed class Visitor(string connection, string address, string from, Action clos
     /// <summary>Long lists take much memory while they are made: whoever asks for many gets one after the other.</summary>
     public SemaphoreSlim Search { get; } = new(1);
 
-    public string? Account { get; set; }
+    /// <summary>Hears whether he has signed in.</summary>
+    public Action<bool>? Known { private get; init; }
+
+    public string? Account
+    {
+        get;
+        set
+        {
+            field = value;
+            if (!HasGone) Known?.Invoke(value != null);
+        }
+    }
+
     public string Name { get; set; } = "";
     public string? Session { get; set; }
     public string? Challenge { get; set; }

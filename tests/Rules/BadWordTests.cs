@@ -15,7 +15,17 @@ public sealed class BadWordTests
     [InlineData("disputa, reputación, emputar no")]
     [InlineData("já foi enviado")]
     [InlineData("体操你会吗")]
+    [InlineData("體操你會嗎")]
+    [InlineData("眼保健操你做了吗")]
     [InlineData("打这个外卖号码")]
+    [InlineData("外卖号是多少")]
+    [InlineData("窗外挂着月亮")]
+    [InlineData("牆外掛著一幅畫")]
+    [InlineData("时代充满希望")]
+    [InlineData("无私服务")]
+    [InlineData("别给狗东西吃")]
+    [InlineData("电脑残血了，快上")]
+    [InlineData("他更加赖皮")]
     [InlineData("gg * wp * 😺")]
     [InlineData("**** stars ****")]
     [InlineData("Shiitake, Scunthorpe, cocktail")]
@@ -34,14 +44,38 @@ public sealed class BadWordTests
     [InlineData("sh😀it", "sh😀it")]
     [InlineData("ｆｕｃｋ", "ｆｕｃｋ")]
     [InlineData("你这傻*逼啊", "傻*逼")]
+    [InlineData("你腦殘嗎", "腦殘")]
+    [InlineData("狗東西，滾蛋吧", "狗東西")]
     public void Insults_are_found_however_they_are_written(string text, string insult)
     {
         Assert.True(words.IsInsult(text));
         Assert.Contains(insult, words.Find(text).Select(found => text.Substring(found.Start, found.Length)));
     }
 
-    [Fact]
-    public void Who_sells_something_is_stopped_and_insults_nobody() => Assert.Equal((true, false), (words.AreIn("便宜代练"), words.IsInsult("便宜代练")));
+    [Theory]
+    [InlineData("便宜代练")]
+    [InlineData("賣外掛")]
+    public void Who_sells_something_is_stopped_and_insults_nobody(string text) => Assert.Equal((true, false), (words.AreIn(text), words.IsInsult(text)));
+
+    /// <summary>Strangers write what is read here, and a match waits for it.</summary>
+    [Theory]
+    [InlineData("a ")]
+    [InlineData("f u c k ")]
+    [InlineData("操你")]
+    [InlineData("hijo de ")]
+    [InlineData("操你的心")]
+    public void A_text_four_times_as_long_takes_four_times_as_much(string part)
+    {
+        long Work(int length)
+        {
+            string text = string.Concat(Enumerable.Repeat(part, length / part.Length));
+            long before = GC.GetAllocatedBytesForCurrentThread();
+            words.Find(text);
+            return GC.GetAllocatedBytesForCurrentThread() - before;
+        }
+        Work(1000);
+        Assert.InRange(Work(4000), 0, 6 * Work(1000));
+    }
 
     /// <summary>A player may quote whatever the game says.</summary>
     [Fact]

@@ -90,6 +90,17 @@ public sealed class SettlementTests
         Assert.Equal(new PlayerRank().stars, player.Own<PlayerRank>().stars);          // others have won for him
     }
 
+    [Fact]
+    public void What_doesnt_count_gives_back_what_was_raised()
+    {
+        var match = Match(MatchModeType.LadderMatching, raised: 200);
+        Assert.Equal(new(), Book(match with { Heroes = match.Heroes[..5] }));                   // five have played three against two
+        Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200, seconds: 100), "d");
+        Assert.Equal(2 * 200, player.Own<Account>().cash);
+        Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200), "d");
+        Assert.Equal(2 * 200, player.Own<Account>().cash);
+    }
+
     MatchGains Book(MatchResult match, string who = "a") => player.Do(Settlement.Classes, books => Settlement.Book(books, match, who));
 
     [Theory]

@@ -1,3 +1,5 @@
+using Velmora.Sim;
+
 namespace Velmora.Server.Tests;
 
 public sealed class ClockTests
@@ -26,5 +28,26 @@ public sealed class ClockTests
             await server.Enter();
         }
         Assert.DoesNotContain(cats.Log, line => !line.Contains("n="));
+    }
+
+    /// <summary>Its machine has slept, or its clock was wrong.</summary>
+    [Fact]
+    public async Task A_private_room_that_is_opened_again_has_a_match_of_its_own_whatever_clocks_say()
+    {
+        var clock = new Clock(runs: true);
+        await using var server = await TestServer.Start(clock);
+        var (mimi, user) = await server.Enter();
+        var guest = new RoomGuest("eu", "", mimi.Id, 1);
+        var has = new Properties
+            { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.HasBots, true }, { InRoom.HasBegun, true }, { InRoom.SideOf(user.Id), 0 } };
+        clock.Ahead = TimeSpan.FromHours(1);
+        var matches = new HashSet<string>();
+        for (int evening = 0; evening < 2; evening++)
+        {
+            var room = await mimi.Ask(new SeekRoom(guest, evening + 1, Seeking.Create, InRoom.NameBy("123456"), Options: new(10) { Properties = has }));
+            for (int i = 0; i < 2; i++) matches.Add((await mimi.Ask(new EnterMatch(guest, room.Name))).Match);
+            await mimi.Ask(new LeaveRoom(guest, room.Name, ComesBack: false));
+        }
+        Assert.Equal(2, matches.Count);
     }
 }

@@ -103,21 +103,127 @@ public sealed class LimitTests
         await Seek(Seeking.JoinOrCreate, "open to all");
     }
 
+    [Fact]
+    public async Task Who_opens_too_many_rooms_still_comes_into_those_that_are_there_and_searches()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        var guest = new RoomGuest("eu", "", mimi.Id, 1);
+        int opened = 0, asked = 0;
+        Task<RoomState> Seek(Seeking how, string room) =>
+            mimi.Ask(new SeekRoom(guest, ++asked, how, room, Options: new(10) { EmptyRoomTtl = 60_000 }));
+        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        {
+            for (; opened < 100; opened++) await Seek(Seeking.Create, "room" + opened);
+        });
+        Assert.Equal((Refused.TooOften, true), (refusal.Code, opened >= Limits.NewRooms.Account!.Value.AtOnce));
+        foreach (var how in (Seeking[])[Seeking.Join, Seeking.JoinOrCreate]) Assert.False((await Seek(how, "room" + (int)how)).IsNew);
+        Assert.True((await mimi.Ask(new SeekRoom(guest, ++asked, Seeking.Match, Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
+    }
+
     /// <summary>A machine has only so many lines, and each takes one of them before anything is said.</summary>
     [Fact]
-    public async Task Who_says_nothing_has_no_more_lines_than_others()
+    public void Who_says_nothing_over_his_lines_keeps_no_neighbour_out()
     {
         var (lines, end) = (new Lines(new(TimeProvider.System)), new TaskCompletionSource());
         var open = lines.Count(_ => end.Task);
-        Task Open(int house) => open(new DefaultConnectionContext { RemoteEndPoint = new IPEndPoint(new IPAddress([10, 0, 0, (byte)house]), 1) });
-        Task[] silent = [.. Enumerable.Range(0, (int)Limits.Connections.House).Select(_ => Open(1))];
-        await Open(1);                          // is sent away at once
-        var other = Open(2);
-        Assert.DoesNotContain(silent.Append(other), static line => line.IsCompleted);
-        end.SetResult();
-        await Task.WhenAll([.. silent, other]);
-        end = new();
-        Assert.False(Open(1).IsCompleted);
+        PlainLine Open(string from)
+        {
+            var line = new PlainLine { ConnectionId = $"{Guid.NewGuid()}", RemoteEndPoint = new IPEndPoint(IPAddress.Parse(from), 1) };
+            _ = open(line);
+            return line;
+        }
+
+        // A home has any number of addresses of the newer kind.
+        var player = Open("2001:db8:1:100::1");
+        var silent = Enumerable.Range(0, (int)Limits.Strangers.House - 1).Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
+        ((Action<bool>)player.Items[typeof(Lines)]!)(true);                   // he has signed in
+        var other = Open("2001:db8:1:200::1");
+        Assert.DoesNotContain(silent.Append(other).Append(player), static line => line.IsCut);
+        var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
+        Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player).Where(static line => line.IsCut));
+    }
+
+    sealed class PlainLine : DefaultConnectionContext
+    {
+        public bool IsCut { get; private set; }
+
+        public override void Abort(ConnectionAbortedException why) => IsCut = true;
+    }
+
+    /// <summary>A school, a café, a mobile network: all of them have one address.</summary>
+    [Fact]
+    public void A_limit_takes_from_who_asks_too_much_and_from_none_of_his_neighbours()
+    {
+        var (clock, calls) = (new Clock(), new Allowance("calls", new(10, 100), new(50, 500)));
+        var ledger = new Ledger(clock);
+        int Come(string who, int times)
+        {
+            for (int i = 0; i < times; i++)
+                try { ledger.Wait(calls, who, "school"); }
+                catch (CloudException) { return i; }
+            return times;
+        }
+
+        int crowd = Enumerable.Range(0, 20).Sum(i => Come($"crowd{i}", 1000));
+        Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);                  // what one address has, and of each account a small part
+        Assert.Equal(10, Come("mimi", 10));
+        Assert.Equal(TimeSpan.Zero, ledger.Debt(calls, "tom", "school"));
+        clock.Passed += TimeSpan.FromSeconds(1);
+        Assert.Equal((1, 1), (Come("mimi", 1), Come("crowd19", 1)));
+    }
+
+    [Fact]
+    public void A_limit_by_the_hour_counts_right_and_reads_so()
+    {
+        var (clock, rooms) = (new Clock(), new Allowance("rooms", new(3 / Rate.Hour, 3)));
+        var ledger = new Ledger(clock);
+        void Open()
+        {
+            ledger.Wait(rooms, "mimi", "", weight: 0);
+            ledger.Add(rooms, "mimi", "", 1);
+        }
+        for (int i = 0; i < 3; i++) Open();
+        Assert.Throws<CloudException>(Open);
+        clock.Passed += TimeSpan.FromMinutes(20);
+        Open();
+        Assert.Throws<CloudException>(Open);
+        Assert.Equal("3 an hour, 3 at once", Limits.Text(rooms.Account));
+    }
+
+    /// <summary>The most that a game sends of each deed that may be long. A new one fails here until it has its line.</summary>
+    [Fact]
+    public async Task The_longest_message_of_an_honest_game_passes()
+    {
+        const string Id = "0123456789abcdef01234567";
+        string text = new('猫', ChatMessage.Longest);
+        int[] levels = [.. Enumerable.Range(1, SeasonPass.maxLevel)], places = [.. Enumerable.Range(1, Heirlooms.Places)];
+        int[] pieces = [.. Enum.GetValues<Sim.InheritQuality>().Skip(1).SelectMany(kind => places.Select(place => 100 * place + (int)kind))];
+        var page = new InheritPage { name = new('猫', 40), ids = [.. pieces.Take(Heirlooms.Places)] };
+        object[] longest =
+        [
+            new ClaimLevels(1, levels, levels),
+            new RaiseGear([.. pieces.Select(static piece => new GearStep(piece, 1, 2))], WithVouchers: false, 1_000_000),
+            new SetPages(BuyPage.Prices.Index().ToDictionary(static place => place.Index, _ => page)),
+            new TakeTasks("2026-12-26", [.. Enumerable.Repeat(Id, 50)]),
+            new DrawCard(new bool[5]),
+            new Accuse(Id, Id, [.. Enumerable.Range(0, FairPlay.Reasons.Length)], new('猫', Accuse.LongestWords)),
+            new WriteTo(Id, IsRoom: false, text), new SendMessage(Id, text)
+        ];
+        var lists = Tools.Mutations.Kinds.Where(static kind => kind.Assembly == typeof(Books).Assembly
+            && kind.GetConstructors()[0].GetParameters().Any(static field => field.ParameterType.IsAssignableTo(typeof(System.Collections.ICollection))));
+        Assert.Empty(lists.Except(longest.Select(static message => message.GetType())));
+
+        await using var server = await TestServer.Start();
+        var (mimi, user) = await server.Enter();
+        await mimi.Ask(new ComeIn());
+        foreach (object message in longest)
+            try
+            {
+                var body = JsonSerializer.SerializeToElement(message, CloudJson.Options);
+                await mimi.Send(new(user.Id, message.GetType().Name, Guid.NewGuid(), body, 0, 0, ""));
+            }
+            catch (CloudException refusal) { Assert.False(refusal.Code is Refused.TooLarge or Refused.Fault, refusal.Message); }
     }
 
     [Fact]

@@ -7,6 +7,10 @@ namespace Velmora.Server.Tests;
 sealed class Machine(string database, int port) : IDisposable
 {
     Process? process;
+    TaskCompletionSource<string> complaint = new();
+
+    /// <summary>What it has said first that isn't well.</summary>
+    public Task<string> Complaint => complaint.Task;
 
     public Uri Address { get; } = new($"http://127.0.0.1:{port}");
 
@@ -19,21 +23,34 @@ sealed class Machine(string database, int port) : IDisposable
             RedirectStandardOutput = true, RedirectStandardError = true
         };
         if (place.Length == 0) start.Environment["VELMORA_DATABASE"] = database;
-        var faults = new StringBuilder();
+        var (faults, first) = (new StringBuilder(), complaint = new());
         process = Process.Start(start)!;
-        process.ErrorDataReceived += (_, line) => faults.AppendLine(line.Data);
+        process.ErrorDataReceived += (_, line) =>
+        {
+            faults.AppendLine(line.Data);
+            if (line.Data != null) first.TrySetResult(line.Data);
+        };
         process.BeginErrorReadLine();
-        string? first = await process.StandardOutput.ReadLineAsync();
-        if (first == null) await process.WaitForExitAsync();
-        Assert.True(first?.Contains("listens"), $"the server doesn't start: {first}{faults}");
+        string? said = await process.StandardOutput.ReadLineAsync();
+        if (said == null) await process.WaitForExitAsync();
+        Assert.True(said?.Contains("listens"), $"the server doesn't start: {said}{faults}");
+    }
+
+    /// <summary>As an operator does it.</summary>
+    public async Task End()
+    {
+        Signal("TERM");
+        await process!.WaitForExitAsync().WaitAsync(Watched.Patience);
     }
 
     public Connection Connect() => new(Address) { Patience = Watched.Patience };
 
     /// <summary>Its connections stand, and it says nothing.</summary>
-    public void Hang(bool hangs)
+    public void Hang(bool hangs) => Signal(hangs ? "STOP" : "CONT");
+
+    void Signal(string name)
     {
-        using var kill = Process.Start("kill", [hangs ? "-STOP" : "-CONT", $"{process!.Id}"]);
+        using var kill = Process.Start("kill", ["-" + name, $"{process!.Id}"]);
         kill.WaitForExit();
     }
 

@@ -18,6 +18,27 @@ public sealed class StatusTests
     }
 
     [Fact]
+    public async Task Who_has_failed_is_missed_and_who_has_ended_isnt()
+    {
+        await using var machines = await Machines.Start();
+        var machine = machines.All[0];
+        string name = machine.Address.Authority;
+        await using var database = Server.Database.At(machines.Database);
+        async Task<string> Status(TimeSpan later = default)
+        {
+            string said = await database.Change(work => Gauges.Read(work, DateTimeOffset.UtcNow + later));
+            return said.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
+        }
+        while (await Status() == "") await Task.Delay(100);
+        await machine.End();
+        Assert.Equal("", await Status());
+        await machine.Start();
+        while (await Status() == "") await Task.Delay(100);
+        machine.Dispose();
+        Assert.Contains("hasn't written since", await Status(later: 2 * Gauges.Silence));
+    }
+
+    [Fact]
     public void Delays_are_those_of_the_last_minute()
     {
         var clock = new Clock();

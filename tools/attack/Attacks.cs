@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// <summary>What somebody can do to a server with ordinary accounts from one address. Each says how much of it he got through.</summary>
 sealed class Attacks : IAsyncDisposable
 {
-    const int Accounts = 40, Long = 16, JunkAtOnce = 200, Threads = 3;
+    const int Accounts = 40, Long = 16, JunkAtOnce = 200, JunkPorts = 500, Threads = 3;
 
     static readonly IPAddress house = new([10, 255, 0, 1]);
 
@@ -30,12 +30,13 @@ sealed class Attacks : IAsyncDisposable
         ("small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
         ("everything that can be said, said wrongly", Mutate),
         ("the same in matches: wrongly said, chosen and pressed", MutateMatches),
+        ("who they are, said a hundred times at once", end => Intrude(Accounts, end, static one => one.SayWhoHeIs(), 1, "times")),
         ("questions that are hard to answer", end => Everybody(end, AskMuch, "answers")),
         ("signing in again and again", SignIn),
         ("all talk at once", end => Everybody(end, Talk, "lines said")),
         ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches begun")),
         ("answers that nobody takes", LeaveAnswers),
-        ("junk over UDP", SendJunk),
+        ("junk over UDP, from the players' own address", SendJunk),
         ("rows that fill the disk", end => Everybody(end, Fill, "rows written")),
         ("texts where numbers belong, with lines like the server's", end => Everybody(end, Forge, "searches")),
         ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened")),
@@ -233,21 +234,24 @@ sealed class Attacks : IAsyncDisposable
         return $"{told}, {heard >> 20} MB heard";
     }
 
+    /// <summary>Half of it is noise, the other half looks like many messages in one packet.</summary>
     async Task<string> SendJunk(CancellationToken end)
     {
-        using var socket = new UdpClient();
-        socket.Connect(IPAddress.Loopback, relay);
-        var junk = new byte[64];
+        const byte Together = 13;
+        var sockets = Enumerable.Range(0, JunkPorts).Select(_ => new UdpClient()).ToArray();
+        foreach (var socket in sockets) socket.Connect(IPAddress.Loopback, relay);
+        byte[] noise = new byte[64], many = [Together, .. new byte[63]];
         int sent = 0;
         while (!end.IsCancellationRequested)
         {
             for (int i = 0; i < JunkAtOnce; i++, sent++)
             {
-                Random.Shared.NextBytes(junk);
-                socket.Send(junk);
+                Random.Shared.NextBytes(noise);
+                sockets[sent % JunkPorts].Send(i % 2 == 0 ? noise : many);
             }
             await Task.Delay(10, CancellationToken.None);
         }
+        foreach (var socket in sockets) socket.Dispose();
         return $"{sent} packets";
     }
 

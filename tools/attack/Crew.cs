@@ -29,6 +29,9 @@ sealed class Crew : IAsyncDisposable
 
     public string Match => links[0].Ticket.Match;
 
+    /// <summary>The leader's.</summary>
+    public EnterMatch Seat { get; private set; } = null!;
+
     /// <summary>What they have heard from each other in it.</summary>
     public int Calls { get; private set; }
 
@@ -50,7 +53,8 @@ sealed class Crew : IAsyncDisposable
         updates = Calls = 0;
         Connection[] all = [.. Players[leader..], .. Players[..leader]];
         var seats = await Meeting.Of(all, mode);
-        var first = await NetworkLink.Enter(all[0], seats[0], new MatchRules());
+        Seat = seats[0];
+        var first = await NetworkLink.Enter(all[0], Seat, new MatchRules());
         links = [first, .. await Task.WhenAll(Enumerable.Range(1, coming - 1).Select(i => NetworkLink.Enter(all[i], seats[i], new MatchRules())))];
         Frame = content.Value.NewMatch(first.Config).FirstFrame();
     }

@@ -1,7 +1,10 @@
+using System.Diagnostics;
 using System.Net;
 using LiteNetLib;
 using LiteNetLib.Layers;
 using LiteNetLib.Utils;
+using Velmora.Sim;
+using Velmora.Simulation;
 
 namespace Velmora.Tools;
 
@@ -31,10 +34,19 @@ sealed class Intruder : IDisposable
 
     readonly LiteNetManager net;
     readonly LiteNetPeer relay;
+    readonly Stopwatch welcome = new();
+    int said;
 
     public Intruder(string host, MatchTicket ticket)
     {
-        net = new(new EventBasedLiteNetListener(), new Miser());
+        var listener = new EventBasedLiteNetListener();
+        listener.NetworkReceiveEvent += (from, packet, _) =>
+        {
+            var kind = (FromRelay)packet.GetByte();
+            if (kind == FromRelay.WhoIsThere) from.Send(RelayPackets.Here(packet.GetULong()), DeliveryMethod.Unreliable);
+            if (kind == FromRelay.Welcome) welcome.Start();
+        };
+        net = new(listener, new Miser()) { AutoRecycle = true, UnsyncedEvents = true };
         net.Start(elsewhere, IPAddress.IPv6Loopback, 0);
         var hello = new NetDataWriter();
         hello.Put(ticket.Pass);
@@ -58,6 +70,15 @@ sealed class Intruder : IDisposable
     {
         for (int i = 0; i < count && IsThere; i++) relay.Send(small, DeliveryMethod.Unreliable);
         return IsThere ? count : 0;
+    }
+
+    /// <summary>As often as a seat may before it is sent away, and then as often as it may in the long run.</summary>
+    public int SayWhoHeIs()
+    {
+        const int AtOnce = 90, PerSecond = 3;
+        if (said >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;
+        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0, .. BitStream.Write(new PlayerChoice { HeroIndex = said++ % 2 })]);
+        return 1;
     }
 
     public void Say(byte[] message) => relay.Send(message, DeliveryMethod.ReliableOrdered);

@@ -90,6 +90,34 @@ static class MatchTricks
         return crew.Calls > Most ? $"{crew.Calls} calls in a minute" : null;
     }
 
+    /// <summary>With one small packet he aims all that has happened at somebody who has asked for nothing.</summary>
+    public static async Task<string?> SendElsewhere(Uri server)
+    {
+        const int Played = 600, Most = 5;
+        await using var crew = await Enter(server);
+        await crew.Begin(MatchModeType.Matching);
+        await crew.Play(() => crew.Frame.Tick > Played);
+        using var masked = new Masked(server.Host, await crew.Players[0].Ask(crew.Seat with { Watches = true }));
+        await crew.Play(() => crew.Frame.Tick > 2 * Played);
+        return masked.Times > Most ? $"{masked.Times} times as much for somebody else as he has sent" : null;
+    }
+
+    /// <summary>Each of them gets all ticks.</summary>
+    public static async Task<string?> WatchOften(Uri server)
+    {
+        const int Lines = 10;
+        await using var crew = await Enter(server);
+        await crew.Begin(MatchModeType.Matching);
+        await crew.Play(() => crew.Frame.Tick > 0);
+        var lines = new List<Intruder>();
+        for (int i = 0; i < Lines; i++) lines.Add(new(server.Host, await crew.Players[0].Ask(crew.Seat with { Watches = true })));
+        int end = crew.Frame.Tick + 600;
+        await crew.Play(() => crew.Frame.Tick > end);
+        int there = lines.Count(static line => line.IsThere);
+        foreach (var line in lines) line.Dispose();
+        return there > 1 ? $"{there} lines" : null;
+    }
+
     static async Task<int> Credit(Connection player) =>
         new Row((await player.Ask(new FindRows(new Search(Rules.Credit.Class).Where("userId", player.SignedIn!.User.Id)))).Single()).As<Credit>().creditScore;
 }

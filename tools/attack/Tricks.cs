@@ -24,6 +24,8 @@ static class Tricks
         ["a pot for who gives up at once"] = MatchTricks.GiveUpAtOnce,
         ["who never stops calling"] = MatchTricks.NeverBeQuiet,
         ["five who report one player"] = MatchTricks.ReportTogether,
+        ["a match that is sent to somebody else"] = MatchTricks.SendElsewhere,
+        ["one who watches over many lines"] = MatchTricks.WatchOften,
         ["six friends who search together"] = SearchAsSix,
         ["a line that fills the list of rooms"] = FillList,
         ["a room under another's name"] = CallRoom

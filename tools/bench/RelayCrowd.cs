@@ -17,7 +17,7 @@ sealed class RelayCrowd : IDisposable
         readonly LiteNetPeer relay;
         readonly Random random = new();
         InputPace pace;
-        ulong input;
+        ulong input, number;
 
         public int Ticks { get; private set; }
 
@@ -32,7 +32,9 @@ sealed class RelayCrowd : IDisposable
             listener.NetworkReceiveEvent += (_, reader, way) =>
             {
                 if (way != DeliveryMethod.Unreliable) pace.Hurry();
-                if (reader.GetByte() != (byte)FromRelay.Ticks) return;
+                var kind = (FromRelay)reader.GetByte();
+                if (kind == FromRelay.WhoIsThere) number = reader.GetULong();
+                if (kind != FromRelay.Ticks) return;
                 int from = reader.GetInt();
                 reader.SkipBytes(1);
                 reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyBytes);
@@ -77,6 +79,7 @@ sealed class RelayCrowd : IDisposable
             pace.Add(input);
             if (relay.ConnectionState == ConnectionState.Connected && pace.Take())
             {
+                if (Ticks == 0) relay.Send(RelayPackets.Here(number), DeliveryMethod.Unreliable);
                 packet.Reset();
                 packet.Put((byte)ToRelay.Inputs);
                 packet.Put(Ticks);

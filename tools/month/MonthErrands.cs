@@ -18,7 +18,7 @@ sealed partial class MonthPlayer
             else if (got is { Kind: GiftKind.Coins }) Earn(got.Count);
         }
         if (!DailyGift.IsReceived)
-            if (await DailyGift.Claim() is { } coins) Earn(coins);
+            if (await DailyGift.Claim() is (not Payment.Failed, var coins)) Earn(coins);
             else await tally.Look(Goods.Coins);
     }
 
@@ -27,9 +27,9 @@ sealed partial class MonthPlayer
         var mails = new MailBox(static _ => { });
         await mails.Load();
         foreach (var mail in mails.Mails.Where(static mail => !mail.IsOpen).ToArray()) mails.Open(mail);
-        var gifts = (await mails.Take(mails.Mails)).Coins;
+        var gifts = (await mails.Take(mails.Mails)).Money;
         report.Letters += gifts.Count;
-        tally.Note(Goods.Coins, gifts.Sum());
+        tally.Note(Goods.Coins, gifts.Sum(static gift => gift.Count));
         if (mails.HasRewards) await tally.Look(Goods.Coins);
     }
 
@@ -56,7 +56,7 @@ sealed partial class MonthPlayer
         {
             int keys = Player.Gear.keyCount;
             bool isSmall = !TreasureChest.IsStageFull;
-            if (await TreasureChest.Open() is not { } got)
+            if (await TreasureChest.Open() is not (_, { } got))
             {
                 await tally.Look(Goods.Tickets, Goods.Keys, Goods.Parts);
                 break;

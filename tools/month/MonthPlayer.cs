@@ -99,12 +99,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
     /// <summary>The server may be away: he tries until he is in.</summary>
     async Task SignIn()
     {
-        login.Start();
-        while (!await LoginManager.Record)
-        {
-            await Task.Delay(500);
-            login.Again();
-        }
+        while (!await login.Again()) await Task.Delay(500);
         if (!tally.HasBegun)
         {
             await Store.Do(new FinishLesson());

@@ -15,9 +15,10 @@ sealed partial class MonthPlayer
     async Task MakeFriends()
     {
         var friends = TapFriendsAPI.Instance;
-        foreach (var request in await friends.QueryFriendRequestList() ?? []) await friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        foreach (var request in await friends.QueryFriendRequestList() ?? []) friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         if (Player.friendInfos.Count < MostFriends && Player.recentlyInfos.Find(met => friends.GetFriendInfo(met.User.Id) == null) is { } stranger)
-            await friends.AddFriend(stranger.User.Id);
+            friends.AddFriend(stranger.User.Id);
+        await Outbox.Instance.Deliver();
     }
 
     async Task Talk()

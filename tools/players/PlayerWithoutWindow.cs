@@ -75,10 +75,10 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     {
         Cloud.Open(servers, Task.CompletedTask);
         GameScene.Next = static () => new Menu();
-        new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
+        var entering = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
         app.Calls.Every(this, 1, app.Preferences.Save);        // as the window does
         _ = Live();
-        if (!await LoginManager.Record)
+        if (!await entering)
         {
             Say("can't sign in");
             return 1;

@@ -5,7 +5,11 @@ public sealed record Conversation(string Id, string Name, bool IsTransient);
 
 /// <param name="Number">Counts a conversation's messages from 1 on, without a gap.</param>
 /// <param name="Time">Unix milliseconds.</param>
-public sealed record ChatMessage(Conversation Conversation, long Number, string From, long Time, string Text);
+public sealed record ChatMessage(Conversation Conversation, long Number, string From, long Time, string Text)
+{
+    /// <summary>Characters that a game lets its player type.</summary>
+    public const int Longest = 200;
+}
 
 /// <summary>How far a conversation has come, and how far the player has read it.</summary>
 public sealed record ConversationState(Conversation Conversation, long Last, long Read);
@@ -24,11 +28,11 @@ public sealed record MakeConversation([Most(Most.Id)] string With) : IChange<Con
 /// <summary>Hears a room's messages from now on. The answer is the number of its last one.</summary>
 public sealed record JoinRoom([Most(Most.Id)] string Conversation) : IRequest<long>;
 
-public sealed record SendMessage([Most(Most.Id)] string Conversation, [Most(1000)] string Text) : IChange<ChatMessage>;
+public sealed record SendMessage([Most(Most.Id)] string Conversation, [Most(ChatMessage.Longest)] string Text) : IChange<ChatMessage>;
 
 /// <summary>The same for who needn't know the conversation yet.</summary>
 /// <param name="To">a player's id, or the name of a room</param>
-public sealed record WriteTo([Most(Most.Id)] string To, bool IsRoom, [Most(1000)] string Text) : IPosted<ChatMessage>;
+public sealed record WriteTo([Most(Most.Id)] string To, bool IsRoom, [Most(ChatMessage.Longest)] string Text) : IPosted<ChatMessage>;
 
 /// <summary>The newest messages below a number, or the first ones above another; the oldest first.</summary>
 public sealed record ListMessages([Most(Most.Id)] string Conversation, [Most(1_000_000)] int Limit,

@@ -8,7 +8,11 @@ namespace Velmora.Online;
 /// <param name="Watches">Sees everything and does nothing.</param>
 /// <param name="Has">ticks that he knows already: he may see the rest, also when all is decided</param>
 public sealed record EnterMatch(RoomGuest Guest, [Most(Most.Id)] string Room,
-    [Most(20)] string Language = "en", bool Watches = false, [Most(1_000_000)] int Has = 0) : IRequest<MatchTicket>;
+    [Most(20)] string Language = "en", bool Watches = false, [Most(1_000_000)] int Has = 0) : IRequest<MatchTicket>
+{
+    /// <summary>Why a match has ended that no server can go on with: older games read only that it is over.</summary>
+    public const string Outlived = "the server has been updated since this match began";
+}
 
 /// <summary>Where a match runs and what opens it. Good for one connection, and not for long.</summary>
 /// <param name="Match">its id, under which its result is found</param>

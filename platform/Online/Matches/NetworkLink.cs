@@ -27,6 +27,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
+    ulong number;
     InputPace pace;
     bool isOver, isExpected, isNew;      // isNew: what was sent on an earlier connection may be lost
 
@@ -127,14 +128,18 @@ public sealed class NetworkLink : IRelayLink, IDisposable
                 Take(packet);
                 break;
             case FromRelay.WhatWas:
-                TellHistory(relay!);
+                TellHistory(relay!, from: packet.GetInt());
+                break;
+            case FromRelay.WhoIsThere:
+                number = packet.GetULong();
+                pace.Hurry();
                 break;
         }
     }
 
-    void TellHistory(LiteNetPeer relay)
+    void TellHistory(LiteNetPeer relay, int from)
     {
-        byte[] all = [.. signature, .. Log.Between(0, Log.Count)];
+        byte[] all = [.. signature, .. Log.Between(from, Log.Count)];
         int most = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
         for (int at = 0; at < all.Length; at += most)
         {
@@ -212,8 +217,9 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     public void Flush()
     {
-        if (relay is not { ConnectionState: ConnectionState.Connected } || welcomeAt == int.MaxValue) return;
-        if (pace.Take()) TellInputs(relay);
+        if (relay is not { ConnectionState: ConnectionState.Connected }) return;
+        if (pace.Take()) Tell(relay);
+        if (welcomeAt == int.MaxValue) return;
         if (read < welcomeAt) return;      // first see what of his has arrived
         if (isNew) (isNew, sent) = (false, 0);
         for (; sent < Math.Min(waiting.Count, RelayPackets.MostSaid); sent++)
@@ -225,6 +231,13 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             packet.Put(BitStream.Write(waiting[sent].Thing));
             relay.Send(packet, DeliveryMethod.ReliableOrdered);
         }
+    }
+
+    void Tell(LiteNetPeer relay)
+    {
+        if (welcomeAt == int.MaxValue) relay.Send(RelayPackets.Here(number), DeliveryMethod.Unreliable);
+        else TellInputs(relay);
+        net.TriggerUpdate();
     }
 
     void TellInputs(LiteNetPeer relay)
@@ -241,7 +254,6 @@ public sealed class NetworkLink : IRelayLink, IDisposable
             packet.Put((ulong)(input >> 64));
         }
         relay.Send(packet, DeliveryMethod.Unreliable);
-        net.TriggerUpdate();
     }
 
     public void Expect() => isExpected = true;

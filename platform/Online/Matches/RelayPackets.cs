@@ -18,6 +18,10 @@ public static class RelayPackets
 
     /// <summary>So many commands and records a client sends ahead of their ticks. What else it has to say waits with it, where nothing gets lost.</summary>
     public const int MostSaid = 20;
+
+    /// <summary>What a client says until it is welcome.</summary>
+    /// <param name="number">that the relay has told it; at first any</param>
+    public static byte[] Here(ulong number) => [(byte)ToRelay.Here, .. BitConverter.GetBytes(number)];
 }
 
 /// <summary>From a client.</summary>
@@ -33,10 +37,13 @@ public enum ToRelay : byte
     Record,
 
     /// <summary>
-    /// Whether more of it follows, then a part of this: the signature of all ticks it has, and those. The answer to
-    /// <see cref="FromRelay.WhatWas"/>, in packets that are never cut.
+    /// Whether more of it follows, then a part of this: the signature of all ticks it has, and those that the relay hasn't. The answer
+    /// to <see cref="FromRelay.WhatWas"/>, in packets that are never cut.
     /// </summary>
     History,
+
+    /// <summary>The number that it has got with <see cref="FromRelay.WhoIsThere"/>: whoever can say it is where his packets come from.</summary>
+    Here,
 }
 
 /// <summary>To a client.</summary>
@@ -51,6 +58,9 @@ public enum FromRelay : byte
     /// </summary>
     Ticks,
 
-    /// <summary>The machine that ran this match is gone. Somebody has to say what happened so far.</summary>
+    /// <summary>The server that ran this match is gone. How many ticks its relay knows; somebody has to say what happened after them.</summary>
     WhatWas,
+
+    /// <summary>A number. Before he has said it nobody is sent more than he sends.</summary>
+    WhoIsThere,
 }

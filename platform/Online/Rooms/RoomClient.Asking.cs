@@ -46,7 +46,7 @@ public sealed partial class RoomClient
                 return;
             }
             State = before;
-            var why = Enum.IsDefined((JoinFailure)refusal.Code) ? (JoinFailure)refusal.Code : JoinFailure.InvalidOperation;
+            var why = (JoinFailure)refusal.Code;                // or another reason, which is told as it is
             if (how == Seeking.Create) listener.OnCreateRoomFailed((int)why, refusal.Message);
             else if (search != null || match != null) listener.OnJoinRandomFailed((int)why, refusal.Message);
             else listener.OnJoinRoomFailed(why, refusal.Message);
@@ -60,9 +60,9 @@ public sealed partial class RoomClient
     {
         if (State != RoomClientState.InRoom) return false;
         State = RoomClientState.Leaving;
-        queue!.Ask(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, goesHome), _ =>
+        queue!.Ask(new LeaveRoom(queue.Guest, CurrentRoom!.Name, comesBack, goesHome), isExpected =>
         {
-            (State, CurrentRoom, LocalPlayer) = (RoomClientState.Master, null, new(this, 0));
+            (State, CurrentRoom, LocalPlayer, IsExpected) = (RoomClientState.Master, null, new(this, 0), isExpected);
             listener.OnLeftRoom();
         }, refusal => End(Cause(refusal, DisconnectCause.ClientTimeout)));
         return true;

@@ -35,7 +35,9 @@ public sealed partial class RoomClient
         int heard = run;
         Take(news.Lobbies);
         if (run != heard) return;
-        if (InRoom && question.Room == CurrentRoom!.Name) Take(CurrentRoom, news.Changes);
+        if (InRoom && question.Room == CurrentRoom!.Name)
+            if (news.Room is { } now) Enter(now, wasListing: false);                 // as if he came back
+            else Take(CurrentRoom, news.Changes);
         if (InLobby && news.Rooms is { } rooms && question.List == list) Take(rooms, news.List);
     }
 

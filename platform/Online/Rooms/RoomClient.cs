@@ -47,6 +47,9 @@ public sealed partial class RoomClient
     public Room? CurrentRoom { get; private set; }
     public RoomPlayer LocalPlayer { get; private set; }
 
+    /// <summary>The others wait for him: a match had begun in the room that he has left last, perhaps before he heard of it.</summary>
+    public bool IsExpected { get; private set; }
+
     /// <summary>Hands out everything that has arrived. Once for each picture.</summary>
     public void Service()
     {

@@ -18,7 +18,8 @@ public sealed record HearRooms(RoomGuest Guest, [Most(Most.Id)] string? Room = n
     : IRequest<RoomNews>;
 
 /// <param name="Rooms">null: as before.</param>
-public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomChange[] Changes, long List = 0, RoomEntry[]? Rooms = null);
+/// <param name="Room">Too much has happened in it: so it is now.</param>
+public sealed record RoomNews(LobbyStatistics[] Lobbies, RoomChange[] Changes, long List = 0, RoomEntry[]? Rooms = null, RoomState? Room = null);
 
 public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandomOrCreate, Match }
 
@@ -27,6 +28,7 @@ public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandom
 public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How,
     [Most(Most.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
 
+/// <summary>Answers whether a match has begun there in which others wait for him.</summary>
 /// <param name="GoesHome">The friends of this room, who may just begin to search, don't wait for him.</param>
 public sealed record LeaveRoom(RoomGuest Guest, [Most(Most.Id)] string Room, bool ComesBack, bool GoesHome = false) : IRequest<bool>;
 

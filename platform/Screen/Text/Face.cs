@@ -17,9 +17,10 @@ public sealed class Face
         Environment.GetFolderPath(Environment.SpecialFolder.Fonts)
     ];
 
-    /// <summary>On Linux the system isn't asked for letters: the first has most alphabets, the second those of India and Thailand.</summary>
+    /// <summary>On Linux the system isn't asked for letters: the first has most alphabets, the others those of India and Thailand.</summary>
     static readonly Lazy<SKFont[]> wide = new(static () =>
-        [.. new[] { "dejavu/DejaVuSans.ttf", "freefont/FreeSerif.ttf" }.Select(
+        [.. new[] { "Bengali", "Devanagari", "Gujarati", "Gurmukhi", "Kannada", "Malayalam", "Oriya", "Sinhala", "Tamil", "Telugu", "Thai" }.Select(
+            static script => $"noto/NotoSans{script}-Regular.ttf").Prepend("dejavu/DejaVuSans.ttf").Select(
             static name => DataPath.Of("fonts", Path.GetFileName(name)) is var own && File.Exists(own) ? own : "/usr/share/fonts/truetype/" + name)
             .Where(File.Exists).Select(static file => Font(SKTypeface.FromFile(file), 1))]);
 

@@ -28,6 +28,26 @@ public sealed class ChatClientTests
         Assert.Equal("miau", await heard.Task.WaitAsync(Watched.Patience));
     }
 
+    /// <summary>Any number of made-up players may have written to him while he was away. His game asks for one talk after the other.</summary>
+    [Fact]
+    public async Task Whatever_strangers_have_written_a_friends_line_comes_first()
+    {
+        const int Strangers = 300;
+        await using var server = await TestServer.Start();
+        var ((mimi, her), (tom, _)) = (await server.Enter(), await server.Enter());
+        await tom.Ask(new AskFriendship(her.Id));
+        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        var talk = (await tom.Ask(new WriteTo(her.Id, IsRoom: false, "miau"))).Conversation;
+        await server.Grant(Enumerable.Range(0, Strangers).SelectMany(i => new (string, string, object, string?)[]
+        {
+            ("_Conversation", $"crowd{i}&{her.Id}", new { name = "", isTransient = false }, $"talk{i}"),
+            ("_Member", her.Id, new { conversation = $"talk{i}", name = "", read = 0 }, $"talk{i}:{her.Id}")
+        }));
+        var told = await mimi.Ask(new OpenChat());
+        Assert.Equal(new ConversationState(talk, 1, 0), told[0]);
+        Assert.InRange(told.Length, 2, Strangers / 10);
+    }
+
     [Fact]
     public async Task A_talk_keeps_its_lines_until_nobody_has_gone_on_for_a_year()
     {

@@ -81,6 +81,28 @@ public sealed class DatabaseTests
         Assert.True(database.Passes(fault), fault.ToString());
     }
 
+    /// <summary>Matches that all have left are played out on few threads: what one had to write down went on there, behind the others.</summary>
+    [Fact]
+    public async Task Whoever_changes_something_waits_for_nothing_where_he_comes_from()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        var (one, end) = (new ConcurrentExclusiveSchedulerPair().ExclusiveScheduler, new ManualResetEventSlim());
+        Task<T> There<T>(Func<T> what) => Task.Factory.StartNew(what, CancellationToken.None, TaskCreationOptions.LongRunning, one);
+        var begun = new TaskCompletionSource();
+        var change = There(() => database.Change(async work =>
+        {
+            _ = There(() => end.Wait(Watched.Patience));
+            begun.SetResult();
+            await Task.Yield();
+            return await work.Execute("delete from answer");
+        }));
+        await begun.Task;
+        Assert.Equal(0, await database.Change(static work => work.Execute("delete from answer")).WaitAsync(Watched.Patience / 2));
+        end.Set();
+        await await change;
+    }
+
     [Fact]
     public async Task Who_has_asked_for_much_comes_after_the_others_and_nobody_is_refused()
     {

@@ -1,4 +1,6 @@
 using System.Diagnostics;
+using Microsoft.Extensions.DependencyInjection;
+using Microsoft.Extensions.Logging.Abstractions;
 
 namespace Velmora.Server.Tests.Friends;
 
@@ -20,6 +22,31 @@ public sealed class PresenceTests
         players.Entered(next, mimi, "");
         players.HungUp(next);
         Assert.Equal(["mimi"], gone);
+    }
+
+    /// <summary>Whoever has had his share of the database waits for the others there. They don't wait for him.</summary>
+    [Fact]
+    public async Task Who_waits_for_his_turn_keeps_nobody_from_telling_his_friends()
+    {
+        const int Greedy = 400, Modest = 50;
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        var (players, ledger) = (new Players(new()), new Ledger(TimeProvider.System));
+        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
+        var presences = new Presences(database, silo, players, TimeProvider.System);
+        await silo.Join();
+        var greedy = Enumerable.Range(0, Greedy).Select(i => Tell($"greedy{i}", changes: 100)).ToArray();
+        await Task.WhenAll(Enumerable.Range(0, Modest).Select(i => Tell($"modest{i}", changes: 0)));
+        Assert.InRange(greedy.Count(static one => one.IsCompleted), 0, Greedy / 2);
+        await Task.WhenAll(greedy);
+
+        async Task Tell(string who, int changes)
+        {
+            var asker = new Asker(ledger, who, "house of " + who);
+            for (int i = 0; i < changes; i++) asker.Pay(Limits.Changed, TimeSpan.FromSeconds(1));
+            asker.Begin();
+            await presences.Set(who, new(Online: true));
+        }
     }
 
     /// <summary>The other machine says so once, and this one may not hear it. A server alone has no other.</summary>

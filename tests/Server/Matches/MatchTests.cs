@@ -132,6 +132,65 @@ public sealed class MatchTests
     }));
 
     [Fact]
+    public Task Who_says_that_he_knows_more_and_is_silent_holds_up_a_match_once() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        const int Visits = 20, Lie = 900_000;
+        await using var server = await TestServer.Start();
+        var all = await Meet(server, 2);
+        using var player = await Enter(all[0].Account, all[0].Seat);
+        using (var liar = await Enter(all[1].Account, all[1].Seat))
+        {
+            await Play([player, liar], () => player.Link.Log.Count > 60);
+            liar.Link.Expect();
+        }
+        await server.Restart();
+        int known = player.Link.Log.Count;
+        var visits = new List<Caller>();                                    // each ends the one before
+        while (player.Link.Log.Count < known + 60)
+        {
+            Assert.True(visits.Count < Visits, "the match waits for him each time that he comes");
+            var ticket = await all[1].Account.Ask(all[1].Seat with { Has = 1 });
+            visits.Add(new(ticket.Port, [.. ticket.Pass, .. BitConverter.GetBytes(Lie), .. new byte[RelayPackets.SignatureBytes]]));
+            var watch = Stopwatch.StartNew();
+            await Play([player], () => visits[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
+        }
+        foreach (var visit in visits) visit.Dispose();
+    }));
+
+    [Fact]
+    public async Task What_somebody_says_of_himself_holds_up_nobodys_ticks()
+    {
+        byte[] key = [1, 2, 3];
+        string match = new('a', 24);
+        var faults = new List<string>();
+        using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
+        var relay = relays.At(relays.Port);
+        var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them fit into no packet
+        relay.Host(new(match, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
+            { People = [large, large], Admit = static (_, _) => throw new InvalidOperationException(), Paid = static _ => Task.FromResult(0) });
+        // He is far away: of what he gets nobody has heard yet.
+        using var far = new Caller(relay.Port, [.. new Pass(match, match, 0, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]]);
+        await Play([], () => far.IsConnected && far.Heard > 10);
+        Assert.Empty(faults);
+    }
+
+    [Fact]
+    public Task A_match_ends_for_its_players_when_an_update_cant_go_on_with_it() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start();
+        var all = await Meet(server, 2);
+        using var stays = await Enter(all[0].Account, all[0].Seat);
+        using var comesBack = await Enter(all[1].Account, all[1].Seat);
+        await Play([stays, comesBack], () => stays.Link.Log.Count > 30);
+        await server.Sql<int>("delete from record where class = '_Rules' returning 1");            // as if another program had written them
+        await server.Restart();
+        await Play([stays, comesBack], () => stays.Link.Lost != null && comesBack.Link.Lost != null);
+        Assert.Equal((EnterMatch.Outlived, EnterMatch.Outlived), (stays.Link.Lost, comesBack.Link.Lost));
+        await all[0].Account.Ask(new ComeIn());
+        Assert.Equal(new(), (await all[0].Account.Ask(new EndMatch(stays.Link.Ticket.Match))).Got);
+    }));
+
+    [Fact]
     public Task Only_who_was_in_the_room_has_a_seat_and_nobody_makes_the_rules() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
@@ -219,7 +278,7 @@ public sealed class MatchTests
             using var hostile = Knock([.. ticket.Pass, .. new byte[4 + RelayPackets.SignatureBytes]]);
             bool isGone = false;
             hostile.Listener.PeerDisconnectedEvent += (_, _) => isGone = true;
-            hostile.Listener.PeerConnectedEvent += peer => peer.Send(words, DeliveryMethod.ReliableOrdered);
+            hostile.Welcome += peer => peer.Send(words, DeliveryMethod.ReliableOrdered);
             await Play([player], () =>
             {
                 hostile.Net.PollEvents();
@@ -263,18 +322,23 @@ public sealed class MatchTests
     [Fact]
     public void Who_sends_more_than_a_game_isnt_heard_and_his_neighbours_are()
     {
-        var door = new Doorkeeper();
+        const byte Invitation = 7;
+        // Only those at low ports are in a match.
+        var door = new Doorkeeper(static from => from.Port < 1024, static packet => packet[0] == Invitation);
         int Heard(string from, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
             var (place, data, length) = (System.Net.IPEndPoint.Parse(from), (byte[])[.. begins, .. new byte[20]], 20);
             door.ProcessInboundPacket(ref place, ref data, ref length);
             return length > 0;
         });
-        Assert.InRange(Heard("10.0.0.1:5000", 100_000), 1, 1000);
-        Assert.Equal(100, Heard("10.0.0.1:5001", 100));
+        Assert.InRange(Heard("10.0.0.1:500", 100_000), 1, 1000);
+        Assert.Equal(100, Heard("10.0.0.1:501", 100));
         door.Tick();
-        Assert.InRange(Heard("10.0.0.1:5000", 100), 2, 10);
+        Assert.InRange(Heard("10.0.0.1:500", 100), 2, 10);
         Assert.InRange(Enumerable.Range(1024, 60_000).Sum(port => Heard($"10.0.0.1:{port}", 2)), 1, 60_000);
+        // Strangers at his address take nothing from a player, nor from who is on his way back.
+        Assert.Equal(100, Heard("10.0.0.1:502", 100));
+        Assert.Equal(1, Heard("10.0.0.1:5000", 1, Invitation));
         Assert.Equal(100, Heard("10.0.0.2:5000", 100));
         // Of packets with many messages each fewer are heard.
         foreach (byte[] together in (byte[][])[[13], [2, 0, 0, 0]]) Assert.InRange(Heard($"10.0.0.3:{together.Length}", 1000, together), 30, 80);
@@ -294,7 +358,7 @@ public sealed class MatchTests
         Assert.NotEqual(first.Port, next.Port);         // another core has time for it
         Host(next, match);
         var guests = Enumerable.Range(0, Players).Select(slot =>
-            new Caller(next.Port, [.. new Pass(match, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]])).ToArray();
+            new Caller(next.Port, [.. new Pass(match, $"{slot:x24}", slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]])).ToArray();
         await Play([], () => guests.All(g => g.IsConnected));
         relays.Leave(match, moves: 1);              // late news of how it came here
         Assert.Contains(match, await relays.Running());
@@ -306,7 +370,7 @@ public sealed class MatchTests
 
         void Host(RelayPort relay, string id) =>
             relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
-                { Moves = 1, Admit = static (_, _) => Task.FromResult(new RuntimePlayer()), Paid = static _ => Task.FromResult(0) });
+                { Moves = 1, Admit = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]), Paid = static _ => Task.FromResult(0) });
     }
 
     /// <summary>A program that speaks to a relay as it likes.</summary>
@@ -314,10 +378,22 @@ public sealed class MatchTests
     {
         public Caller(int port, byte[] hello)
         {
+            Listener.NetworkReceiveEvent += (relay, packet, _) =>
+            {
+                var kind = (FromRelay)packet.GetByte();
+                if (kind == FromRelay.WhoIsThere) relay.Send(RelayPackets.Here(packet.GetULong()), DeliveryMethod.Unreliable);
+                if (kind == FromRelay.Welcome) Welcome?.Invoke(relay);
+                if (kind == FromRelay.Ticks) Heard++;
+            };
             Net = new(Listener);
             Net.Start();
             Net.Connect("127.0.0.1", port, LiteNetLib.Utils.NetDataWriter.FromBytes(hello, false));
         }
+
+        public event Action<LiteNetPeer>? Welcome;
+
+        /// <summary>Packets with ticks.</summary>
+        public int Heard { get; private set; }
 
         public EventBasedLiteNetListener Listener { get; } = new();
         public LiteNetManager Net { get; }

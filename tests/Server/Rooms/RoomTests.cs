@@ -62,6 +62,21 @@ public sealed class RoomTests
     }
 
     [Fact]
+    public async Task Who_says_a_lot_throws_nobody_out()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var all = await cats.Gather(3, _ => [server.Address]);
+        foreach (var cat in all) cat.Client.JoinOrCreateRoom("box", new(6));
+        await cats.Until(() => all.All(c => c.Client.InRoom));
+        for (int i = 0; i < 20; i++) all[2].Client.LocalPlayer.SetProperties(new() { { "n", new string('x', 3900) + i } });
+        await cats.Until(() => all.All(c => c.Room?.Player(all[2].Id)?.Properties.Text("n").EndsWith("x19") != false));
+        all[0].Client.LocalPlayer.SetProperties(new() { { "n", 1 } });
+        await cats.Until(() => all.All(c => c.Room?.Player(all[0].Id)?.Properties.Int("n") != 0));
+        Assert.DoesNotContain(cats.Log, static line => line.Contains("disconnected"));
+    }
+
+    [Fact]
     public async Task Those_who_search_at_once_share_rooms()
     {
         await using var server = await TestServer.Start();
@@ -72,7 +87,7 @@ public sealed class RoomTests
         await cats.Until(() => all.All(c => c.Client.IsConnected));
         var outdated = all[0];
         outdated.Client.JoinRandomOrCreateRoom(new(6, []), new(6));
-        await cats.Until(() => cats.Log.Contains("cat0: finds no room, InvalidOperation"));
+        await cats.Until(() => cats.Log.Contains($"cat0: finds no room, {Refused.Outdated}"));
         all = all[1..];
         foreach (var cat in all)
             cat.Client.JoinRandomOrCreateRoom(new(6, Expected: new() { { "C0", 5 } }), new(6) { Properties = new() { { "C0", 5 } }, LobbyProperties = ["C0"] });
@@ -93,6 +108,16 @@ public sealed class RoomTests
 
         async Task<string> Seek(string who, long number) =>
             (await directory.Seek(who, new(new("eu", "", default, 1), number, Seeking.JoinRandomOrCreate, Search: new(6, []), Options: new(6)), null, [])).Room;
+    }
+
+    [Fact]
+    public async Task The_list_begins_with_what_one_can_enter()
+    {
+        var directory = new RoomDirectory(new(null!, new Clock()));
+        foreach (var (name, seats, hasBegun) in ((string, int, bool)[])[("plays", 1, true), ("is full", 2, false), ("waits", 1, false)])
+            await directory.See(new(name, name, 1, IsClosed: false, IsVisible: true, null, MaxPlayers: 2, new() { { InRoom.HasBegun, hasBegun } }, "",
+                [.. Enumerable.Range(0, seats).Select(i => new RoomSeat(name + i, default, 1, 1, IsAway: false))], []));
+        Assert.Equal("waits", (await directory.Look()).Rooms[0].Name);
     }
 
     [Fact]
@@ -122,7 +147,10 @@ public sealed class RoomTests
         await cats.Until(() => all.All(c => c.Room == null));
         var friends = all[..3];
         var team = new Properties { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Invited, [.. friends.Select(f => f.Id)] } };
-        foreach (var cat in friends) cat.Client.JoinOrCreateRoom("team", new(3) { Properties = team });
+        string home = InRoom.NewName();
+        friends[0].Client.JoinOrCreateRoom("team", new(3) { Properties = team });                       // anybody could have been there before him
+        await cats.Until(() => cats.Log.Contains("cat0: can't join, 426"));
+        foreach (var cat in friends) cat.Client.JoinOrCreateRoom(home, new(3) { Properties = team });
         await cats.Until(() => friends.All(c => c.Client.InRoom && Seats(c).Order().SequenceEqual(friends.Select(f => f.Id).Order())));
         string[] before = Seats(friends[0]);
         friends[2].Room.SetProperties(new() { { InRoom.Seats[0], friends[2].Id }, { InRoom.Seats[1], friends[2].Id } });

@@ -5,7 +5,7 @@ namespace Velmora.Server.Tests;
 /// <summary>Friends search at a server, step by step as their games do it.</summary>
 public sealed class MatchSearchTests
 {
-    const string Home = "home";
+    static readonly string Home = InRoom.NewName();
 
     static string[] Ids(IEnumerable<RoomCat> cats) => [.. cats.Select(c => c.Id)];
 
@@ -83,10 +83,12 @@ public sealed class MatchSearchTests
         stranger.Client.SearchMatch(new((int)MatchModeType.Matching, Home));
         await cats.Until(() => cats.Log.Contains("stranger: finds no room, GameClosed"));
         await Search(cats, friends[1]);
+        friends[1].Client.LocalPlayer.SetProperties(new() { { InPlayer.Message, "Hinders" }, { InPlayer.Hinders, friends[0].Id + "/credit" } });
         friends[1].Room.SetProperties(new()
             { { InRoom.HasBegun, true }, { InRoom.SideOf(friends[1].Id), 1 }, { InRoom.Elsewhere, [friends[0].Id] }, { InRoom.HeroOf(friends[1].Id), 2 } });
         friends[1].Room.Show(false);
         await cats.Until(() => friends[0].Room.Properties.Get(InRoom.HeroOf(friends[1].Id)) == 2);
+        Assert.False(friends[0].Room.Player(friends[1].Id)!.Properties.Has(InPlayer.Hinders));
         Assert.Equal((false, 0), (friends[0].Room.Properties.Get(InRoom.HasBegun), friends[0].Room.Properties.Get(InRoom.Elsewhere).Length));
         friends[1].Room.Player(friends[0].Id)!.SetProperties(new() { { InPlayer.IsLocked, true }, { InPlayer.Hero, 3 } });
         friends[1].Room.SetProperties(new() { { InRoom.HeroOf(friends[0].Id), 3 }, { InRoom.HeroOf(friends[1].Id), 4 } });
@@ -129,21 +131,44 @@ public sealed class MatchSearchTests
         Assert.Equal(meets, friends[0].Room.Name == stranger.Room.Name);
     }
 
+    static async Task<RoomCat[]> ForLadder(TestServer server, RoomCats cats)
+    {
+        var all = await cats.Gather(6, _ => [server.Address]);
+        foreach (var cat in all)
+            await server.Give(cat.Id,
+                (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        return all;
+    }
+
+    static async Task SearchLadder(RoomCats cats, RoomCat cat)
+    {
+        cat.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
+        await cats.Until(() => cat.Client.InRoom);
+    }
+
+    /// <summary>So he is awaited there, and suspended like anybody who doesn't come. Else the others would play three against two.</summary>
+    [Fact]
+    public async Task Who_leaves_as_the_match_begins_has_his_seat_in_it()
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        var all = await ForLadder(server, cats);
+        foreach (var cat in all) await SearchLadder(cats, cat);
+        await cats.Until(() => all.All(c => c.Room.Properties.Get(InRoom.HasBegun)));
+        string room = all[0].Room.Name;
+        await Leave(cats, all[^1]);
+        var tickets = await Task.WhenAll(all.Select(c => c.Connection.Ask(new EnterMatch(c.Client.Guest!, room))));
+        Assert.Equal(Enumerable.Range(0, 6), tickets.Select(static t => t.Slot).Order());
+    }
+
     /// <summary>The first three are away for a moment as the others come, so these open a room of their own.</summary>
     [Fact]
     public async Task Two_halves_of_a_ladder_match_find_each_other()
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
-        var all = await cats.Gather(6, _ => [server.Address]);
-        foreach (var cat in all)
-            await server.Give(cat.Id,
-                (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
-        async Task Search(RoomCat cat)
-        {
-            cat.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
-            await cats.Until(() => cat.Client.InRoom);
-        }
+        var all = await ForLadder(server, cats);
+        Task Search(RoomCat cat) => SearchLadder(cats, cat);
         var first = all[..3];
         foreach (var cat in first) await Search(cat);
         string room = first[0].Room.Name;

@@ -117,6 +117,40 @@ public sealed class MatchmakerTests
         Assert.False(hall.HasBegun);
     }
 
+    /// <summary>A stranger has kept the room open in which one of them stopped.</summary>
+    [Fact]
+    public void Who_searches_anew_finds_nothing_of_his_last_visit()
+    {
+        var hall = new Hall(With("home", "b"));
+        Searcher a = With("home", "b"), b = With("home", "a");
+        Assert.True(hall.Come("a", a) && hall.Come("b", b) && hall.Come("stranger", Alone()));
+        hall.Leave("b");
+        Assert.True(hall.Come("b", b));                                             // before his friend has read it
+        Assert.Equal(["stranger", "b"], hall.Players);
+        Assert.Empty(hall.Room.Properties.Get(InRoom.Stopped));
+        Assert.True(hall.Come("a", a));
+        Assert.All((string[])["c", "d", "e"], cat => Assert.True(hall.Come(cat, Alone())));
+        hall.Until(() => hall.HasBegun, most: 1);
+        Assert.Equal(hall.SideOf("a"), hall.SideOf("b"));
+        Assert.Equal([("home", "b")], hall.Room.Stops);                             // nobody has ended the second search
+    }
+
+    /// <summary>Else he would wait in a room of his own, and they for a sixth.</summary>
+    [Fact]
+    public void Who_was_away_comes_back_to_those_who_still_wait_on_the_ladder()
+    {
+        var (hall, own) = (new Hall(Alone(MatchModeType.LadderMatching)), Alone(MatchModeType.LadderMatching));
+        for (int i = 0; i < 5; i++) hall.Come("cat" + i, own);
+        hall.Silence("cat0");
+        hall.Until(() => hall.Second == 8);
+        hall.Come("cat5", own);
+        hall.Until(() => hall.Elsewhere.Contains("cat0"));
+        hall.Leave("cat0");
+        hall.Return("cat0");
+        Assert.True(hall.Come("cat0", own));
+        hall.Until(() => hall.HasBegun, most: 1);
+    }
+
     /// <summary>Whoever comes, stops, falls silent or never shows up: what begins is always a whole match.</summary>
     [Fact]
     public void No_match_parts_friends_or_has_too_many_on_a_side()

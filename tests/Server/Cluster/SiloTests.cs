@@ -1,0 +1,30 @@
+using Microsoft.Extensions.DependencyInjection;
+using Microsoft.Extensions.Logging.Abstractions;
+using Orleans.Runtime;
+
+namespace Velmora.Server.Tests;
+
+public sealed class SiloTests
+{
+    /// <summary>At its start, and again when the others have taken it for lost.</summary>
+    [Fact]
+    public async Task A_server_that_cant_join_the_others_tries_until_it_does()
+    {
+        await using var storage = await TestServer.Start();
+        await using var database = Database.At(storage.Database);
+        int tries = 0;
+        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend =>
+        {
+            if (++tries % 2 == 1) throw new IOException("there is no way");
+            lend.AddSingleton(new Players(new()));
+        });
+        using var joined = new SemaphoreSlim(0);
+        silo.Returned += () => joined.Release();
+        Assert.Equal(Refused.Later, (await Assert.ThrowsAsync<CloudException>(() => silo.Address().AsTask())).Code);
+        await joined.WaitAsync();
+        ((IFatalErrorHandler)silo).OnFatalException(this, "", null);
+        await joined.WaitAsync();
+        Assert.Equal((4, false), (tries, silo.IsCutOff));
+        await silo.Address();
+    }
+}

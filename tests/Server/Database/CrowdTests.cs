@@ -1,0 +1,59 @@
+using System.Diagnostics;
+using Dapper;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>Whatever a player asks, he has his answer at once, however many others play.</summary>
+public sealed class CrowdTests
+{
+    const int Players = 100_000;
+
+    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(22);
+
+    [Fact]
+    public async Task Every_question_is_quick_among_a_hundred_thousand_players()
+    {
+        await using var server = await TestServer.Start(limitSpeed: 1000);
+        await using var database = Server.Database.At(server.Database);
+        var (mimi, _) = await server.Enter();
+        await mimi.Ask(new ComeIn());
+        await Make("_User", """'{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'""");
+        await Make("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
+        await Make("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
+        if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));          // it does so by itself after a minute
+
+        var slow = new List<string>();
+        string someone = $"player{Players / 2}";
+        string[] friends = [.. Enumerable.Range(1, 200).Select(static i => $"player{i * 100}")];
+        await Ask(new ReadBoard(0, 200));
+        await Ask(new ReadPlace(someone));
+        await Ask(new ReadGroup(friends));
+        await Ask(new FindPlayers(Id: someone));
+        await Ask(new FindPlayers(ShortId: "77"));
+        await Ask(new FindPlayers(Name: "CAT77"));
+        await Ask(new FindRows(new Search(PlayerRank.Class) { Limit = 100 }.By("level", descending: true).By("stars", descending: true)));
+        await Ask(new FindRows(new Search(PlayedMatch.Class) { Limit = 100 }.Where("userId", someone)));
+        await Ask(new ListFriends(0, 100));
+        await Ask(new OpenChat());
+        Assert.True(slow.Count == 0, string.Join('\n', slow));
+
+        Task<int> Make(string kind, string fields) => database.Change(work => work.Execute($"""
+            with recursive crowd(n) as (select 1 union all select n + 1 from crowd where n < {Players})
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
+            """));
+
+        // The best of many: others are at work on this machine, too.
+        async Task Ask<T>(IRequest<T> question)
+        {
+            var best = TimeSpan.MaxValue;
+            for (int i = 0; i < 100 && best > longest; i++)
+            {
+                long start = Stopwatch.GetTimestamp();
+                await mimi.Ask(question);
+                if (Stopwatch.GetElapsedTime(start) is var took && took < best) best = took;
+            }
+            if (best > longest) slow.Add($"{question} takes {best.TotalMilliseconds:0} ms");
+        }
+    }
+}

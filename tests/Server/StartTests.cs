@@ -1,0 +1,77 @@
+using Npgsql;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>Servers begin beside what they need, wherever that is and whenever it comes.</summary>
+public sealed class StartTests
+{
+    /// <summary>After a power cut the database may be back later than its servers.</summary>
+    [Fact]
+    public async Task A_server_waits_for_its_database_and_ends_when_it_is_told_to()
+    {
+        await using var storage = await TestServer.Start();
+        await storage.Stop();
+        if (!storage.Database.Contains('=')) return;
+        const string Door = ".s.PGSQL.5432";
+        string place = Directory.CreateTempSubdirectory("velmora").FullName, real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
+        using var machine = new Machine(storage.Database.Replace(real, place), TestServer.FreePort());
+        var start = machine.Start();
+        Assert.Contains("waits for its database", await machine.Complaint);
+        await machine.End();
+        await Assert.ThrowsAnyAsync<Exception>(() => start);
+
+        start = machine.Start();
+        await machine.Complaint;
+        File.CreateSymbolicLink(Path.Combine(place, Door), Path.Combine(real, Door));
+        await start;
+        machine.Dispose();
+        Directory.Delete(place, true);
+    }
+
+    /// <summary>A backup is tried out, and the servers that it tells of can be reached.</summary>
+    [Fact]
+    public async Task A_copy_of_the_database_has_servers_of_its_own()
+    {
+        await using var real = await TestServer.Start();
+        await using var copy = await TestServer.Start();
+        if (!real.Database.Contains('=')) return;
+        await copy.Stop();
+        await copy.Sql<int>("delete from record where class = '_Silos' returning 1");
+        foreach (var (id, slot, revision, data) in await real.Sql<(string, string, long, string)>(
+            "select id, slot, revision, data from record where class = '_Silos'"))
+            await copy.Sql<int>("""
+                insert into record (class, id, owner, slot, revision, created, updated, data)
+                values ('_Silos', @id, '', @slot, @revision, 0, 0, @data::jsonb) returning 1
+                """, new { id, slot, revision, data });
+        await copy.Restart().WaitAsync(Watched.Patience);
+        int[] together = await copy.Sql<int>("select (select count(*) from jsonb_object_keys(data)) from record where class = '_Silos'");
+        Assert.Equal([1, 1], together);
+    }
+
+    /// <summary>Whoever comes from the internet has called a proxy, which has the certificate.</summary>
+    [Fact]
+    public async Task Through_a_proxy_players_come_by_the_servers_name_and_from_their_own_addresses()
+    {
+        await using var storage = await TestServer.Start();
+        await storage.Stop();
+        await using var server = await VelmoraServer.Start(new() { Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example" });
+        int neighbours = Limits.NewAccounts.House!.Value.AtOnce;
+        Assert.Equal(Refused.Forbidden, await Come("mice.example", from: 1));
+        Assert.Equal(Refused.TooOften, await Come("cats.example", from: 1, times: neighbours + 10));
+        Assert.Equal(0, await Come("cats.example", from: 2));
+
+        // What the last of so many newcomers hears.
+        async Task<int> Come(string called, byte from, int times = 1)
+        {
+            using var line = await Tools.PlainLine.Open(server.Address, called, new([203, 0, 113, from]));
+            int code = 0;
+            for (; times > 0 && code == 0; times--)
+            {
+                using var key = DeviceKey.Make();
+                string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
+                code = (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;
+            }
+            return code;
+        }
+    }
+}
