@@ -112,7 +112,7 @@ static class Program
         app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
         LoginManager.Instance = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
-        if (isByItself) LoginManager.Instance.Start();
+        if (isByItself) _ = LoginManager.Instance.Start();
     }
 
     static Scene First(App app, StartOptions options) =>

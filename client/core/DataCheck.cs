@@ -17,7 +17,7 @@ public static class DataCheck
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
             .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
         return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons,
-            .. CheckTasks(data), .. Try("online/edition.json", () => CheckPayment(Edition.Read(data.Root)))];
+            .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
     }
 
     /// <summary>Somebody has to report what a daily task waits for. The monthly card does its own by itself.</summary>
@@ -30,8 +30,9 @@ public static class DataCheck
         return data.Complaints;
     }
 
-    static void CheckPayment(Edition edition)
+    static void CheckEdition(Edition edition)
     {
+        _ = edition.Servers;
         if (!Enum.IsDefined(typeof(IapMode), edition.Payment))
             throw new JsonException($"there is no Payment {edition.Payment}; there are {string.Join(", ", Enum.GetNames<IapMode>())}");
     }
@@ -40,6 +41,7 @@ public static class DataCheck
     {
         try { read(); }
         catch (JsonException fault) { return [$"data/{file}:{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}"]; }
+        catch (FormatException fault) { return [$"data/{file}:1: {fault.Message}"]; }
         return [];
     }
 }

@@ -22,7 +22,7 @@ static class AnotherDevice
         using var device = new App(new Preferences(settings), silent: true);
         LocalizationUtil.Use(device.Texts);
         var login = new LoginManager(new(new Secrets(keys)), device.Preferences);
-        for (login.Start(); !await LoginManager.Record; login.Again()) await Task.Delay(Glance);
+        while (!await login.Again()) await Task.Delay(Glance);
         UserManager.Instance.Begun = begun;         // what stood open when a day or a season ended stays until he signs in anew
         var seen = await look(device);
         await login.Leave();

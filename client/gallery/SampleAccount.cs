@@ -109,8 +109,7 @@ public sealed class SampleAccount : IAsyncDisposable
         Cloud.Connection = new(account.server.Address) { Patience = patience, Road = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
-        account.Login.Start();
-        if (!await LoginManager.Record) throw new InvalidOperationException("the sample account can't sign in");
+        if (!await account.Login.Start()) throw new InvalidOperationException("the sample account can't sign in");
         Player.iapMode = IapMode.tap;
         TapIAP.Instance.Use(new TrialStore(preferences));
         Player.UserName = account.own;
@@ -144,7 +143,8 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         foreach (var request in (await Social.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname))
             .Take(Friends - Player.friendInfos.Count))
-            await Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+            Social.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        await Outbox.Instance.Deliver();
         await Social.InitFriendInfos();
     }
 

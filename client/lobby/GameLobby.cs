@@ -20,9 +20,12 @@ public sealed class GameLobby : IRoomListener
     bool isNews, hasRecalled, sawEnd;
     float kept;
 
+    /// <summary>The search that he has just left: its match may have begun without his knowing.</summary>
+    LobbyState.Search? calledOff;
+
     GameLobby()
     {
-        Guide = new(() => State, this, Seek, why => Take(new IsOff(why)));
+        Guide = new(() => State, this, Seek, TurnAway);
         (Team, Rooms) = (new(this), new(this));
         (Talk, Into, Gates, Doing) = (new(this), new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
@@ -110,6 +113,7 @@ public sealed class GameLobby : IRoomListener
     {
         bool wasCutOff = Guide.IsCutOff;
         Guide.Step(time);
+        Team.Step();
         if (isNews && Guide.Room is { } told) Hear(told);
         Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff) Tell();
@@ -142,6 +146,13 @@ public sealed class GameLobby : IRoomListener
         Enter(next);
     }
 
+    /// <summary>He can't go on there. Who has an old game learns where there is a newer one.</summary>
+    public void TurnAway(string why)
+    {
+        Take(new IsOff(why));
+        if (why == Reason.Outdated && App?.Scenes.Find<MainMenu>() is { } home) _ = Cloud.Alone(() => AccessGate.TellToUpdate(home));
+    }
+
     void Enter(LobbyState next)
     {
         var before = State;
@@ -154,6 +165,7 @@ public sealed class GameLobby : IRoomListener
         Log.Message($"Lobby: {before.GetType().Name} -> {next}");
         isNews = true;
         if (before is LobbyState.Search { Party: { } party } && next is LobbyState.Team) Team.ComeFrom(Guide.Here?.Room ?? "", party.All, []);
+        calledOff = next is LobbyState.Home or LobbyState.Team ? before as LobbyState.Search : null;
         if (next is LobbyState.Search search) Search = new(this, search, waited: before is LobbyState.Search ? Search!.Waited : 0);
         else if (next is not LobbyState.Match) Search = null;
         if (next is not LobbyState.Match) Into.Left();
@@ -175,11 +187,11 @@ public sealed class GameLobby : IRoomListener
     /// <summary>How his match has ended: whoever closes his game then has nothing to come back for.</summary>
     bool SeesEnd => State is LobbyState.Match && RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished;
 
-    /// <summary>A player who is at home only because nobody has looked yet where he was leaves that as it is.</summary>
+    /// <summary>Where he was is read before anything is written over it: a match may still expect him.</summary>
     void Keep()
     {
         (kept, sawEnd) = (KeptEvery, SeesEnd);
-        if (App != null && (hasRecalled || State is not LobbyState.Home)) Guide.Keep(App.Preferences, sawEnd ? new LobbyState.Home() : State);
+        if (hasRecalled) Guide.Keep(App!.Preferences, sawEnd ? new LobbyState.Home() : State);
     }
 
     /// <summary>All who show something of the lobby look again.</summary>
@@ -214,7 +226,7 @@ public sealed class GameLobby : IRoomListener
 
     void TellNoLine()
     {
-        if (App != null) MessagesUI.Tell(App, Press.NoLine);
+        if (App != null) MessagesUI.Tell(App, Reason.NoLine);
     }
 
     /// <param name="term">with a place for his name</param>
@@ -295,7 +307,15 @@ public sealed class GameLobby : IRoomListener
         Talk.Resume();
     }
 
-    void IRoomListener.OnLeftRoom() => Guide.Left();
+    void IRoomListener.OnLeftRoom()
+    {
+        var left = Guide.Here;
+        Guide.Left();
+        if (!UIMain.Client!.IsExpected || calledOff is not { } search || left?.For != search.Place) return;
+        Guide.Here = left with { IsKept = false };
+        Take(new CantStop(search));
+    }
+
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Guide.Lost(cause);
     void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message) => Guide.Refused(code, Asked);
     void IRoomListener.OnJoinRandomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");

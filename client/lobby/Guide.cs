@@ -67,7 +67,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         var settings = Settings;
         UIMain.Client = new(Cloud.Connection, ears);
         if (Client!.Connect(settings)) Client.UserId = player.ObjectId;
-        else refused("服务器繁忙，请稍后再试");
+        else refused(Reason.IsBusy);
     }
 
     public static RoomSettings Settings =>
@@ -127,8 +127,9 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         JoinFailure.GameClosed => "该房间已关闭",
         JoinFailure.GameFull => "该房间已满",
         JoinFailure.InvalidOperation when where is LobbyState.Search search && Gates.Hindrance(search.Mode) is { } why => why,
-        JoinFailure.InvalidOperation => "服务器繁忙，请稍后再试",
-        _ => "加入房间失败:" + (int)code
+        JoinFailure.InvalidOperation => Reason.IsBusy,
+        _ when Enum.IsDefined(code) => "加入房间失败:" + (int)code,
+        _ => Reason.Of((int)code)
     };
 
     /// <summary>The line has broken. What no trying helps against is told.</summary>
@@ -136,7 +137,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
     {
         Log.Message("Disconnected:" + cause);
         wait = TryAgain;
-        if (cause is DisconnectCause.InvalidRegion or DisconnectCause.InvalidAuthentication) refused("服务器繁忙，请稍后再试");
+        if (cause is DisconnectCause.InvalidRegion or DisconnectCause.InvalidAuthentication) refused(Reason.IsBusy);
     }
 
     // ---- what the device remembers

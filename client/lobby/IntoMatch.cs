@@ -6,7 +6,7 @@ namespace Velmora.Client.Lobby;
 /// <summary>Out of a room that has begun, into its match.</summary>
 public sealed class IntoMatch(GameLobby lobby)
 {
-    const int MostRecent = 10, MostKnocks = 4;
+    const int MostRecent = 10, MostKnocks = 4, LongestWait = 40;
     public const float CatchUpTime = 5;
 
     static readonly Own<Action<App, Session>> open = new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
@@ -68,7 +68,9 @@ public sealed class IntoMatch(GameLobby lobby)
         var (app, guest) = (lobby.App!, UIMain.Client!.Guest!);
         try
         {
-            var session = await Knock(match, () => ServerMatch.Open(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches));
+            // Who comes too often comes a moment later: the others wait for him.
+            var session = await Retry.Run(() => Knock(match, () => ServerMatch.Open(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches)),
+                LongestWait, mayPass: fault => fault is CloudException { Code: Refused.TooOften } && lobby.State == match);
             if (lobby.State != match)
             {
                 session.Dispose();
@@ -80,15 +82,13 @@ public sealed class IntoMatch(GameLobby lobby)
         catch (Exception refusal) when (refusal is CloudException or InvalidDataException)
         {
             Log.Error("The match can't be entered: " + refusal.Message);
-            bool isOutdated = refusal is CloudException { Code: Refused.Outdated } && !wasIn;
-            if (lobby.State == match) lobby.Take(new IsOff(refusal switch
+            if (lobby.State == match) lobby.TurnAway(refusal switch
             {
-                _ when isOutdated => "请更新到最新版本",
-                CloudException { Code: Refused.Outdated } => "游戏更新了，这场对局还按旧版本进行",
+                CloudException { Code: Refused.Outdated } when wasIn => "游戏更新了，这场对局还按旧版本进行",
                 CloudException { Code: Refused.NotFound } when wasIn => "你回来时，这场对局已经结束了",
+                CloudException { Code: Refused.Outdated or Refused.NoAnswer or Refused.TooOften or Refused.Later } why => Reason.Of(why.Code),
                 _ => "匹配失败"
-            }));
-            if (isOutdated && app.Scenes.Find<MainMenu>() is { } home) await AccessGate.TellToUpdate(home);
+            });
         }
     }
 

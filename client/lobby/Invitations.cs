@@ -118,7 +118,6 @@ public sealed class Invitations(params Node[] requestDots) : Component
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
         lobby.Team.Uncall(friend.User.Id);
-        Scene.Root.ComponentBelow<InviteFriends>()?.Forget(friend.User.Id);
         lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Plain(friend.User.Nickname)), "", MessageLevel.None);
     }
 

@@ -5,14 +5,11 @@ namespace Velmora.Client.Lobby;
 /// <summary>The list beside the team room: friends whom the player can call in, and those whom he met lately.</summary>
 sealed class InviteFriends : Component
 {
-    const float LookAgain = 1, AskAgain = 5, Patience = 30;
+    const float LookAgain = 1;
 
     [Id] readonly Rows friendsParent = null!, recentlyParent = null!;
     [Id] readonly Node emptyFriends = null!;
 
-    /// <summary>Who was invited into this room, and when he may be again.</summary>
-    readonly Dictionary<string, double> invited = [];
-    string room = "";
     readonly HashSet<string> asked = [];
 
     /// <summary>As the rows show them: the lists themselves may have another order by the time somebody taps.</summary>
@@ -68,24 +65,8 @@ sealed class InviteFriends : Component
         Refresh();
     }
 
-    /// <summary>Whoever says nothing for long shows again what he does.</summary>
-    void ForgetSilent()
-    {
-        if (MenuManager.Room is { Name: var here } && here != room)
-        {
-            invited.Clear();
-            room = here;
-        }
-        foreach (string id in invited.Keys.Where(id => App.Time > invited[id] - AskAgain + Patience).ToArray())
-        {
-            invited.Remove(id);
-            GameLobby.Instance.SayOf("{0}没有回应邀请", Lobby.Team.NameOf(id));
-        }
-    }
-
     public void Refresh()
     {
-        ForgetSilent();
         friends.Clear();
         friends.AddRange(Player.friendInfos);
         met.Clear();
@@ -102,8 +83,7 @@ sealed class InviteFriends : Component
         var friend = friends[i];
         string id = friend.User.Id;
         var here = MenuManager.Room?.Player(id);
-        bool isHere = here != null;
-        if (isHere) invited.Remove(id);
+        bool isHere = here != null, isCalled = friend.Online && Lobby.Team.HasCalled(id);
         row.Find<Widget>("nameTxt").Text = FriendStatus.Name(friend);
         var face = row.Find<Widget>("avatarImg");
         face.ShowFace(friend.User.Avatar);
@@ -113,9 +93,9 @@ sealed class InviteFriends : Component
         row.Find<Widget>("rankIcon").ShowRank(level);
         row.Find<Widget>("rank").Text = level == 0 ? "" : Player.GetQualifyingLevelName(level - 1, isHomePage: false);
         status.Text = here is { IsInactive: true } ? FriendStatus.Presence(false)
-            : friend.Online && invited.ContainsKey(id) ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
+            : isCalled ? MenuManager.Localization("已邀请") : FriendStatus.Of(friend);
         row.Find("inviteBtn").Visible =
-            !isHere && !Lobby.IsCutOff && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || friend.Online && invited.ContainsKey(id));
+            !isHere && !Lobby.IsCutOff && Lobby.Team is { HasRoom: true } && (FriendStatus.CanBeInvited(friend) || isCalled);
     }
 
     void ShowMet(Node row, int i)
@@ -142,24 +122,15 @@ sealed class InviteFriends : Component
     void Invite(FriendRecord friend)
     {
         if (!GameLobby.Instance.HasLine()) return;
-        string id = friend.User.Id;
-        string? refusal = invited.GetValueOrDefault(id) > App.Time ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
+        string? refusal = Lobby.Team.HasJustCalled(friend.User.Id) ? "已邀请该玩家" : Lobby.Team.Invite(friend) ? null : "游戏版本不一致";
         if (refusal != null) Lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
-        else invited[id] = App.Time + AskAgain;
-        Refresh();
-    }
-
-    /// <summary>He has answered: his row tells again what he does.</summary>
-    public void Forget(string userId)
-    {
-        invited.Remove(userId);
         Refresh();
     }
 
     public void Befriend(string userId)
     {
         asked.Add(userId);
-        _ = TapFriendsAPI.Instance.AddFriend(userId, () => Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));
+        TapFriendsAPI.Instance.AddFriend(userId, () => Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));
         Refresh();
     }
 }

@@ -79,6 +79,7 @@ public abstract record LobbyState
         (List or Own or Team, Leaves) => new Home(),
         (Search { Party: { } party } search, Leaves or IsOff) => new Team(search.Mode, party.Room, Ended: search.Number),
         (Search, Leaves) => new Home(),
+        (Home or Team, CantStop(var search)) => search,
 
         (Team { Ended: var old } team, FriendsSearch(var party, var number)) when number > old || old == 0 =>
             party.All.Contains(me) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
@@ -116,4 +117,7 @@ public sealed record NobodySearches : LobbyEvent;
 public sealed record GoesElsewhere : LobbyEvent;
 
 public sealed record Begins(int Side) : LobbyEvent;
+
+/// <summary>He has called his search off in the moment in which its match began.</summary>
+public sealed record CantStop(LobbyState.Search Search) : LobbyEvent;
 public sealed record IsOver(LobbyState Where) : LobbyEvent;

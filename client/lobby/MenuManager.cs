@@ -19,7 +19,7 @@ public partial class MenuManager
     public const int ObserverTeamId = InPlayer.Watches;
 
     readonly GameLobby lobby = GameLobby.Instance;
-    Task suspension = Task.CompletedTask;
+    Task goesOn = Task.CompletedTask;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -80,23 +80,18 @@ public partial class MenuManager
         lobby.Changed += Tell;
         lobby.Gates.Suspended += ShowSuspension;
         lobby.Rooms.Unbalanced += AskToBegin;
-        suspension = Cloud.Alone(ReadSuspension);
-        _ = Cloud.Alone(GoOn);
+        goesOn = Cloud.Alone(GoOn);
         lobby.ReadTo(MessagesUI);
     }
 
-    /// <summary>Whether he has to wait for his next match.</summary>
-    static async Task ReadSuspension()
-    {
-        if (await LoginManager.Record && Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
-    }
-
+    /// <summary>Where he was, and whether he has to wait for his next match. He begins nothing before that is known.</summary>
     async Task GoOn()
     {
         if (!await LoginManager.Record || IsDestroyed) return;
         lobby.Recall();
         if (WasLate) lobby.Gates.IsSuspended();
         WasLate = false;
+        if (Player.SuspensionTime <= 0) await Store.GetSuspensionForm();
     }
 
     /// <summary>The lobby lives on, and keeps no menu.</summary>
@@ -135,7 +130,7 @@ public partial class MenuManager
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
     /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
-    void Go(MatchModeType mode) => _ = Press.Run(Node, async () =>
+    void Go(MatchModeType mode) => _ = Press.Run(App, async () =>
     {
         bool isKnown = await Waiting.For(Node, IsKnown());
         if (isKnown && !IsDestroyed && lobby.App != null && !IsAtHome) return;
@@ -160,7 +155,7 @@ public partial class MenuManager
 
     async Task<bool> IsKnown()
     {
-        await suspension;
+        await goesOn;
         return await LoginManager.Record;
     }
 

@@ -9,8 +9,9 @@ public sealed class OwnRooms(GameLobby lobby)
 
     readonly Dictionary<string, RoomEntry> listed = [];
 
-    /// <summary>Rooms that anybody may enter, or who has their key.</summary>
-    public IReadOnlyCollection<RoomEntry> Open => listed.Values;
+    /// <summary>Rooms that anybody may enter, or who has their key. The list shows only so many, so those that wait for players come first.</summary>
+    public IReadOnlyCollection<RoomEntry> Open =>
+        [.. listed.Values.OrderBy(static room => room.Properties.Get(InRoom.HasBegun) || room.PlayerCount >= room.MaxPlayers)];
 
     public void Forget()
     {

@@ -11,9 +11,13 @@ public sealed class Player(Node home) : Component
     const float BarWidth = 176, EndWidth = 10;
     const int HighestShown = 99;
 
+    /// <summary>Seconds from one look at what changes by itself to the next.</summary>
+    const float LookAgain = 1;
+
     Widget NameText = null!, LevelNumText = null!, PlayerLvlText = null!, PlayerLvlBar = null!, PlayerLvlEnd = null!, creditScoreTxt = null!;
     Node monthlyCard = null!, mailRedDot = null!, dailyGiftPackRedDots = null!;
     Node[] discordRedDots = [];
+    float untilLook;
 
     static UserManager Own => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -50,6 +54,14 @@ public sealed class Player(Node home) : Component
         _ = Cloud.Alone(InitUserInfo);
     }
 
+    protected override void OnUpdate(float time)
+    {
+        if ((untilLook -= time) > 0) return;
+        untilLook = LookAgain;
+        ShowCredit();
+        ShowMonthlyCard();
+    }
+
     protected override void OnDestroy() => PlayerLevel.RemoveOnXpChangeListener(OnPlayerXpChange);
 
     void ShowName()
@@ -64,7 +76,7 @@ public sealed class Player(Node home) : Component
         if (!await LoginManager.Record || IsDestroyed) return;
         ShowName();
         ShowPack();
-        await Task.WhenAll(((Func<Task>[])[InitCreditScore, InitMonthlyCard, InitShareInfo, ShowDots]).Select(Cloud.Alone));
+        await Task.WhenAll(((Func<Task>[])[InitCreditScore, () => Store.GetMonthlyCardInfo(isNewRequest: false), InitShareInfo, ShowDots]).Select(Cloud.Alone));
     }
 
     void OnPlayerXpChange(LevelInfo info)
@@ -76,29 +88,25 @@ public sealed class Player(Node home) : Component
         if (info.levelUp) Publisher.SyncPlayerInfoOru(Publisher.News.LevelUp);
     }
 
-    // ---- credit: how reliable he is towards others
+    // ---- credit: how reliable he is towards others. It comes back with time, and goes when a match is judged
 
     async Task InitCreditScore()
     {
         await Store.ReadCreditScore();
         if (IsDestroyed || Store.HasFailed<Credit>()) return;
-        creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
         creditScoreTxt.Visible = true;
+        ShowCredit();
         if (GameLobby.Instance.State is LobbyState.Team team && Gates.LackOfCredit(team.Mode) is { } refusal) GameLobby.Instance.Take(new IsOff(refusal));
     }
 
+    void ShowCredit() => creditScoreTxt.Text = string.Format(MenuManager.Localization("信誉分：{0}"), Own.CreditScore);
+
     // ---- what is there today
 
-    async Task InitMonthlyCard()
+    /// <summary>While a card runs it does its task by itself.</summary>
+    void ShowMonthlyCard()
     {
-        if ((await Store.GetMonthlyCardInfo(isNewRequest: false))?.endTime is { } end) UpdateMonthlyCard(end);
-    }
-
-    /// <summary>A card was bought, or is known now, or a new day has begun. While it runs it does its task by itself.</summary>
-    public void UpdateMonthlyCard(DateTime end)
-    {
-        if (IsDestroyed) return;
-        int days = (end.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
+        int days = (Own.monthlyCardEndTime.Date - DateTimeUtil.GetBeiJingTime().Date).Days;
         monthlyCard.Visible = days > 0;
         home.Find<Widget>("monthlyCardRemainder").Text = string.Format(MenuManager.Localization("{0}天"), days);
     }

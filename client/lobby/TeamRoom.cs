@@ -10,6 +10,9 @@ public sealed class TeamRoom(GameLobby lobby)
 {
     const int Size = 3, MostMissed = 5;
 
+    /// <summary>Seconds in which nobody is called twice, and after which he hasn't answered.</summary>
+    const float AskAgain = 5, Patience = 30;
+
     static UserManager Player => UserManager.Instance;
 
     /// <summary>They are looking for a match, or play it.</summary>
@@ -217,8 +220,14 @@ public sealed class TeamRoom(GameLobby lobby)
 
     // ---- whom he has called in
 
-    /// <summary>Whom he has called into this room, and what they read. All of it is said at once: of what is said quickly friends hear the last.</summary>
-    readonly OrderedDictionary<string, string> called = [];
+    /// <param name="Says">what he reads</param>
+    readonly record struct Call(string Says, double When);
+
+    /// <summary>
+    /// Whom he has called into this room and who hasn't come yet, said no, or been silent for long. All of it is said at once: of what is
+    /// said quickly friends hear the last.
+    /// </summary>
+    readonly OrderedDictionary<string, Call> called = [];
     int calls = Random.Shared.Next(1000);
 
     /// <summary>Somebody else may still join.</summary>
@@ -233,22 +242,44 @@ public sealed class TeamRoom(GameLobby lobby)
         string id = friend.User.Id;
         room.SetProperties(new() { { InRoom.Invited, [id] } });
         called.Remove(id);
-        called[id] = new Invitation(room.Name, id, (int)lobby.Mode, ++calls).ToString();
-        while (Invitation.Join(called.Values).Length > Invitation.Longest) called.RemoveAt(0);
-        _ = TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, Invitation.Join(called.Values));
+        called[id] = new(new Invitation(room.Name, id, (int)lobby.Mode, ++calls).ToString(), lobby.App!.Time);
+        while (Calls.Length > Invitation.Longest) called.RemoveAt(0);
+        TellCalls();
         return true;
     }
 
-    public bool HasCalled(string friend) => called.ContainsKey(friend);
+    string Calls => Invitation.Join(called.Values.Select(static call => call.Says));
 
-    /// <summary>He has answered.</summary>
-    public void Uncall(string friend) => called.Remove(friend);
+    void TellCalls() => _ = called.Count == 0
+        ? TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key) : TapFriendsAPI.Instance.SetRichPresence(Invitation.Key, Calls);
+
+    public bool HasCalled(string friend) => called.ContainsKey(friend);
+    public bool HasJustCalled(string friend) => called.TryGetValue(friend, out var call) && lobby.App!.Time < call.When + AskAgain;
+
+    /// <summary>Once for each picture.</summary>
+    public void Step()
+    {
+        for (int i = called.Count - 1; i >= 0; i--)
+        {
+            var (id, call) = called.GetAt(i);
+            bool isHere = lobby.Guide.Room?.Player(id) != null;
+            if (!isHere && lobby.App!.Time < call.When + Patience) continue;
+            Uncall(id);
+            if (!isHere) lobby.SayOf("{0}没有回应邀请", NameOf(id));
+        }
+    }
+
+    /// <summary>He needn't come any more.</summary>
+    public void Uncall(string friend)
+    {
+        if (called.Remove(friend)) TellCalls();
+    }
 
     /// <summary>Nobody is called here any more.</summary>
     public void Uncall()
     {
         if (called.Count == 0) return;
         called.Clear();
-        _ = TapFriendsAPI.Instance.ClearRichPresence(Invitation.Key);
+        TellCalls();
     }
 }

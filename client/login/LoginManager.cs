@@ -6,11 +6,11 @@ namespace Velmora.Client;
 
 /// <summary>
 /// Signs the player in and reads his record into <see cref="UserManager"/>, beside the first pictures. Nothing waits for
-/// it, and without a server the game is played all the same. What needs the record awaits it, and goes on on the main thread:
+/// it, and without a server the game is played all the same. What needs the record awaits it, and goes on on the main thread, at whichever
+/// try it comes:
 /// <code>
-/// if (await LoginManager.Record) Lay(UserManager.Instance.customLayout);     // false: it can't be had
+/// if (await LoginManager.Record) Lay(UserManager.Instance.customLayout);     // false: nobody signs in, as in tests and galleries
 /// </code>
-/// In tests and galleries the answer is false at once.
 /// </summary>
 public sealed partial class LoginManager(SignIn device, Preferences preferences)
 {
@@ -22,10 +22,17 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
-    static readonly Own<Task<bool>> ownRecord = new(static () => Task.FromResult(false));
+    static readonly Own<TaskCompletionSource<bool>> known = new(Nobody);
 
-    /// <summary>Whether the player's record is there.</summary>
-    public static Task<bool> Record { get => ownRecord.Value; private set => ownRecord.Value = value; }
+    /// <summary>The player's record is there. A try that fails ends nothing here: whoever waits goes on with the one that doesn't.</summary>
+    public static Task<bool> Record => known.Value.Task;
+
+    static TaskCompletionSource<bool> Nobody()
+    {
+        var nobody = new TaskCompletionSource<bool>();
+        nobody.SetResult(false);
+        return nobody;
+    }
 
     static readonly Own<LoginManager?> instance = new();
 
@@ -41,24 +48,21 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     public bool IsWelcome { get; private set; }
 
     /// <summary>With the account that this device knows, or with a new one.</summary>
-    public void Start() => Record = Enter(SignInPatiently);
+    /// <returns>false: this try has failed</returns>
+    public Task<bool> Start() => Enter(SignInPatiently);
 
     /// <summary>Somebody has signed in. Where children are kept from playing too long, that is asked first.</summary>
     public void Welcome()
     {
         Simulation.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
         if (PlayTime.IsNeeded) PlayTime.Kit.Startup(Player.ObjectId);
-        else Go();
+        else _ = Go();
     }
 
     /// <summary>He may play: reads what is his.</summary>
-    public void Go() => Record = Enter(static () => Task.CompletedTask);
+    public Task<bool> Go() => Enter(static () => Task.CompletedTask);
 
-    public void Again()
-    {
-        if (Player.ObjectId.Length > 0) Go();
-        else Start();
-    }
+    public Task<bool> Again() => Player.ObjectId.Length > 0 ? Go() : Start();
 
     /// <summary>Signs out, wherever the player is, and shows the first screen.</summary>
     public async Task Logout(App app, bool isThirdPartyExit = false)
@@ -75,7 +79,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         visits++;
         IsWelcome = false;
         if (!isThirdPartyExit) Publisher.Logout();
-        Record = Task.FromResult(false);
+        known.Value = Nobody();                                        // who still waits for him goes with his screens
         GameLobby.Instance.Close();
         await device.Out();
         IsCutOff = false;
@@ -85,6 +89,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     {
         int visit = ++visits;
         (IsWelcome, IsCutOff) = (true, false);
+        if (Record.IsCompleted) known.Value = new();
         Kept.Device = preferences;                                     // home asks what he has chosen as soon as it is known who he is
         TakeEdition();
         bool isThere = false;
@@ -101,7 +106,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             PaymentChannel.Init(preferences);
             await EnterMainMenu();
         });
-        if (visit == visits) IsCutOff = !isThere;
+        if (visit != visits) return false;
+        IsCutOff = !isThere;
+        if (isThere) known.Value.TrySetResult(true);
         return isThere;
     }
 

@@ -44,7 +44,7 @@ public sealed class LoginScene : Scene
         Root.Attach(new GUISoundManager());
         App.Sound.Volume = SettingView.SoundOf(App);
         buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
-        consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Press.Run(Root, LoginProcess)));
+        consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Press.Run(App, LoginProcess)));
         Root.Attach(new ServerQuestion());
         Login.TakeEdition();
         if (!Edition.IsRegionCN) region = Root.Attach(new ServerView(screen));
@@ -112,6 +112,6 @@ public sealed class LoginScene : Scene
 
     void OnLogoutButtonClick()
     {
-        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(Root, () => Waiting.For(Root, Login.Leave())));
+        PopUpUI.Of(this).ShowPopUp("退出登录", "确定退出当前账号吗", "确定", "取消", () => _ = Press.Run(App, () => Waiting.For(Root, Login.Leave())));
     }
 }

@@ -50,7 +50,7 @@ public static class PlayTime
                 Log.Message("玩家登录后判断当前玩家可以进行游戏");
                 Kit.EnterGame();
                 // It may say so again to who plays already, and too late to who has given up.
-                if (!Login.IsWelcome && UserManager.Instance.ObjectId.Length > 0) Login.Go();
+                if (!Login.IsWelcome && UserManager.Instance.ObjectId.Length > 0) _ = Login.Go();
                 break;
             case Leaves:
                 Log.Message("退出游戏");
@@ -79,7 +79,7 @@ public static class PlayTime
     {
         var scene = app.Value!.Scenes.All[^1];
         PopUpUI.Of(scene).ShowPopUp(title, message, "切换账号2", "退出游戏",
-            () => _ = Press.Run(scene.Root, () => Login.Logout(app.Value)), () => _ = Press.Run(scene.Root, Quit));
+            () => _ = Press.Run(scene.App, () => Login.Logout(scene.App)), () => _ = Press.Run(scene.App, Quit));
     }
 
     static async Task Quit()

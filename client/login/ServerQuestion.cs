@@ -24,7 +24,7 @@ sealed class ServerQuestion : Component
         popUp.ShowPopUp("提示", "连接超时，请重新加载", "重试", "退出游戏", () =>
         {
             (rest, question) = (Patience, null);
-            if (login.IsCutOff) login.Again();
+            if (login.IsCutOff) _ = login.Again();
         }, App.Close);
     }
 }

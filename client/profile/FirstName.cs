@@ -14,7 +14,7 @@ sealed class FirstName(Action changed) : Component
 
     protected override void OnUpdate(float time)
     {
-        if (!IsOffered || !LoginManager.Record.IsCompletedSuccessfully || !LoginManager.Record.Result || !Player.isCompletedNoviceGuidance) return;
+        if (!IsOffered || !LoginManager.Record.IsCompletedSuccessfully || !LoginManager.Record.Result || !NoviceGuidanceView.LeavesHimAlone) return;
         if (MenuManager.Instance is not { IsAtHome: true } || RunningMatches.Current != null || Panel.IsAnyOpen(Scene)) return;
         IsOffered = false;
         string asked = Asked + Player.ObjectId;

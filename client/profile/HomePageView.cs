@@ -29,27 +29,21 @@ sealed class HomePageView
         list.Count = facts.Length;
     }
 
-    /// <summary>His numbers stay until somebody else was shown; the credit score is asked for each time.</summary>
+    /// <summary>What was known of him stays until the answers are there: all of it may have changed since.</summary>
     public void Show(string userId, string url, string name)
     {
         playerSetting.Show(userId == Own.ObjectId, name);
         nameTxt.Text = Typed.Line(name);
-        Func<string, Task>[] reads = [UpdateCreditScore];
-        if (userId != this.userId || !isWhole)
+        if (userId != this.userId)
         {
-            (this.userId, this.url, isWhole) = (userId, url, true);
+            (this.userId, this.url) = (userId, url);
             foreach (var fact in Enum.GetValues<Fact>()) Tell(fact, "");
             avatarImg.ShowFace(url);
             HideRanks();
-            reads = [UpdateCreditScore, UpdateQualifyingData, UpdateTotalField, UpdateLadderScore, UpdateUserData];
         }
-        foreach (var read in reads) _ = Cloud.Alone(() => read(userId));
+        foreach (var read in (Func<string, Task>[])[UpdateCreditScore, UpdateQualifyingData, UpdateTotalField, UpdateLadderScore, UpdateUserData])
+            _ = Cloud.Alone(() => read(userId));
     }
-
-    /// <summary>What couldn't be read claims nothing, and is asked for when he is looked at again.</summary>
-    bool isWhole;
-
-    void Miss(string who) => isWhole &= who != userId;
 
     /// <summary>The player has a new name or a new picture.</summary>
     void ShowOwn()
@@ -74,12 +68,8 @@ sealed class HomePageView
 
     async Task UpdateQualifyingData(string who)
     {
-        try
-        {
-            var rank = await Store.FindRank(who);
-            if (IsShown(who)) ShowRanks(rank?.level ?? 1, rank?.maxLevel ?? 1);
-        }
-        catch (CloudException) { Miss(who); }
+        var rank = await Store.FindRank(who);
+        if (IsShown(who)) ShowRanks(rank?.level ?? 1, rank?.maxLevel ?? 1);
     }
 
     void HideRanks()
@@ -107,14 +97,12 @@ sealed class HomePageView
     async Task UpdateLadderScore(string who)
     {
         var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(who);
-        if (place == null) Miss(who);
-        else if (IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
+        if (place != null && IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
     }
 
     async Task UpdateUserData(string who)
     {
         var row = await Store.GetUserData(userId: who);
-        if (row == null) Miss(who);
         if (row == null || !IsShown(who)) return;
         var account = row.As<Account>();
         if (url == "") avatarImg.ShowFace(account.userAvatar);

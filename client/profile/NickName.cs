@@ -31,7 +31,7 @@ static class NickName
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);
-            return Say("修改失败");
+            return Say(Reason.Of(refusal.Code));
         }
         if (!NewNameView.Of(scene).IsShown) return true;          // he has given it up meanwhile
         bool isFree = Own.ChangeNameCount < Own.FreeChangeNameCount;
@@ -39,7 +39,7 @@ static class NickName
         if (!isFree && Own.Voucher < Rename.Cost) return !Say("点券不足");
         var (payment, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (payment == Payment.Already) return Say("名字重复，换一个试试");
-        if (payment != Payment.Done) return !Say("修改失败");
+        if (payment != Payment.Done) return !Say(payment.Why("修改失败"));
         Own.UserName = name;
         if (scene.IsLoaded) changed();
         return true;

@@ -4,7 +4,7 @@ namespace Velmora.Client.Ranks;
 public sealed class QualifyingView()
     : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int LadderFrom = 11;
+    const int LadderFrom = 11;                             // Gold: its hint says so
     const float Entrance = .6f, StarsCome = .1f, LessonComes = .2f;
 
     [Id] readonly Widget qualifyingBtn = null!, ladderBtn = null!, rankings = null!, playBtn = null!, ladderMatchingBtn = null!, ladderScoreTxt = null!;

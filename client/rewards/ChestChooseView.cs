@@ -25,6 +25,7 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
         content.OnTap(Choose);
         onConfirm.OnTap(Confirm);
         onCancel.Clicked += () => done(null);
+        Exit = onCancel;
     }
 
     /// <param name="confirmed">writes the choice down, and says whether that was done</param>

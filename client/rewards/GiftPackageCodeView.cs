@@ -3,8 +3,6 @@ namespace Velmora.Client.Rewards;
 /// <summary>Takes a gift code and gives what it is worth.</summary>
 public sealed class GiftPackageCodeView : Component
 {
-    const string Coins = "金币";
-
     static readonly int[] explained = [100006, 100008, 100016, 100025];
 
     /// <summary>On no screen: a code serves once, and its coins come also to who has left this one.</summary>
@@ -26,16 +24,19 @@ public sealed class GiftPackageCodeView : Component
         await TapDataStorage.Instance.GetUserData();            // they lie in his account already
         foreach (var prize in prizes.content_obj)
         {
-            if (prize.name != Coins || IsDestroyed) continue;
-            string name = MenuManager.Localization(Coins);
+            RewardInfo? got = prize.name switch { "金币" => RewardInfo.Coins(prize.number), "点券" => RewardInfo.Vouchers(prize.number), _ => null };
+            if (got == null || IsDestroyed) continue;
+            string name = MenuManager.Localization(got.name);
             MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
             GUISoundManager.Instance?.PlayReceivingRewardSound();
-            Flight.Send(Scene, RewardInfo.Coins(prize.number), Node.Place.Middle);
+            Flight.Send(Scene, got, Node.Place.Middle);
         }
     }
 
     void OnExchangeFail(GiftPackageFailData refusal)
     {
-        if (!IsDestroyed) MessagesUI.AddTo(Scene).AddMessage(explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败", "", MessageLevel.None);
+        if (IsDestroyed) return;
+        string why = refusal.message != "" ? refusal.message : explained.Contains(refusal.error) ? $"LBM{refusal.error}" : "礼包码兑换失败";
+        MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
     }
 }

@@ -40,7 +40,7 @@ public sealed class RewardsAtHome(Node home) : Component
     }
 
     /// <summary>At home, with nothing else to do or to read.</summary>
-    bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.Component<NoticeView>() is not { Popup.IsShown: true } && Player.isCompletedNoviceGuidance
+    bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.Component<NoticeView>() is not { Popup.IsShown: true } && NoviceGuidanceView.LeavesHimAlone
         && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
 
     /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>
@@ -53,7 +53,7 @@ public sealed class RewardsAtHome(Node home) : Component
 
     void Refresh()
     {
-        bool isKnown = Player.userDataObjectId != "" && Player.isCompletedNoviceGuidance, isFirstWeek = Player.Account.isfirstWeekRewards;
+        bool isKnown = Player.userDataObjectId != "" && NoviceGuidanceView.LeavesHimAlone, isFirstWeek = Player.Account.isfirstWeekRewards;
         (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (isKnown && isFirstWeek, isKnown && !isFirstWeek);
         taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();

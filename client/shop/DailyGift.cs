@@ -7,11 +7,6 @@ static class DailyGift
     public static bool IsReceived =>
         UserManager.Instance.userDataObjectId == "" || TakeDailyGift.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 
-    /// <returns>how many coins; 0: none, since another device was quicker; null: it failed</returns>
-    public static async Task<int?> Claim() => await TapDataStorage.Instance.Do(new TakeDailyGift()) switch
-    {
-        (Payment.Done, var gift) => gift!.Count,
-        (Payment.Already, _) => 0,
-        _ => null
-    };
+    public static async Task<(Payment Payment, int Coins)> Claim() =>
+        await TapDataStorage.Instance.Do(new TakeDailyGift()) is var (payment, gift) ? (payment, gift?.Count ?? 0) : default;
 }

@@ -25,6 +25,13 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
         moneyBtn.OnTap(() => onRecharge(toggle.IsOn));
     }
 
+    /// <summary>Where nobody takes money, he only reads what is missing.</summary>
+    public override void Open()
+    {
+        if (UserManager.Instance.MayPay) base.Open();
+        else Say("点券不足");
+    }
+
     /// <param name="needVoucher">how many are missing</param>
     /// <param name="name">what they are for; "Inherit" an heirloom's next level, "InheritPage" a page for heirlooms</param>
     /// <param name="again">tries to get it once more</param>
@@ -72,14 +79,15 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
     /// <summary>It closes before what was wanted is tried again: that may be short once more, and ask.</summary>
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {
-        if (await Waiting.For(Node, Channel.Buy(product, RechargeView.TitleOf(product)), canLeave: false) is { } failure)
+        if (await Waiting.For(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
         {
             if (!IsDestroyed) Say(failure);
             return;
         }
         if (IsDestroyed) return;
+        bool isLeft = !IsOpen;                                  // perhaps for something else
         Widgets.Visible = false;
-        if (again != null) await again();
+        if (again != null && !isLeft) await again();
         else Say("充值成功");
     }
 

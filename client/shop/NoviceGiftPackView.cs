@@ -73,7 +73,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
             return;
         }
         PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
-        string? failure = await Waiting.For(Node, Get(), canLeave: false);
+        string? failure = await Waiting.For(Node, Get());
         if (IsDestroyed) return;
         Scene.Root.ComponentBelow<Lobby.Player>()?.ShowPack();
         if (failure == null) BuySuccess();
@@ -86,8 +86,7 @@ public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView"
         int had = TapCloud.Instance.HandedOut(Products.NoviceGiftPack);
         await TapCloud.Instance.CollectPaid();
         if (TapCloud.Instance.HandedOut(Products.NoviceGiftPack) > had) return null;
-        if (await TapDataStorage.Instance.GetUserData() is not { } account) return "购买失败";
-        return account.As<Account>().isBuyNoviceGiftPack ? "已拥有" : Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
+        return Channel.Pack is { } pack ? await Channel.Buy(pack, pack.name) : NotOpen;
     }
 
     void BuySuccess()

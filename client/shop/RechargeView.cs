@@ -7,13 +7,11 @@ public sealed class RechargeView() : Panel("topup")
     public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];
 
     [Id] readonly Rows items = null!;
-    [Id] readonly Node wait = null!;
 
     ProductInfo[] products = [];
 
     protected override void OnCreate()
     {
-        Figure.InPlaceOf(wait.Find<Widget>("walker"), App.Looks.Get("puppets/cat"), "idle");
         items.Bind = (row, i) => VoucherItem.Show(row, products[i], tier: products[0].amount == 0 ? i - 1 : i);
         foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnPress(i => Buy(products[i]), button);
     }
@@ -35,10 +33,7 @@ public sealed class RechargeView() : Panel("topup")
 
     async Task Buy(ProductInfo product)
     {
-        wait.Visible = true;
-        string? failure;
-        try { failure = await PaymentChannel.Current.Buy(product, TitleOf(product)); }
-        finally { wait.Visible = false; }
+        string? failure = await Waiting.For(Node, PaymentChannel.Current.Buy(product, TitleOf(product)));
         if (IsDestroyed) return;
         if (failure == null) GUISoundManager.Instance?.PlayPurchaseSound();
         Say(failure ?? (product.amount > 0 ? "充值成功" : "购买成功"));

@@ -24,10 +24,11 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
             ShopHeroItem.ShowGift(row, i < Gifts ? DailyGift.IsReceived : null);
             if (i >= Gifts) ShopHeroItem.Show(row, offers[0][i - Gifts]);
         };
-        contents[0].OnTap(i =>
+        contents[0].OnPress(i =>
         {
-            if (i < Gifts) _ = Press.Run(contents[0], Claim);
-            else Choose(offers[0][i - Gifts]);
+            if (i < Gifts) return Claim();
+            Choose(offers[0][i - Gifts]);
+            return Task.CompletedTask;
         });
         for (int i = 1; i < contents.Length; i++)
         {
@@ -91,11 +92,16 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
 
     Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : Unlocking.Once(Scene, async () =>
     {
-        int? coins = await DailyGift.Claim();
+        var (payment, coins) = await DailyGift.Claim();
         if (IsDestroyed) return;
         contents[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
         if (coins > 0) GUISoundManager.Instance?.PlayReceivingRewardSound();
-        Say(coins == null ? "领取失败" : coins == 0 ? "已领取" : string.Format(MenuManager.Localization("获得{0}金币"), coins));
+        Say(payment switch
+        {
+            Payment.Done => string.Format(MenuManager.Localization("获得{0}金币"), coins),
+            Payment.Already => "已领取",                        // on another device
+            _ => payment.Why("领取失败")
+        });
     });
 }

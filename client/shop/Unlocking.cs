@@ -11,9 +11,6 @@ public static class Unlocking
     /// <summary>No second purchase starts while one is under way, whatever screens open and close meanwhile.</summary>
     static readonly Own<bool> isUnlockClickable = new(static () => true);
 
-    /// <summary>What he reads when he would have paid for something else than he saw.</summary>
-    public const string HasChanged = "刚刚有变化，请再确认一次";
-
     static UserManager Player => UserManager.Instance;
 
     /// <summary>Asks how the player wants to pay.</summary>
@@ -43,12 +40,17 @@ public static class Unlocking
         if (payment == Payment.TooLittle && scene.IsLoaded && Player.Voucher < offer.Vouchers)
         {
             if (RunningMatches.Current != null) return "点券不足";
-            Panel.Of<ShopBuyView>(scene).Hide();
-            Panel.Of<InsufficientVoucherView>(scene).Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
+            var more = Panel.Of<InsufficientVoucherView>(scene);
+            more.Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
+            if (more.IsOpen) Panel.Of<ShopBuyView>(scene).Hide();
             return "";
         }
-        string what = offer.Type switch { UnlockType.Hero => "购买英雄《{0}》失败", UnlockType.Skin => "购买皮肤《{0}》失败", _ => "购买表情《{0}》失败" };
-        return what + (payment == Payment.TooLittle ? "，点券不足。" : "。");
+        return (offer.Type, payment == Payment.TooLittle) switch
+        {
+            (UnlockType.Hero, true) => "购买英雄《{0}》失败，点券不足。", (UnlockType.Hero, false) => "购买英雄《{0}》失败。",
+            (UnlockType.Skin, true) => "购买皮肤《{0}》失败，点券不足。", (UnlockType.Skin, false) => "购买皮肤《{0}》失败。",
+            (_, true) => "购买表情《{0}》失败，点券不足。", _ => "购买表情《{0}》失败。"
+        };
     });
 
     /// <summary>Runs a purchase or a gift, unless one is under way.</summary>
@@ -71,13 +73,13 @@ public static class Unlocking
         if (who != Player.ObjectId) return;
         if (payment == Payment.Changed)
         {
-            Say(scene, HasChanged);
+            Say(scene, Reason.HasChanged);
             if (scene.IsLoaded && Panel.Of<ShopBuyView>(scene).IsOpen) Ask(scene, offer.Now, onUnlock);
             return;
         }
         if (payment is not (Payment.Done or Payment.Already))
         {
-            Say(scene, failure(payment), offer.Title);
+            Say(scene, payment is Payment.TooLittle ? failure(payment) : payment.Why(failure(payment)), offer.Title);
             return;
         }
         if (offer.Type == UnlockType.Emoticon) Put(scene, offer);

@@ -33,6 +33,7 @@ public sealed class AccusationView() : Panel("dialogs", "accusationView")
             return toggle;
         })];
         cancellationBtn.Clicked += Close;
+        Exit = cancellationBtn;
         accusationBtn.Clicked += () => onAccusation?.Invoke();
     }
 

@@ -50,7 +50,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         }, "avatarImg");
         newMessagePromptBtn.Clicked += ShowNewest;
         newMessagePromptBtn.Visible = redDots1.Visible = false;
-        field = new(inputField) { Fits = static text => ChatItem.Fitting(text) == text.Length };
+        field = new(inputField, ChatMessage.Longest) { Fits = static text => ChatItem.Fitting(text) == text.Length };
         field.Ended += async _ => await Cloud.Alone(ReadMute);
         field.Sent += _ =>
         {

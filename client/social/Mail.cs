@@ -6,7 +6,7 @@ namespace Velmora.Client.Social;
 /// <summary>A letter, and what lies in it. What it says about its state is what the server has confirmed.</summary>
 public sealed class Mail
 {
-    public enum Gift { None, Coins, Hero, Skin }
+    public enum Gift { None, Coins, Hero, Skin, Vouchers }
 
     const string Gold = "<color=#FED702>";
 
@@ -18,7 +18,7 @@ public sealed class Mail
     {
         (this.row, letter) = (row, row.As<PlayerMail>());
         (reward, IsOpen, IsReceived, Kind) = (letter.rewardContent, letter.type == TapDataStorage.OpenedMail, letter.isReceive, (Gift)letter.rewardType);
-        if (Kind == Gift.Coins && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int coins)) Coins = coins;
+        if (IsMoney && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int count)) Count = count;
         string[] skin = reward.Split('_');
         if (Kind is Gift.Hero or Gift.Skin) Hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == skin[0]);
         if (Kind == Gift.Skin && skin.Length == 2 && int.TryParse(skin[1], NumberStyles.None, CultureInfo.InvariantCulture, out int number)
@@ -33,14 +33,15 @@ public sealed class Mail
     public bool HasReward => Kind != Gift.None;
     public bool IsWaiting => HasReward && !IsReceived;
     public string Reward => reward;
-    public int Coins { get; }
+    public bool IsMoney => Kind is Gift.Coins or Gift.Vouchers;
+    public int Count { get; }
     public HeroInfo? Hero { get; }
 
     /// <summary>From 1 on.</summary>
     public int Skin { get; }
 
     /// <summary>What lies in it is something that the game knows.</summary>
-    public bool IsKnown => Kind switch { Gift.Coins => Coins > 0, Gift.Hero => Hero != null, Gift.Skin => Skin > 0, _ => false };
+    public bool IsKnown => Kind switch { Gift.Coins or Gift.Vouchers => Count > 0, Gift.Hero => Hero != null, Gift.Skin => Skin > 0, _ => false };
 
     /// <summary>This player's clock.</summary>
     public DateTime Time => TimeZoneInfo.ConvertTimeFromUtc(row.CreatedAt, TimeZoneInfo.Local);

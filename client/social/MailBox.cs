@@ -2,10 +2,13 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Social;
 
-/// <summary>What was taken out of letters at once: coins, and heroes or skins.</summary>
-public sealed record Received(List<int> Coins, List<Mail> Unlocked)
+/// <summary>What was taken out of letters at once: coins and vouchers, and heroes or skins.</summary>
+public sealed record Received(List<Gift> Money, List<Mail> Unlocked)
 {
-    public bool IsEmpty => Coins.Count + Unlocked.Count == 0;
+    public bool IsEmpty => Money.Count + Unlocked.Count == 0;
+
+    /// <summary>What became of the last one that couldn't be taken.</summary>
+    public Payment Failure { get; set; }
 }
 
 /// <summary>
@@ -88,12 +91,16 @@ public sealed class MailBox(Action<string> say)
     async Task Take(Mail mail, Received received)
     {
         var (payment, got) = await Store.Do(new TakeLetter(mail.Id));
-        if (payment is not (Payment.Done or Payment.Already)) return;
+        if (payment is not (Payment.Done or Payment.Already))
+        {
+            received.Failure = payment;
+            return;
+        }
         mail.IsReceived = true;
         mail.IsOpen = true;
         if (payment == Payment.Already) return;                 // from another window
         if (got!.IsLook) received.Unlocked.Add(mail);
-        else received.Coins.Add(got.Count);
-        if (!got.IsLook && mail.Kind != Mail.Gift.Coins) say(Present.Says(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
+        else received.Money.Add(got);
+        if (!got.IsLook && !mail.IsMoney) say(Present.Says(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));
     }
 }

@@ -1,4 +1,5 @@
 using Velmora.Client.Heroes;
+using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Social;
 
@@ -7,7 +8,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
 {
     const float Short = 206, Long = 430, Longest = 100_000;
 
-    [Id] readonly Widget popTitle = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
+    [Id] readonly Widget popTitle = null!, coin = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
     [Id] readonly Node coinView = null!, heroSkinView = null!;
     [Id] readonly Rows scrollView = null!, receivedAllRewardView = null!;
     Widget page = null!;
@@ -34,9 +35,10 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
     {
         string claimed = mail is { HasReward: true, IsReceived: true } ? $"({MenuManager.Localization("已领取")})" : "";
         Show(mail.Title + claimed, mail.Content, mail.IsWaiting ? "领取" : "删除", "关闭", confirmed);
-        coinView.Visible = mail.Kind == Mail.Gift.Coins && mail.IsKnown;
+        coinView.Visible = mail.IsMoney && mail.IsKnown;
+        coin.Look = mail.Kind == Mail.Gift.Coins ? "coin" : "voucher";
         heroSkinView.Visible = mail.Hero != null;
-        coinCount.Text = "x" + Numbers.Of(mail.Coins);
+        coinCount.Text = "x" + Numbers.Of(mail.Count);
         heroSkinView.Find<Widget>("portraitImg").Look = Portrait(mail);
         float height = mail.HasReward ? Short : Long;
         (scrollView.Size.Y, scrollView.At.Y) = (height, top + height / 2);
@@ -47,7 +49,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
         this.received = received;
         Show(MenuManager.Localization("奖励"), "", "确定", "", null);
         (coinView.Visible, heroSkinView.Visible, receivedAllRewardView.Visible) = (false, false, true);
-        receivedAllRewardView.Count = received.Coins.Count + received.Unlocked.Count;
+        receivedAllRewardView.Count = received.Money.Count + received.Unlocked.Count;
         receivedAllRewardView.At.X = left + Math.Max(0, receivedAllRewardView.Across - receivedAllRewardView.Count) * receivedAllRewardView.Step.X / 2;
         receivedAllRewardView.Refresh();
     }
@@ -68,10 +70,11 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
 
     void ShowPrize(Node row, int i)
     {
-        bool isCoin = i < received.Coins.Count;
-        (row.Find("coinObj").Visible, row.Find("heroOrSkinObj").Visible) = (isCoin, !isCoin);
-        row.Find<Widget>("coinTxt").Text = isCoin ? "x" + Numbers.Of(received.Coins[i]) : "";
-        if (!isCoin) row.Find<Widget>("portraitImg").Look = Portrait(received.Unlocked[i - received.Coins.Count]);
+        var money = i < received.Money.Count ? RewardInfo.Of(received.Money[i]) : null;
+        (row.Find("coinObj").Visible, row.Find("heroOrSkinObj").Visible) = (money != null, money == null);
+        row.Find<Widget>("coinTxt").Text = money != null ? "x" + Numbers.Of(money.count) : "";
+        if (money != null) row.Find<Widget>("coinObj").Look = money.icon;
+        else row.Find<Widget>("portraitImg").Look = Portrait(received.Unlocked[i - received.Money.Count]);
     }
 
     static string Portrait(Mail mail) => mail.Hero is { } hero ? "cat/" + Wardrobe.Picture(hero, mail.Skin) : "";

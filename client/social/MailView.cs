@@ -48,7 +48,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         row.Find<Widget>("titleTxt").Text = mail.Title;
         row.Find<Widget>("dateTxt").Text = mail.Date(DateTimeUtil.GetLocalTime());
         var chest = row.Find<Widget>("treasureBox");
-        (chest.Visible, chest.Look) = (mail.HasReward, mail.IsReceived ? "chest_open" : mail.Kind == Mail.Gift.Coins ? "chest_1" : "chest_2");
+        (chest.Visible, chest.Look) = (mail.HasReward, mail.IsReceived ? "chest_open" : mail.IsMoney ? "chest_1" : "chest_2");
     }
 
     void OpenMail(Mail mail)
@@ -56,7 +56,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         box.Open(mail);
         Refresh();
         bool takes = mail.IsWaiting;                            // as the button says it, whatever is on its way
-        mailPopUp.Show(mail, () => _ = Press.Run(mailPopUp.Widgets, async () =>
+        mailPopUp.Show(mail, () => _ = Press.Run(App, async () =>
         {
             await (takes ? Take(mail) : Waiting.For(Node, box.Remove(mail)));
             Refresh();
@@ -66,7 +66,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     async Task Take(Mail mail)
     {
         var received = await Receive([mail]);
-        if (mail.Kind == Mail.Gift.Coins ? received.Coins.Count > 0 : received.Unlocked.Count > 0) Say("领取成功");
+        if (mail.IsMoney ? received.Money.Count > 0 : received.Unlocked.Count > 0) Say("领取成功");
     }
 
     async Task OnClaimAllRewards()
@@ -82,7 +82,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         var received = await box.Take(mails);
         Refresh();
         if (!received.IsEmpty) GUISoundManager.Instance?.PlayReceivingRewardSound();
-        else if (mails.Any(static mail => mail.IsWaiting)) Say("领取失败");
+        else if (mails.Any(static mail => mail.IsWaiting)) Say(received.Failure.Why("领取失败"));
         return received;
     }
 

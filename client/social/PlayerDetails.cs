@@ -139,7 +139,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     // ---- what the buttons do
 
-    void AddFriend() => _ = Friends.AddFriend(userId, () => Say("已发送好友申请"));
+    void AddFriend() => Friends.AddFriend(userId, () => Say("已发送好友申请"));
 
     /// <summary>Whoever opened the card beside his talk is there already.</summary>
     void Chat()
@@ -175,6 +175,6 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     {
         static string Gold(string words) => $"<color=#FED702>{Typed.Line(words)}</color>";
         PopUpUI.Of(Scene).ShowRaw("", string.Format(MenuManager.Localization(question), Gold($"[{name}]"), Gold(place)),
-            MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Press.Run(Node, confirmed));
+            MenuManager.Localization("确定"), MenuManager.Localization("取消"), () => _ = Press.Run(App, confirmed));
     }
 }

@@ -29,12 +29,12 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
     }
 
     /// <summary>What goes by the outbox: the row goes at once, so a second tap meets another one.</summary>
-    void OnTap(string button, Func<string, FriendRequest?, Task> act) => popUpItemParent.OnTap(i =>
+    void OnTap(string button, Action<string, FriendRequest?> act) => popUpItemParent.OnTap(i =>
     {
         var (who, request) = popUpItems[i];
         Remove(who);
         if (kind == Kind.Found && popUpItems.Count == 0) Close();
-        _ = act(who.User.Id, request);
+        act(who.User.Id, request);
     }, button);
 
     void Remove(FriendRecord who)

@@ -29,14 +29,14 @@ public static class Cloud
     public static double Silence => connection.Value?.Silence.TotalSeconds ?? 0;
 
     /// <summary>
-    /// Connects to a server; without an address, to one of our own that starts in here and keeps everything in a file. Comes
-    /// back at once: whoever asks something waits until there is somebody to answer.
+    /// Connects to a server; without an address, to that of this edition, or to one of our own that starts in here and keeps everything in
+    /// a file. Comes back at once: whoever asks something waits until there is somebody to answer.
     /// </summary>
     /// <param name="quiet">when the processor has time for a server</param>
     public static void Open(Uri[]? servers, Task quiet)
     {
         var found = new TaskCompletionSource<Uri[]>(TaskCreationOptions.RunContinuationsAsynchronously);
-        if (servers != null) found.SetResult(servers);
+        if ((servers ?? Edition.Servers) is { } known) found.SetResult(known);
         else own.Value = StartOwn(quiet, found);
         Connection = new(found.Task);
     }

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Rows of one class that were read and are kept in memory: by the player's id, or one for everybody. It tells apart that
-/// there is no row and that nobody knows: only the first lets a new row be made.
+/// The player's row of one class, or the one for everybody, which is kept in memory once it was read; others' rows are asked for each time.
+/// It tells apart that there is no row and that nobody knows: only the first lets a new row be made.
 /// </summary>
 sealed class HeldRows(string className)
 {
@@ -71,32 +71,29 @@ sealed class HeldRows(string className)
     /// <param name="player">none or an empty one: who is signed in</param>
     public async Task<Row?> Read(string? player = null, bool isFresh = false)
     {
-        string key = string.IsNullOrEmpty(player) ? Own : player;
         if (IsTold) return Mine;
-        if (!isFresh && rows.TryGetValue(key, out var held))
+        if (!string.IsNullOrEmpty(player) && player != Own) return await others.Find(player);               // his may be another one by now
+        if (!isFresh && rows.TryGetValue(Own, out var held))
         {
-            HasFailed &= key != Own;
+            HasFailed = false;
             return held;
         }
         int asked = session, known = changes, turn = ++reads;
         Row? row;
-        try { row = key == Own ? await ReadOwn() : await others.Find(key); }
+        try { row = await ReadOwn(); }
         catch (CloudException refusal)
         {
-            if (refusal.MayPass && key == Own && asked == session && !HasFailed) _ = Fail();
+            if (refusal.MayPass && asked == session && !HasFailed) _ = Fail();
             throw;
         }
         if (asked != session) return row;
-        if (key == Own)
-        {
-            (HasFailed, wasRead) = (false, true);
-            if (turn < newest) return Mine;                                     // a later question has its answer already
-            newest = turn;
-        }
-        if (key == Own && known != changes && Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return own;        // he has changed it meanwhile
-        if (row == null && !HoldsMissing) rows.Remove(key);
-        else if (isFresh || !KeepsFirst || !rows.ContainsKey(key)) rows[key] = row;
-        if (key == Own) Tell(row);
+        (HasFailed, wasRead) = (false, true);
+        if (turn < newest) return Mine;                                         // a later question has its answer already
+        newest = turn;
+        if (known != changes && Mine is { } own && !(row?.UpdatedAt >= own.UpdatedAt)) return own;          // he has changed it meanwhile
+        if (row == null && !HoldsMissing) rows.Remove(Own);
+        else if (isFresh || !KeepsFirst || !rows.ContainsKey(Own)) rows[Own] = row;
+        Tell(row);
         return row;
     }
 

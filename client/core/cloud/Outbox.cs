@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// What a player has pressed and needn't wait for. It lies on this device until the server has it, whatever ends before: the line,
+/// What a player has pressed and nobody waits for. It lies on this device until the server has it, whatever ends before: the line,
 /// the scene or the game; and it arrives once.
 /// <code>
 /// Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
@@ -18,6 +18,7 @@ public sealed class Outbox
 
     /// <summary>By their names: changes of one kind arrive in their order, and hold up no others.</summary>
     readonly Dictionary<string, Task> carriers = [];
+    readonly Dictionary<Guid, Action> arrivals = [];
 
     public static Outbox Instance => own.Value;
 
@@ -32,32 +33,18 @@ public sealed class Outbox
 
     /// <param name="failure">what the player reads if it can't arrive</param>
     /// <param name="lasts">null: a day</param>
-    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lasts = null)
+    /// <param name="arrived">runs when the server has it, be it much later</param>
+    public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lasts = null, Action? arrived = null)
     {
         long now = DateTimeUtil.GetTimestamp();
         var posted = new PostedChange(UserManager.Instance.ObjectId, change.GetType().Name, Guid.NewGuid(),
             JsonSerializer.SerializeToElement(change, change.GetType(), CloudJson.Options), now,
             now + (long)(lasts ?? PostedChange.Longest).TotalMilliseconds, failure);
+        if (arrived != null) arrivals[posted.Number] = arrived;
         kept.Value.Add(posted);
         kept.Save();
         _ = Deliver();
         return posted;
-    }
-
-    /// <returns>whether the server has it, be it much later</returns>
-    public async Task<bool> Send<T>(IPosted<T> change, string failure)
-    {
-        var (end, posted) = (new TaskCompletionSource<bool>(), default(PostedChange));
-        Ended += Hear;
-        posted = Post(change, failure);
-        return await end.Task;
-
-        void Hear(PostedChange ended, Answer answer)
-        {
-            if (ended.Number != posted?.Number) return;
-            Ended -= Hear;
-            end.SetResult(answer.Code == 0);
-        }
     }
 
     /// <summary>Goes on with what an earlier game has left. Comes back when nothing waits any more.</summary>
@@ -93,5 +80,6 @@ public sealed class Outbox
         if (kept.Value.RemoveAll(waiting => waiting.Number == posted.Number) == 0) return;          // it waits for him who has written it
         kept.Save();
         Ended?.Invoke(posted, answer);
+        if (arrivals.Remove(posted.Number, out var arrived) && answer.Code == 0) arrived();
     }
 }

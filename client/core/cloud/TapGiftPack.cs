@@ -10,12 +10,19 @@ public sealed class TapGiftPack : Component
     public async void ExchangeGiftPack(string giftCode, Action<GiftPackageSuccessData>? onSuccess, Action<GiftPackageFailData>? onFail)
     {
         string who = UserManager.Instance.ObjectId;
-        var answer = await Cloud.OrNone(() => Cloud.Connection.Ask(new ExchangeCode(giftCode)));
+        var (answer, refusal) = (new CodeAnswer(0, []), "");
+        try { answer = await Cloud.Connection.Ask(new ExchangeCode(giftCode)); }
+        catch (CloudException fault)
+        {
+            Cloud.Log(fault);
+            refusal = Reason.Of(fault.Code);
+        }
+        catch (OperationCanceledException) { return; }          // the connection has been given up: the game ends
         if (who != UserManager.Instance.ObjectId) return;
-        if (answer?.Error == 0)
+        if (refusal == "" && answer.Error == 0)
             onSuccess?.Invoke(new()
                 { success = true, content_obj = [.. answer.Prizes.Select(static prize => new PrizeInfo { name = prize.name, number = prize.number })] });
-        else if (!IsDestroyed) onFail?.Invoke(new() { error = answer?.Error ?? 0 });
+        else if (!IsDestroyed) onFail?.Invoke(new() { error = answer.Error, message = refusal });
     }
 }
 
@@ -48,6 +55,8 @@ public sealed class customInfo
 public sealed class GiftPackageFailData
 {
     public int error;
+
+    /// <summary>Nobody has looked at the code, and why; "": somebody has.</summary>
     public string message = "";
     public FailInfo info = new();
 }

@@ -158,7 +158,8 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         for (var node = touched; node != null; node = node.Parent)
         {
             path.Add(node);
-            if (node.Component<WayOut>() != null || node.Component<Curtain>()?.Panel.Exit is { } exit && path.Contains(exit)) return true;
+            if (node.Component<WayOut>() != null || node.Component<IQuestion>() != null
+                || node.Component<Curtain>()?.Panel.Exit is { } exit && path.Contains(exit)) return true;
         }
         return false;
     }
@@ -216,7 +217,9 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     /// <summary>The same for what the server answers.</summary>
     protected void Ask(string title, string question, string yes, Func<Task> confirmed, string no = "取消")
     {
-        Action press = () => _ = Press.Run(Node, () => Waiting.For(Node, confirmed()));
+        if (IsDestroyed) return;
+        var app = App;
+        Action press = () => _ = Press.Run(app, () => Waiting.For(Node, confirmed()));
         Ask(title, question, yes, press, no);
     }
 

@@ -6,34 +6,33 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class Press
 {
-    public const string NoLine = "没连上服务器，请再试一次";
-
     /// <summary>A tap starts something that the server answers. Until then the button is grey, so a second tap does nothing.</summary>
     public static void OnTap(this Widget button, Func<Task> work) => button.Clicked += () => _ = Run(button, work);
 
     /// <summary>The same for a list's rows, or one of their widgets.</summary>
-    public static void OnPress(this Rows rows, Func<int, Task> work, string? widget = null) => rows.OnTap(entry => _ = Run(rows, () => work(entry)), widget);
+    public static void OnPress(this Rows rows, Func<int, Task> work, string? widget = null) =>
+        rows.OnTap(entry => _ = Run(rows.Scene?.App, rows, () => work(entry)), widget);
 
-    /// <param name="pressed">takes no other touch meanwhile</param>
-    public static async Task Run(Node pressed, Func<Task> work)
+    /// <param name="pressed">a button, never what others stand in: it alone takes no touch meanwhile</param>
+    public static Task Run(Widget pressed, Func<Task> work) => Run(pressed.Scene?.App, pressed, work);
+
+    /// <summary>A question's answer, which has gone with the question: everything else can be pressed on.</summary>
+    public static Task Run(App app, Func<Task> work) => Run(app, null, work);
+
+    static async Task Run(App? app, Node? pressed, Func<Task> work)
     {
-        var app = pressed.Scene?.App;
-        pressed.Busy = true;
+        if (pressed != null) pressed.Busy = true;
         try { await work(); }
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);
-            if (app != null) MessagesUI.Tell(app, Words(refusal));
+            if (app != null) MessagesUI.Tell(app, Reason.Of(refusal.Code));
         }
         catch (OperationCanceledException) { }          // the connection has been given up: the game ends
         catch (Exception fault) { Simulation.Log.Error(fault.ToString()); }
-        finally { pressed.Busy = false; }
+        finally
+        {
+            if (pressed != null) pressed.Busy = false;
+        }
     }
-
-    static string Words(CloudException refusal) => refusal.Code switch
-    {
-        Refused.NotSignedIn => "",                      // he has signed out meanwhile
-        Refused.NoAnswer => NoLine,
-        _ => "服务器繁忙，请稍后再试"
-    };
 }

@@ -5,12 +5,14 @@ public static class Waiting
 {
     const float Patience = .3f;
 
-    /// <summary>Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches.</summary>
-    /// <param name="canLeave">the player can close the panel all the same: without a line there may be no answer for long</param>
-    public static async Task<T> For<T>(Node panel, Task<T> answer, bool canLeave = true)
+    /// <summary>
+    /// Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches but those that lead
+    /// out, as without a line there may be no answer for long.
+    /// </summary>
+    public static async Task<T> For<T>(Node panel, Task<T> answer)
     {
         if (panel.Scene?.App is not { } app) return await answer;                          // its screen has closed meanwhile
-        var veil = new Veil(canLeave) { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
+        var veil = new Veil { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
         app.Calls.After(veil, Patience, () =>
         {
             if (panel.IsDestroyed) return;
@@ -56,10 +58,10 @@ public static class Waiting
         return touched;
     }
 
-    sealed class Veil(bool canLeave) : Node
+    sealed class Veil : Node
     {
         public Node? Beneath(Vector2 at) =>
-            canLeave ? Parent!.Kids.TakeWhile(kid => kid != this).Select(kid => kid.Hit(at)).LastOrDefault(static hit => hit != null) : this;
+            Parent!.Kids.TakeWhile(kid => kid != this).Select(kid => kid.Hit(at)).LastOrDefault(static hit => hit != null);
 
         public override Node? Hit(Vector2 at) => Panel.LeadsOut(Beneath(at)) ? null : base.Hit(at);
     }

@@ -54,6 +54,7 @@ public partial class TapDataStorage
 
     static Payment Outcome(CloudException refusal) => refusal.Code switch
     {
-        Refused.TooLittle => Payment.TooLittle, Refused.Already => Payment.Already, Refused.Changed => Payment.Changed, _ => Payment.Failed
+        Refused.NoAnswer => Payment.Failed, Refused.Outdated => Payment.Outdated, Refused.TooLittle => Payment.TooLittle,
+        Refused.Already => Payment.Already, Refused.Changed => Payment.Changed, _ => Payment.Refused
     };
 }

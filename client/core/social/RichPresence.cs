@@ -15,7 +15,10 @@ public partial class TapFriendsAPI
 
     readonly SemaphoreSlim telling = new(1);
 
-    /// <summary>What stands there by now. A server that has started anew, or hasn't heard of the player for long, has forgotten it.</summary>
+    /// <summary>
+    /// What stands there by now; null: nothing any more. A server that has started anew, or hasn't heard of the player for long, has
+    /// forgotten it, and what was said as the line broke it hasn't heard.
+    /// </summary>
     readonly Dictionary<string, string?> told = [];
 
     public Task Online() => Cloud.Alone(() => Tell(new(Online: true, Keys: told.Count == 0 ? null : new(told) { [Latest] = null })));
@@ -43,11 +46,13 @@ public partial class TapFriendsAPI
 
     public async Task SetRichPresence(string key, string value)
     {
+        if (IsSignedIn) told[key] = value;
         if (isSetRichPresence)
         {
             richPresences[key] = value;
             return;
         }
+        richPresences.Remove(key);                              // left from a broken line
         var line = richPresences;
         while (IsSignedIn && line == richPresences)
         {
@@ -90,7 +95,7 @@ public partial class TapFriendsAPI
 
     Task Clear(params string[] keys)
     {
-        foreach (string key in keys) told.Remove(key);
+        foreach (string key in keys) told[key] = null;
         return Cloud.Alone(() => Tell(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
     }
 

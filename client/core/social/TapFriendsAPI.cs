@@ -95,30 +95,33 @@ public sealed partial class TapFriendsAPI
 
     /// <summary>It arrives as soon as there is a line. Who was blocked is heard again.</summary>
     /// <param name="sent">runs when the server has it</param>
-    public async Task AddFriend(string objectId, Action? sent = null)
+    public void AddFriend(string objectId, Action? sent = null) => Wish(new(Id: objectId), () =>
     {
-        if (!await Wish(new(Id: objectId))) return;
         Player.friendBlockList.Remove(objectId);
         sent?.Invoke();
+    });
+
+    public void AddFriendByShortCode(string shortId) => Wish(new(ShortId: shortId));
+
+    static void Wish(AskFriendship wish, Action? sent = null)
+    {
+        if (IsSignedIn) Outbox.Instance.Post(wish, "好友申请没有送达", arrived: sent);
     }
 
-    public Task AddFriendByShortCode(string shortId) => Wish(new(ShortId: shortId));
-
-    static Task<bool> Wish(AskFriendship wish) => IsSignedIn ? Outbox.Instance.Send(wish, "好友申请没有送达") : Task.FromResult(false);
     public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
     {
         Player.friendInfos.RemoveAll(friend => friend.User.Id == objectId);
         return UpdateFriendInfos();
     });
 
-    /// <summary>Comes back when the server knows it.</summary>
-    public async Task ReplyFriendshipRequest(FriendRequest request, ReplyType type)
+    public void ReplyFriendshipRequest(FriendRequest request, ReplyType type)
     {
         if (!IsSignedIn) return;
         var answer = type switch { ReplyType.Accept => FriendAnswer.Accept, ReplyType.Decline => FriendAnswer.Decline, _ => FriendAnswer.Delete };
-        Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请");
-        await Outbox.Instance.Deliver();
-        if (type == ReplyType.Accept) await UpdateFriendInfos();
+        Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", arrived: () =>
+        {
+            if (type == ReplyType.Accept) _ = UpdateFriendInfos();
+        });
     }
 
     /// <param name="done">runs when nothing of him is heard any more</param>

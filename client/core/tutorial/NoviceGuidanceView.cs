@@ -6,6 +6,12 @@ public sealed class NoviceGuidanceView : Component
     int asked;
     Widget closeBtn = null!;
 
+    static UserManager Player => UserManager.Instance;
+
+    /// <summary>He has learnt to play, and the teacher isn't speaking: presents and questions may come.</summary>
+    public static bool LeavesHimAlone =>
+        Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame && !TutorialController.IsTutorialActive;
+
     /// <summary>Puts him over the widgets of a scene, hidden.</summary>
     public static NoviceGuidanceView AddTo(Scene scene)
     {
@@ -60,12 +66,12 @@ public sealed class NoviceGuidanceView : Component
     static void ShowFirst() => TellOf(0);
 
     /// <summary>He knows his way now, and is treated as everybody is.</summary>
-    static void Finish() => UserManager.Instance.isCompletedNoviceGuidance = true;
+    static void Finish() => Player.isCompletedNoviceGuidance = true;
 
     /// <summary>A line about the page that has just opened, until all of them have been said once.</summary>
     public static void TellOf(int page)
     {
-        if (UserManager.Instance.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete || TutorialController.instance is not { } teacher) return;
+        if (Player.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete || TutorialController.instance is not { } teacher) return;
         teacher.Node.ToFront();
         teacher.ShowStep(page);
     }

@@ -119,10 +119,10 @@ public sealed class TreasureChestView()
         }
         GUISoundManager.Instance?.PlayOpenChestSound();
         App.Tweens.Run(iconImg, .4f, t => iconImg.Turn = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0, Screen.Motion.Ease.Linear);
-        var got = await TreasureChest.Open();
+        var (payment, got) = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
-        if (got == null) Say("领取失败");
+        if (got == null) Say(payment.Why("领取失败"));
         else treasureChestAnimView.Show(got, () => Of<ClaimRewardsView>(Scene).Show(got));
     }
 }

@@ -25,8 +25,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         scrollRect.Bind = (cell, i) => ShowLevel(cell, i + 1);
         foreach (var (lane, isElite) in ((string, bool)[])[("ordinaryReward", false), ("eliteReward", true)])
         {
-            scrollRect.OnTap(i => Claim(Config.Of(i + 1, isElite)), lane);
-            grandPrize.Find<Widget>(lane).Clicked += () => Claim(Config.Of(currentGrandPrizeLevel, isElite));
+            scrollRect.OnPress(i => Claim(Config.Of(i + 1, isElite)), lane);
+            grandPrize.Find<Widget>(lane).OnTap(() => Claim(Config.Of(currentGrandPrizeLevel, isElite)));
         }
         scrollRect.Count = SeasonPass.maxLevel;
         allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
@@ -95,10 +95,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         (place.Find("claimBtn").Visible, place.Find("notUnlocked").Visible, place.Find("received").Visible) = (isOpen, !isUnlocked, isUnlocked && !isOpen);
     }
 
-    void Claim(BattlePassRewardInfo reward)
-    {
-        if (Pass.Season.IsClaimable(reward.level, reward.isElite)) _ = Press.Run(Node, () => ClaimRewards(reward));
-    }
+    Task Claim(BattlePassRewardInfo reward) =>
+        Pass.Season.IsClaimable(reward.level, reward.isElite) ? ClaimRewards(reward) : Task.CompletedTask;
 
     async Task ClaimRewards(params BattlePassRewardInfo[] rewards)
     {

@@ -35,7 +35,7 @@ public sealed class BattlePassView()
     void Refresh()
     {
         seasonNameText.Text = MenuManager.Localization("S{0}赛季").Replace("{0}", Numbers.Of(Pass.Season.seasonId));
-        endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {DateTimeUtil.ShortDate(Pass.Season.seasonEndTime)}";
+        endTimeText.Text = $"{MenuManager.Localization("赛季结束时间")} {DateTimeUtil.ShortDate(DateTimeUtil.Local(Pass.Season.seasonEndTime))}";
         signInRedDots.Visible = !Pass.Season.currentWeeklyTasks.isSignin;
         rewardsView.Refresh();
         taskView.Refresh();
@@ -47,6 +47,6 @@ public sealed class BattlePassView()
         Payment.Done => null,
         Payment.TooLittle => "点券不足",
         Payment.Already => "已领取",
-        _ => "领取失败"
+        _ => payment.Why("领取失败")
     };
 }

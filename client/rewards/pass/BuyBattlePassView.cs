@@ -1,5 +1,3 @@
-using Velmora.Client.Shop;
-
 namespace Velmora.Client.Rewards;
 
 /// <summary>Levels for vouchers, with what they bring.</summary>
@@ -79,9 +77,10 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         bool isBought = payment == Payment.Done;
         if (isBought) GUISoundManager.Instance?.PlayPurchaseSound();
         MessagesUI.AddTo(from.Scene)
-            .AddMessage(isBought ? "购买成功"
-                : payment == Payment.TooLittle ? "点券不足" : payment == Payment.Already ? "已购买精英战令" : payment == Payment.Changed ? Unlocking.HasChanged : "购买失败",
-                "", MessageLevel.None);
+            .AddMessage(payment switch
+            {
+                Payment.Done => "购买成功", Payment.TooLittle => "点券不足", Payment.Already => "已购买精英战令", _ => payment.Why("购买失败")
+            }, "", MessageLevel.None);
         return isBought || payment == Payment.Already;
     }
 }

@@ -43,7 +43,7 @@ public sealed class SignInView()
     public void Show(SignInDays days)
     {
         // Whoever has to learn to play first gets no presents.
-        if (IsDestroyed || !UserManager.Instance.isCompletedNoviceGuidance) return;
+        if (IsDestroyed || !NoviceGuidanceView.LeavesHimAlone) return;
         this.days = days;
         (content.Visible, firstWeek.IsShown) = (!days.IsFirstWeek, days.IsFirstWeek);
         if (days.IsFirstWeek) firstWeek.Show(days);
@@ -71,7 +71,7 @@ public sealed class SignInView()
             if (IsDestroyed) return;
             if (payment is not (Payment.Done or Payment.Already))
             {
-                Say("领取失败");
+                Say(payment.Why("领取失败"));
                 return;
             }
             Widgets.Visible = false;

@@ -10,7 +10,7 @@ namespace Velmora.Client.Shop;
 /// </summary>
 public abstract class PaymentChannel
 {
-    protected const string NotOpen = "功能暂未开放", Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏", Twice = "重复点击购买";
+    protected const string NotOpen = "功能暂未开放", Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏", Twice = "请勿重复点击";
 
     const string MayCome = "上一次付款可能还会到账，请过十分钟再试";
 
@@ -93,7 +93,7 @@ public abstract class PaymentChannel
     {
         string mine = attempt.Value;
         var (payment, _) = await TapDataStorage.Instance.Do(new BeginPack(mine));
-        if (payment != Payment.Done) return payment switch { Payment.Already => "已拥有", Payment.Changed => MayCome, _ => Failed };
+        if (payment != Payment.Done) return payment switch { Payment.Already => "已拥有", Payment.Changed => MayCome, _ => payment.Why(Failed) };
         attempt.Value = NewAttempt();
         string? failure = await BuyProduct(pack, title);
         if (failure == NotOpen || failure == Failed && !MayPayLate) attempt.Value = mine;
@@ -103,12 +103,7 @@ public abstract class PaymentChannel
     protected abstract Task<string?> BuyProduct(ProductInfo product, string title);
 
     /// <summary>Home and its pages tell what there is now.</summary>
-    static void Show()
-    {
-        MenuManager.Instance?.UpdateVoucher();
-        if (MenuManager.Instance is { IsDestroyed: false } menu)
-            menu.Scene.Root.ComponentBelow<Lobby.Player>()?.UpdateMonthlyCard(UserManager.Instance.monthlyCardEndTime);
-    }
+    static void Show() => MenuManager.Instance?.UpdateVoucher();
 
     /// <summary>Something has come that nobody waits for any more.</summary>
     protected static void TellLate()

@@ -27,6 +27,7 @@ public sealed class DataCheckTests
     [InlineData("tutorials/NoviceGuidance.json", "\"isClickable\"", "\"isClicked\"", "isClickable")]
     [InlineData("online/edition.json", "\"Payment\"", "\"Paiment\"", "Payment")]
     [InlineData("online/edition.json", "\"Payment\": \"empty\"", "\"Payment\": \"purse\"", "there is no Payment purse")]
+    [InlineData("online/edition.json", "\"Server\": \"\"", "\"Server\": \"cats.example\"", "https://")]
     [InlineData("online/tasks.json", "\"winMatch2\"", "\"sleepAllDay\"", "nobody reports \"sleepAllDay\"")]
     // what would leave players of the pet home stuck
     [InlineData("pethome/pethome.json", "\"duration\": 4, \"price\": 0", "\"duration\": 0, \"price\": 0", "lasts an hour")]

@@ -11,6 +11,9 @@ sealed class Finger(TestScene test, string table, Finger? before)
     const string somebody = "PurrfectStorm";
     const int Patience = 1000;
 
+    /// <summary>More layers than a player ever has before him.</summary>
+    const int Deepest = 8;
+
     static readonly HashSet<string> pages = [.. Panel.Tables.Where(static table => Panel.OfTable(table)!.IsPage)];
 
     readonly HashSet<string> done = [], pressed = [];
@@ -35,12 +38,19 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     Panel? Page => Panel.In(scene, table);
 
-    public void Tap(Widget button) => test.App.Stage.Tap(button);
+    /// <summary>What he has read since his last tap.</summary>
+    public List<string> Heard { get; } = [];
+
+    public void Tap(Widget button)
+    {
+        Heard.Clear();
+        test.App.Stage.Tap(button);
+    }
 
     public async Task Open()
     {
         await Until(static () => Outbox.Instance.Waiting.Count == 0 && !TapDataStorage.Instance.HasUnheard);
-        if (!await LoginManager.Record) LoginManager.Instance!.Start();
+        if (!await LoginManager.Record) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.Record);
         bool isThere = scene != null && test.App.Scenes.All.Contains(scene);
         if (isThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match lasts
@@ -48,8 +58,8 @@ sealed class Finger(TestScene test, string table, Finger? before)
         await Until(() => Page is { IsOpen: true });
     }
 
-    /// <summary>What stands on the page that he looks at.</summary>
-    public Dictionary<string, string> Reads() => Page is { } page ? PageNumbers.Of(page, withWords: true) : [];
+    /// <summary>What stands on the page that he looks at. In a match it changes by itself.</summary>
+    public Dictionary<string, string> Reads() => Page is { } page && scene is not GameScene ? PageNumbers.Of(page, withWords: true) : [];
 
     /// <summary>Nothing has happened since then.</summary>
     public IEnumerable<string> Changed(Dictionary<string, string> before) => Reads()
@@ -104,20 +114,36 @@ sealed class Finger(TestScene test, string table, Finger? before)
         if (Next() is { } near) return near;
         while (scene is not GameScene && openers.Keys.FirstOrDefault(way => !done.Contains(way)) is { } left)
         {
-            test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
-            Way = "";
-            await Open();
-            foreach (string step in Road(left).Reverse())
-            {
-                if (Reached().FirstOrDefault(open => open.Way == step).Button is not { } button) break;
-                Way = step;
-                test.App.Stage.Tap(button);
-                await Pass();
-            }
+            await Return(left);
             if (Next() is { } far) return far;
             done.Add(left);                                 // nothing leads there any more
         }
         return null;
+    }
+
+    /// <summary>To where this can be pressed.</summary>
+    async Task Return(string way)
+    {
+        test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
+        Way = "";
+        await Open();
+        foreach (string step in Road(way).Reverse())
+        {
+            if (Reached().FirstOrDefault(open => open.Way == step).Button is not { } button) break;
+            Way = step;
+            Tap(button);
+            await Pass();
+        }
+    }
+
+    /// <summary>Presses the last one once more, though he has left it meanwhile: there may be more behind it.</summary>
+    public async Task Again()
+    {
+        string way = Way;
+        if (scene is not GameScene) await Return(way);
+        Way = way;
+        if (Reached().FirstOrDefault(open => open.Way == way).Button is { } button) Tap(button);
+        await Pass();
     }
 
     IEnumerable<string> Road(string way)
@@ -175,7 +201,8 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     /// <summary>First what lies on a page, then its tabs, and last of all the ways out.</summary>
     static int Turn(Widget button) =>
-        button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "shade" ? 2 : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
+        button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel" or "shade" ? 2
+        : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
 
     public bool Reaches(Widget button) =>
         button is { IsButton: true, IsActive: true, IsShown: true, TotalAlpha: > 0 } && test.App.Stage.Root.Hit(button.Place.Middle) is { } hit
@@ -187,11 +214,37 @@ sealed class Finger(TestScene test, string table, Finger? before)
     /// <summary>Rows of one list may have different buttons.</summary>
     string Kind(Node row) => string.Concat(Buttons(row).Where(button => button != row).Select(static button => "+" + button.Name));
 
+    bool usesKeys;
+
+    /// <summary>Out of all that lies over home, by its own buttons or by Esc in turn.</summary>
+    /// <returns>what he can't leave</returns>
+    public string? Leave()
+    {
+        usesKeys = !usesKeys;
+        for (int i = 0; i < Deepest; i++)
+        {
+            test.Run(.5f, .05f);                                // by now a cat walks where he waits
+            if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? Page is not { IsOpen: true } : !Panel.IsAnyOpen(scene))) return null;
+            if (!usesKeys && Reached().FirstOrDefault(static open => Turn(open.Button) == 2).Button is { } way) Tap(way);
+            else
+            {
+                test.App.Keys.Down(Key.Escape);
+                test.Run(.1f, .05f);
+                test.App.Keys.Up(Key.Escape);
+            }
+        }
+        return Layers[0].Name;
+    }
+
     /// <summary>He reads something new, or sees that it is on its way.</summary>
-    bool IsTold() => Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
-        || test.App.Scenes.All.Any(
-            scene => scene.Root.Seek("unanswered") is { IsShown: true } || scene.Root.ComponentBelow<MessagesUI>() is { } messages
-                && messages.Rows.Count(read.Add) > 0);
+    bool IsTold()
+    {
+        int before = Heard.Count;
+        foreach (var scene in test.App.Scenes.All)
+            Heard.AddRange((scene.Root.ComponentBelow<MessagesUI>()?.Rows ?? []).Where(read.Add).Select(static row => ((Widget)row).Text));
+        return Heard.Count > before || Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
+            || test.App.Scenes.All.Any(static scene => scene.Root.Seek("unanswered") is { IsShown: true });
+    }
 
     /// <summary>A moment passes, and whatever was asked has its answer.</summary>
     /// <returns>whether he was told something</returns>

@@ -12,12 +12,13 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Every button of every page is pressed while the server doesn't answer, while its answer is lost, and while it refuses. Whoever
-/// adds one that keeps quiet about it, that shows something else afterwards than the server knows, or that isn't reached here, is told.
+/// Every button of every page is pressed while there is no way to the server, while its answer is lost, while it refuses, and while it
+/// keeps silent. Whoever adds one that keeps quiet about it, that shows something else afterwards than the server knows, that keeps the
+/// player from leaving, or that isn't reached here, is told.
 /// </summary>
 public sealed class PressTests
 {
-    public enum Trouble { None, CutOff, AnswerLost, Refused }
+    public enum Trouble { None, CutOff, AnswerLost, Refused, Silent }
 
     /// <summary>Pages on which one meets others, who can be pressed there, and all the rest: they are pressed beside each other.</summary>
     public enum Part { People, Things }
@@ -73,22 +74,34 @@ public sealed class PressTests
     readonly ConcurrentDictionary<Guid, bool> lost = [];
     Trouble trouble;
     string now = "";
+    TaskCompletionSource silence = new();
 
     async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send)
     {
-        if (trouble == Trouble.None || pressed.Value != now || asides.Contains(envelope.Name)) return await send();
+        bool isAside = asides.Contains(envelope.Name) || envelope.Name == nameof(FindRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
+        if (trouble == Trouble.None || pressed.Value != now || isAside) return await send();
         if (trouble == Trouble.Refused && envelope.Name == nameof(SaveRows)) return await send();                    // a matter of taste: no server refuses it
+        if (trouble == Trouble.Silent)
+        {
+            await silence.Task;
+            return await send();
+        }
         failed.Enqueue(envelope.Name);
         if (trouble == Trouble.CutOff) throw new CloudException(Refused.NoAnswer, "there is no way");
-        if (trouble == Trouble.Refused) return new(default, Refused.Gone, "no");
+        if (trouble == Trouble.Refused) return new(default, Refused.Outdated, "no");
         var answer = await send();
         return lost.TryAdd(envelope.Number, true) ? throw new IOException("the answer is lost") : answer;
     }
+
+    [Fact]
+    public void The_server_has_no_reason_without_words() =>
+        Assert.Empty(typeof(Refused).GetFields().Select(static reason => (int)reason.GetValue(null)!).Except(Reason.Words.Keys));
 
     [Theory, Trait("Long", "")]
     [InlineData(Trouble.CutOff, Part.People), InlineData(Trouble.CutOff, Part.Things)]
     [InlineData(Trouble.AnswerLost, Part.People), InlineData(Trouble.AnswerLost, Part.Things)]
     [InlineData(Trouble.Refused, Part.People), InlineData(Trouble.Refused, Part.Things)]
+    [InlineData(Trouble.Silent, Part.People), InlineData(Trouble.Silent, Part.Things)]
     public void After_each_press_he_reads_what_is_so(Trouble trouble, Part part) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
@@ -116,6 +129,8 @@ public sealed class PressTests
     {
         await finger.Open();
         buttons.See(finger.Shown);
+        bool canLeave = trouble == Trouble.Silent && finger.Leave() == null;
+        await finger.Open();
         while (await finger.Find() is { } button)
         {
             buttons.Press(button);
@@ -126,6 +141,17 @@ public sealed class PressTests
             pressed.Value = now = name;
             finger.Tap(button);
             pressed.Value = null;
+            if (this.trouble == Trouble.Silent)
+            {
+                if (canLeave && finger.Leave() is { } kept) faults.Add($"{name}, there is no way out of {kept} before the answer comes");
+                this.trouble = Trouble.None;
+                silence.SetResult();
+                silence = new();
+                await finger.Open();
+                await finger.Again();
+                buttons.See(finger.Shown);
+                continue;
+            }
             bool isTold = await finger.Pass(), mayBeQuiet = trouble == Trouble.AnswerLost || name.StartsWith(ReadsLetter, StringComparison.Ordinal);
             // On a busy machine words may come a moment after the answer.
             for (int i = 0; i < 20 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
@@ -134,6 +160,9 @@ public sealed class PressTests
                 isTold = await finger.Pass();
             }
             buttons.See(finger.Shown);
+            string reason = MenuManager.Localization(Reason.Of(trouble == Trouble.CutOff ? Refused.NoAnswer : Refused.Outdated));
+            if (!failed.IsEmpty && trouble != Trouble.AnswerLost)
+                faults.UnionWith(finger.Heard.Where(text => text != reason).Select(text => $"{name}, he reads \"{text}\", and that isn't why"));
             if (!failed.IsEmpty && !isTold && !mayBeQuiet) faults.Add($"{name}, nothing is said: {string.Join(", ", failed.Distinct())}");
             bool mayHappen = trouble == Trouble.AnswerLost || TapDataStorage.Instance.HasUnheard || failed.Any(wishes.Contains);
             this.trouble = Trouble.None;

@@ -14,11 +14,7 @@ public sealed class HeroTests
     static UserManager Player => UserManager.Instance;
     static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
 
-    static async Task SignIn(Device device, TestScene test)
-    {
-        new LoginManager(device.SignIn, test.App.Preferences).Start();
-        Assert.True(await LoginManager.Record);
-    }
+    static async Task SignIn(Device device, TestScene test) => Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
 
     /// <summary>What is on the page now, and what it offers to do.</summary>
     static string Offered(Scene scene) =>

@@ -1,7 +1,9 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Client.Profile;
 using Velmora.Client.Ranks;
 using Velmora.Client.Tests.Core;
+using Velmora.Client.Tests.Rewards;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -66,6 +68,24 @@ public sealed class FirstLessonTests
         Assert.True(TutorialController.IsTutorialComplete);
         search.SetResult();
         await device.Until(static () => MenuManager.Instance!.isMatching);
+    });
+
+    [Fact]
+    public void His_first_present_and_the_question_for_his_name_come_as_soon_as_the_teacher_is_silent() => Device.Play(async device =>
+    {
+        SignInTests.Date(1);
+        (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
+        FirstName.IsOffered = true;
+        device.Show(new MainMenu());
+        device.Screen.Run(3, 1 / 30f);
+        var home = device.Screen.App.Scenes.All[^1];
+        Assert.True(device.IsShown("hiddenBtn"));
+        Assert.False(device.IsShown("firstWeekRewardsView") || device.IsShown("newNameView"), "he is interrupted");
+        device.Tap("hiddenBtn");
+        Panel.Of<ModeView>(home).Close();
+        await device.Until(() => device.IsShown("newNameView"));
+        device.Tap("nameCancel");
+        await device.Until(() => device.IsShown("firstWeekRewardsView"));
     });
 
     [Fact]

@@ -46,8 +46,7 @@ public sealed class HomeTests
         device.Tap("shopBtn");
         comes.SetResult();
         Assert.True(await record);
-        device.Screen.Run(.1f, .05f);
-        Assert.True(Panel.In(home, "shop")!.IsOpen);
+        await device.Until(() => Panel.In(home, "shop") is { IsOpen: true });
     });
 
     [Fact]
@@ -69,6 +68,20 @@ public sealed class HomeTests
         device.Press(Key.Escape);
         await device.Until(() => device.Screen.App.Scenes.All.Any(static scene => scene is MainMenu));
         Assert.False(CustomLayout.isCustomLayout);
+    });
+
+    [Fact]
+    public void Home_follows_what_changes_by_itself() => Device.Play(async device =>
+    {
+        await device.Have((MonthlyCard card) => card.endTime = DateTimeUtil.GetBeiJingTime().Date.AddDays(3));
+        device.Show(new MainMenu());
+        await Reads(days: "3", credit: "100");
+        await device.Have((Credit credit) => credit.creditScore = 70);
+        DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
+        await Reads(days: "2", credit: "82");
+
+        Task Reads(string days, string credit) => device.Until(() => Text("monthlyCardRemainder").Contains(days) && Text("creditScoreTxt").Contains(credit));
+        string Text(string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
     });
 
     [Fact]

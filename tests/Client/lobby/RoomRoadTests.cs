@@ -243,6 +243,36 @@ public sealed class RoomRoadTests
             Assert.False(Menu.Team.CanStart);                                           // the friend may still come
             await device.Until(static () => Menu.Team.CanStart);
         },
+        ["who plays by other rules than the server reads that he has to update"] = async device =>
+        {
+            await Open(device);
+            device.Delay = asked => asked.Name == nameof(SeekRoom) ? throw new CloudException(Refused.Outdated, "here other rules hold") : Task.CompletedTask;
+            Menu.AIMatchPlay();
+            await device.Until(static () => Menu.IsAtHome && Reads(Reason.Outdated));
+        },
+        ["whom he has called he hears as any other once that friend has come or was silent for long"] = async device =>
+        {
+            var (road, user) = await device.Befriend();
+            await road.Ask(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
+            var friend = new Mate(road, user);
+            string room = await Gather(device);
+            async Task<bool> IsCalled() => (await road.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
+            async Task Invite()
+            {
+                await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known && Menu.Team.Invite(known));
+                await device.Until(IsCalled);
+            }
+
+            await Invite();
+            device.Screen.Run(31, 1);
+            await device.Until(async () => !await IsCalled());
+            await Invite();
+            await device.Until(() => friend.IsLetInto(room));
+            await device.Until(async () => !await IsCalled());
+            await friend.Leave(room);
+            await road.Ask(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+            await device.Until(() => device.IsShown("invitation"));
+        },
         ["a friend who goes home as the search begins ends it at once"] = async device =>
         {
             string home = await Gather(device);
@@ -278,7 +308,7 @@ public sealed class RoomRoadTests
             Menu.Say("four");
             Assert.Contains("four", Menu.RoomTalk[^1]);
             Menu.Team.OnStartMatching();
-            await device.Until(static () => Reads(Press.NoLine));
+            await device.Until(static () => Reads(Reason.NoLine));
             device.IsCutOff = false;
             await device.Until(() => Room == room && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
             Assert.Equal(["one", "two", "three", "four"], Menu.RoomTalk.Select(static line => line.Split("</color>")[^1]));
@@ -468,6 +498,15 @@ public sealed class RoomRoadTests
                 await device.Until(static () => Menu.IsAtHome && Game.Guide.Here == null);
             }
         },
+        ["who has begun too many matches is let into his next one a moment later"] = async device =>
+        {
+            int asked = 0;
+            device.Delay = question => question.Name == nameof(EnterMatch) && asked++ < 2
+                ? throw new CloudException(Refused.TooOften, "a moment") : Task.CompletedTask;
+            await Gather(device, played: 0);
+            Menu.Team.OnStartMatching();
+            await device.Until(static () => RunningMatches.Current != null);
+        },
         ["who accepts an invitation sees his friend's room and nothing else, then and afterwards"] = async device =>
         {
             await Open(device);
@@ -581,6 +620,20 @@ public sealed class RoomRoadTests
             await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
             Assert.True(Menu.IsAtHome);
         },
+        ["who calls a search off in the moment in which its match begins plays it"] = async device =>
+        {
+            await Open(device);
+            var other = await Mate.Come(device);
+            Menu.AIMatchPlay();
+            await device.Until(static () => Room != null);
+            string room = (await other.Enter(Seeking.Match, null, match: new((int)MatchModeType.AIMatching))).Name;
+            Assert.Equal(Room, room);
+            // His game stands still, and hears nothing of it.
+            while (!await other.HasHeard(room, static has => has.Get(InRoom.HasBegun))) device.Time.Passing.Live();
+            Menu.PopUp.Cancel();
+            Assert.True(Menu.IsAtHome);
+            await device.Until(static () => RunningMatches.Current != null);
+        },
         ["who has to wait can't search before his record says so"] = async device =>
         {
             await device.Server.Give(Own.ObjectId, Suspension.Class,
@@ -693,5 +746,32 @@ public sealed class RoomRoadTests
         GameManager.Leave(device.Screen.App);
         await device.Until(static () => Menu.IsAtHome && Game.Guide.Here == null);
         Assert.Null(Guide.Recall(preferences));
+    });
+
+    [Fact]
+    public void Who_begins_without_a_server_has_at_home_what_others_have_whichever_try_succeeds() => Device.Play(async device =>
+    {
+        await device.Have((Account account) => account.userName = "Mimi");
+        var (friend, _) = await device.Befriend();
+        await Open(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => RunningMatches.Current != null);
+        string room = Room!, face = Own.Avatar;
+        device.Screen.App.Preferences.Save();
+        await device.Again(isCutOff: true, play: async device =>
+        {
+            device.Show(new MainMenu());
+            Menu.AIMatchPlay();                                                        // impatient
+            await device.Press("confirmLabel");                                        // "try again"
+            await device.Until(static () => LoginManager.Instance!.IsCutOff);
+            device.IsCutOff = false;
+            await device.Press("confirmLabel");
+            await device.Until(() => RunningMatches.Current != null && Room == room);
+            var home = device.Screen.App.Scenes.Find<MainMenu>()!.Root;
+            await device.Until(() => home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == face
+                && home.Find<Rows>("friendStateContent").Count == 1 && home.Component<Client.Ranks.Rankings>()!.AreKnown);
+            await friend.Ask(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+            await device.Until(async () => (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
+        });
     });
 }

@@ -32,7 +32,7 @@ public sealed class EditionTests
         Cloud.Edition = edition;
         await device.Server.Restart(edition);
         LoginManager.Instance = new(device.SignIn, device.Screen.App.Preferences);
-        if (!edition.UsePlatformSdk) LoginManager.Instance.Start();
+        if (!edition.UsePlatformSdk) _ = LoginManager.Instance.Start();
         device.Show(new LoginScene());
         await play(device);
     });
@@ -51,6 +51,14 @@ public sealed class EditionTests
     {
         await GoHome(device);
         Assert.Equal("cn", Own.FixedRegion);
+    });
+
+    [Fact]
+    public void Whose_friend_has_written_his_server_down_only_opens_the_game() => Device.Run(async device =>
+    {
+        Cloud.Edition = shipped with { Server = device.Server.Address.Authority };
+        Cloud.Open(null, Task.CompletedTask);
+        Assert.Equal([device.Server.Address], await Cloud.Connection.Servers);
     });
 
     [Fact]

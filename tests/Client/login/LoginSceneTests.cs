@@ -85,8 +85,7 @@ public sealed class LoginSceneTests
 
         await LoginManager.Instance.Leave();
         await device.SignIn.OfThisDevice(isOwn: true);
-        LoginManager.Instance.Go();
-        Assert.True(await LoginManager.Record);
+        Assert.True(await LoginManager.Instance.Go());
         Assert.Equal(first[..^1], (await See(device, friends: 1, lines: 0))[..^1]);           // lines that were read aren't kept
         Assert.NotEmpty(said);
         Assert.DoesNotContain(said, line => secrets.Exists(line.Contains));

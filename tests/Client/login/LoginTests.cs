@@ -118,8 +118,7 @@ public sealed class LoginTests
         else
         {
             await device.SignIn.Anew();
-            login.Go();
-            Assert.True(await LoginManager.Record);
+            Assert.True(await login.Go());
             TapDataStorage.Instance.Own<Person>().score = 37;
             late.SetResult();
         }

@@ -1,3 +1,4 @@
+using Velmora.Client.Profile;
 using Velmora.Client.Ranks;
 using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Match;
@@ -81,6 +82,23 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
             await device.Until(() => boards.AreCurrent && isFriend == boards.Board(isLadder: false, isFriends: true).Exists(who => who.UserId == friend.Id));
             page.Close();
             device.Screen.Run(.1f, .05f);            // nobody closes and opens it in one picture
+        }
+    });
+
+    [Fact, Trait("Needs", "server")]
+    public void Who_has_risen_since_he_was_looked_at_is_seen_so() => Device.Play(async device =>
+    {
+        await Qualifying.KnowTiers();
+        var (_, friend) = await device.Befriend();
+        var page = Panel.Of<PlayerView>(device.Screen.Scene);
+        foreach (int level in (int[])[5, 9])
+        {
+            await device.Server.Give(friend.Id, (PlayerRank rank) => rank.level = level);
+            page.Show(friend.Id, "", friend.Nickname);
+            string name = UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
+            await device.Until(() => page.Widgets.Find<Widget>("rankTxt").Text == name);
+            page.Close();
+            device.Screen.Run(.1f, .05f);
         }
     });
 

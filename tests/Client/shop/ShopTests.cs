@@ -1,5 +1,6 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
+using Velmora.Client.Social;
 
 namespace Velmora.Client.Tests.Shop;
 
@@ -94,10 +95,30 @@ public sealed class ShopTests
         };
         var account = TapDataStorage.Instance.GetUserData();
         await isRead.Task;
-        Assert.True(await DailyGift.Claim() > 0);
+        Assert.True((await DailyGift.Claim()).Coins > 0);
         comes.SetResult();
         await account;
         Assert.True(DailyGift.IsReceived);
+    });
+
+    [Fact]
+    public void Where_no_money_is_taken_he_reads_what_is_missing_and_who_runs_the_server_gives_it() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    {
+        var device = till.Device;
+        var wanted = Assortment.Emoticons()[0];
+        await Unlocking.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
+        device.Screen.Run(.1f, .05f);
+        Assert.Equal(("点券不足", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Rows[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));
+
+        await device.Server.Operate("code", "PURR", "50vouchers");
+        await Cloud.Connection.Ask(new ExchangeCode("PURR"));
+        await device.Server.Operate("give", Player.ShortId, "50vouchers", "谢谢");
+        await till.Restart();
+        var box = new MailBox(static _ => { });
+        await box.Load();
+        Assert.Contains(new(GiftKind.Vouchers, 50), (await box.Take(box.Mails)).Money);
+        await Unlocking.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
+        Assert.Equal(100 - wanted.Vouchers, Player.Voucher);
     });
 
     /// <summary>He was in the game when the sale began.</summary>
@@ -127,7 +148,7 @@ public sealed class ShopTests
         device.Tap("coinBtn");
         await device.Until(() => price.Text == "10");
         Assert.Equal((10000, true), (Player.Coin, device.IsShown("shopBuyView")));
-        Assert.Contains(MessagesUI.AddTo(device.Screen.Scene).Rows, static row => ((Widget)row).Text == Unlocking.HasChanged);
+        Assert.Contains(MessagesUI.AddTo(device.Screen.Scene).Rows, static row => ((Widget)row).Text == Reason.HasChanged);
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
         Assert.Equal(9990, Player.Coin);

@@ -76,7 +76,7 @@ public sealed class AccountTests
         await Count(async () => { await Store.GetCustomData(); await Store.GetCustomData(); });
         Assert.Equal(2, calls);
         await Count(async () => { await Store.GetBattleData("nobody"); await Store.GetBattleData("nobody"); });
-        Assert.Equal(1, calls);
+        Assert.Equal(2, calls);                             // others' may have changed
         await Store.GetQualifyingConfigData();
         await Store.GetHeroPriceList();
         Store.ClearMemoryData();

@@ -134,14 +134,16 @@ sealed class Device : IAsyncDisposable
     /// <summary>His game is killed, and he opens it again.</summary>
     /// <param name="isDeafTo">see <see cref="IsDeafTo"/></param>
     /// <param name="clock">his machine's own by then</param>
-    public async Task Again(Func<Device, Task> play, string? isDeafTo = null, TimeProvider? clock = null)
+    /// <param name="isCutOff">see <see cref="IsCutOff"/></param>
+    public async Task Again(Func<Device, Task> play, string? isDeafTo = null, TimeProvider? clock = null, bool isCutOff = false)
     {
         await Cloud.Connection.DisposeAsync();
         Game.Begin();
         if (clock != null) DateTimeUtil.Clock = clock;
         await using var next = Start(Server, Time);
         (next.secrets, next.Screen, next.IsDeafTo) = (Path.Combine(folder.FullName, "secrets.json"), new(Screen.Remembered), isDeafTo);
-        Assert.True(await next.Enter());
+        next.IsCutOff = isCutOff;
+        Assert.Equal(!isCutOff, await next.Enter());
         await play(next);
     }
 
@@ -155,8 +157,7 @@ sealed class Device : IAsyncDisposable
     public Task<bool> Enter()
     {
         Screen.App.Preferences.SetInt(NoticeView.Key, 1);
-        (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
-        return LoginManager.Record;
+        return (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
     }
 
     /// <summary>Gives the player something, and his game knows of it.</summary>
@@ -178,7 +179,8 @@ sealed class Device : IAsyncDisposable
         var (road, user) = await Server.Enter();
         await road.Ask(new AskFriendship(Id: UserManager.Instance.ObjectId));
         var request = (await TapFriendsAPI.Instance.QueryFriendRequestList())!.Single(r => r.From.Id == user.Id);
-        await TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        TapFriendsAPI.Instance.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        await Outbox.Instance.Deliver();
         await TapFriendsAPI.Instance.InitFriendInfos();
         return (road, user);
     }

@@ -20,7 +20,7 @@ public sealed class MeetingTests
         await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
         Friends.AddFriendStatusChangedDelegate(() => { }, (_, _) => { });
 
-        await Friends.AddFriendByShortCode(await code.Task);
+        Friends.AddFriendByShortCode(await code.Task);
         await device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
         string id = Player.friendInfos.Single(friend => friend.Online).User.Id;
         await Friends.SetRichPresence("inviteable", $"garden/{id}/4");
@@ -44,7 +44,8 @@ public sealed class MeetingTests
         bool isLeft = false;
         friends.AddFriendStatusChangedDelegate(async () =>
         {
-            foreach (var request in await friends.QueryFriendRequestList() ?? []) await friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+            foreach (var request in await friends.QueryFriendRequestList() ?? []) friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+            await Outbox.Instance.Deliver();
             await friends.SetRichPresence("status", "房间中");
         }, async (friend, keys) =>
         {

@@ -30,7 +30,7 @@ public sealed class SocialTests
         await device.Until(() => heard.Count > 0);
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
         MenuManager.Instance!.needUpdateFriendList = true;
-        await Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
+        Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await device.Until(() => Player.friendInfos.Count > 0);
         Assert.Equal(user, Player.friendInfos.Single().User);
 
@@ -59,7 +59,8 @@ public sealed class SocialTests
         var heard = new List<string>();
         other.Hear<FriendNotice>(n => { if (n.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]); });
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
-        await Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
+        Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
+        await Outbox.Instance.Deliver();
         _ = Friends.SetRichPresence("a", "1");
         foreach (var (key, value) in (ReadOnlySpan<(string, string)>)[("taken back", ""), ("b", "2"), ("c", "3"), ("b", "4")])
             _ = Friends.SetRichPresence(key, value);
@@ -86,6 +87,12 @@ public sealed class SocialTests
         Dictionary<string, string>? seen = null;
         while (seen is not { Count: > 0 }) seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence;
         Assert.Equal(("1.3", false), (seen["appVersion"], seen.ContainsKey("opType")));           // nobody is invited again
+
+        device.IsCutOff = true;
+        await Friends.ClearRichPresence("inviteable");
+        device.IsCutOff = false;
+        await Friends.Online();
+        Assert.Equal(["appVersion"], (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!.Keys);
     });
 
     /// <summary>The server answers many questions at once, so the first answer may be the last to come.</summary>
@@ -130,7 +137,8 @@ public sealed class SocialTests
         await device.SignIn.Anew();
         var (other, user) = await device.Befriend();
         await Friends.BlockFriend(user.Id);
-        await Friends.AddFriend(user.Id);
+        Friends.AddFriend(user.Id);
+        await Outbox.Instance.Deliver();
         await other.Ask(new AnswerFriendRequest((await other.Ask(new ListFriendRequests(0, 9))).Single().Id, FriendAnswer.Accept));
         var heard = new List<string>();
         await Chat.AddListener((_, _, text, _) => heard.Add(text));

@@ -55,7 +55,14 @@ public sealed class WaitingTests
         device.Show(new MainMenu());
         device.Tap("heroBtn");
         await device.Until(() => device.IsShown("walker"));
-        Assert.False(Panel.IsAnyOpen(device.Screen.App.Scenes.All[^1]));
+        var scene = device.Screen.App.Scenes.All[^1];
+        Assert.False(Panel.IsAnyOpen(scene));
+
+        MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Practice);
+        PopUpUI.Of(scene).ShowPopUp("", "?", "yes", "no");
+        device.Screen.Run(.5f, .05f);
+        device.Press(Key.Escape);
+        Assert.False(Panel.IsAnyOpen(scene));
 
         road.SetResult();
         await device.Until(() => Panel.In(device.Screen.App.Scenes.All[^1], "heroes") is { IsOpen: true });
