@@ -2,14 +2,14 @@ using DunmoTools;
 using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
-using Velmora.Client.Records;
+using Velmora.Client.History;
 using Velmora.Client.Settings;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Text;
 using Velmora.Screen.Window;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client;
 

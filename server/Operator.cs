@@ -31,11 +31,11 @@ sealed class Operator
         PLAYER is a name, or the ID in his settings. All of them take --database FILE or VELMORA_DATABASE as the server does.
         """;
 
-    readonly Records records;
+    readonly RowStore store;
     readonly Ids ids = new(TimeProvider.System);
     readonly Work work;
 
-    Operator(Database database, Work work) => (this.work, records) = (work, new(database, ids, TimeProvider.System));
+    Operator(Database database, Work work) => (this.work, store) = (work, new(database, ids, TimeProvider.System));
 
     /// <summary>Says what has been done.</summary>
     public static async Task<string> Run(string[] words, string address)
@@ -61,11 +61,11 @@ sealed class Operator
         if (kind == 4) what = what[..^Vouchers.Length];
         if (player == Everybody)
         {
-            await records.Add(work, "", new HandoutForEverybody { title = title, describe = text, rewardType = kind, rewardContent = what });
+            await store.Add(work, "", new HandoutForEverybody { title = title, describe = text, rewardType = kind, rewardContent = what });
             return "everybody finds it among his letters when he next starts the game";
         }
         var (id, name) = await Find(player);
-        await records.Add(work, id, new HandoutForPlayer { title = title, describe = text, rewardType = kind, rewardContent = what });
+        await store.Add(work, id, new HandoutForPlayer { title = title, describe = text, rewardType = kind, rewardContent = what });
         return $"{name} finds it among his letters when he next starts the game";
     }
 
@@ -74,7 +74,7 @@ sealed class Operator
     {
         if (what == "0") return 0;
         if (Money(what) is { } money) return money.AreVouchers ? 4 : 1;
-        var heroes = (await records.Everybodys<Prices>(work)).FirstOrDefault()?.skins ?? throw NotReady;
+        var heroes = (await store.Everybodys<Prices>(work)).FirstOrDefault()?.skins ?? throw NotReady;
         string[] cats = [.. heroes.Select(static hero => hero.heroName)],
             clothes = [.. heroes.SelectMany(static hero => hero.skins).Select(static skin => skin.name)];
         return cats.Contains(what)
@@ -92,8 +92,8 @@ sealed class Operator
     {
         var (className, id, field, read) = lists[list];
         var (who, name) = await Find(player);
-        var row = await records.Lock(work, className, id(Edition.Read(Sim.DataFolder.Find())), "") ?? throw NotReady;
-        await records.Write(work, className, row, new Fields { [field] = read(row).Where(other => other != who).Concat(isIn ? [who] : []) });
+        var row = await store.Lock(work, className, id(Edition.Read(Sim.DataFolder.Find())), "") ?? throw NotReady;
+        await store.Write(work, className, row, new Fields { [field] = read(row).Where(other => other != who).Concat(isIn ? [who] : []) });
         return $"{name} is {(isIn ? "a" : "no")} {list} when he next starts the game";
     }
 
@@ -108,8 +108,8 @@ sealed class Operator
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null,
             limits.Length > 0 ? Number(limits[0]) : null);
         var fields = CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(gift));
-        if (await records.Insert(work, "GiftCode", code, "", fields, isOnly: false) == null)
-            await records.Replace(work, "GiftCode", (await records.Lock(work, "GiftCode", code, ""))!, fields);
+        if (await store.Insert(work, "GiftCode", code, "", fields, isOnly: false) == null)
+            await store.Replace(work, "GiftCode", (await store.Lock(work, "GiftCode", code, ""))!, fields);
         return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }
 

@@ -2,7 +2,7 @@ using System.Runtime.InteropServices;
 using Microsoft.AspNetCore.Connections;
 using Velmora.Running;
 using Velmora.Server;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 // A database that hangs would hear its goodbye much later, and containers get ten seconds to end.
 var farewell = TimeSpan.FromSeconds(8);

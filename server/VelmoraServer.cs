@@ -21,7 +21,7 @@ public sealed class VelmoraServer : IAsyncDisposable
 
     readonly WebApplication web;
     readonly Database database;
-    readonly Records records;
+    readonly RowStore store;
     readonly Relays relays;
     readonly SavedMatches saved;
     readonly Silo silo;
@@ -29,12 +29,12 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Gauges gauges;
     Settlements settlements = null!;
 
-    VelmoraServer(ILogger log, WebApplication web, Database database, Records records, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges)
+    VelmoraServer(ILogger log, WebApplication web, Database database, RowStore store, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges)
     {
         Log = log;
         this.web = web;
         this.database = database;
-        this.records = records;
+        this.store = store;
         this.relays = relays;
         this.saved = saved;
         this.silo = silo;
@@ -65,8 +65,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         string data = options.Data ?? DataFolder.Find();
         var edition = options.Edition ?? Edition.Read(data);
         var ids = new Ids(options.Clock);
-        var records = new Records(database, ids, options.Clock);
-        var startRows = new StartRows(records, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
+        var store = new RowStore(database, ids, options.Clock);
+        var startRows = new StartRows(store, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
         string awaited = "";
         var tables = Task.Run(() => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay));
         desk.Ready = tables;
@@ -84,7 +84,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var saved = new SavedMatches(
             options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
         var (payments, settlements, matches, codes) =
-            Open(options, database, records, ids, desk, ledger, players, presences, relays, saved, silo, rooms, edition, content, log);
+            Open(options, database, store, ids, desk, ledger, players, presences, relays, saved, silo, rooms, edition, content, log);
         rooms.Open(desk);
         var web = await building;
         if (options.HasStandIns)
@@ -107,8 +107,8 @@ public sealed class VelmoraServer : IAsyncDisposable
         var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
             new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches, () => silo.IsCutOff);
-        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, records, $"{options.Reached}:{port}", log, end));
-        return new(log, web, database, records, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
+        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end));
+        return new(log, web, database, store, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
 
         async Task Fill()
         {
@@ -171,35 +171,35 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements, Matches, GiftCodes) Open(ServerOptions options, Database database, Records records, Ids ids, Desk desk, Ledger ledger,
+    static (Payments, Settlements, Matches, GiftCodes) Open(ServerOptions options, Database database, RowStore store, Ids ids, Desk desk, Ledger ledger,
         Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition,
         Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
-        var friendships = new Friendships(database, records, players, presences, platforms);
+        var friendships = new Friendships(database, store, players, presences, platforms);
         friendships.Open(desk);
-        records.Open(desk);
+        store.Open(desk);
         var names = new Names(options.Data ?? DataFolder.Find());
-        new Accounts(database, records, ids, players, names, new(options.Host, log), ledger, options.Clock, platforms).Open(desk);
-        new Conversations(database, records, players, ids, ledger, options.Clock).Open(desk, friendships);
+        new Accounts(database, store, ids, players, names, new(options.Host, log), ledger, options.Clock, platforms).Open(desk);
+        new Conversations(database, store, players, ids, ledger, options.Clock).Open(desk, friendships);
         new Leaderboard(database).Open(desk);
-        var deeds = new Deeds(records, ids, options.Clock);
+        var deeds = new Deeds(store, ids, options.Clock);
         deeds.Open(desk);
-        var credit = new CreditScores(records, edition);
+        var credit = new CreditScores(store, edition);
         credit.Open(desk);
-        var settlements = new Settlements(database, records, silo, deeds, credit, players, log);
+        var settlements = new Settlements(database, store, silo, deeds, credit, players, log);
         settlements.Open(desk);
-        new Arrivals(database, records, deeds, settlements, options.Clock, edition).Open(desk);
-        var codes = new GiftCodes(database, records, deeds, options.Clock, edition.GiftCodes, log);
+        new Arrivals(database, store, deeds, settlements, options.Clock, edition).Open(desk);
+        var codes = new GiftCodes(database, store, deeds, options.Clock, edition.GiftCodes, log);
         codes.Open(desk);
-        new Letters(records, deeds).Open(desk);
-        new Renaming(records, deeds, players, names).Open(desk);
-        var receipts = new Receipts(database, records, deeds);
+        new Letters(store, deeds).Open(desk);
+        new Renaming(store, deeds, players, names).Open(desk);
+        var receipts = new Receipts(database, store, deeds);
         receipts.Open(desk);
-        var payments = new Payments(records, receipts, ids, options.HasStandIns);
+        var payments = new Payments(store, receipts, ids, options.HasStandIns);
         payments.Open(desk);
         new Functions(edition, platforms("tap"), content).Open(desk);
-        var matches = new Matches(database, records, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
+        var matches = new Matches(database, store, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
         matches.Open(desk);
         return (payments, settlements, matches, codes);
     }
@@ -210,11 +210,11 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// </summary>
     /// <returns>its id. Of a class with many rows it is always a new one</returns>
     public Task<string> Give(string account, string className, Fields fields) => Give(async work =>
-        (await records.Keep(work, className, account, await records.Lock(work, className, null, account), fields)).Id);
+        (await store.Keep(work, className, account, await store.Lock(work, className, null, account), fields)).Id);
 
     /// <summary>The same for a kind of which he has one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
     public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
-        Give(async work => (await records.Change(work, account, change)).Id);
+        Give(async work => (await store.Change(work, account, change)).Id);
 
     /// <summary>Players ask again for what the database has broken off. Here nobody else does.</summary>
     Task<string> Give(Func<Work, Task<string>> change) => Retry.Run(() => database.Change(change), attempts: 10, mayPass: database.Passes);

@@ -4,7 +4,7 @@ using System.Xml.Linq;
 using Velmora.Client.Core;
 using Velmora.Server;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

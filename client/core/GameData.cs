@@ -8,7 +8,7 @@ public static class GameData
 {
     static readonly Lazy<Task<Content>> content = new(static () => Task.Run(static () => Content.Load(DataPath.Root)));
 
-    /// <exception cref="Simulation.DataException">Some of the data are broken.</exception>
+    /// <exception cref="Engine.DataException">Some of the data are broken.</exception>
     public static Content Content => content.Value.GetAwaiter().GetResult();
 
     /// <summary>For who can wait.</summary>

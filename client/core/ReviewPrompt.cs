@@ -15,6 +15,6 @@ public static class ReviewPrompt
         public void CountPositiveEvent() { }
     }
 
-    static readonly Own<IReviewPrompt> own = new(static () => new Nobody());
+    static readonly PerGame<IReviewPrompt> own = new(static () => new Nobody());
     public static IReviewPrompt Store { get => own.Value; set => own.Value = value; }
 }

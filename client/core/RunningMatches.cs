@@ -1,11 +1,11 @@
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Core;
 
 /// <summary>The matches that run on this machine: usually one, none in the menus.</summary>
 public static class RunningMatches
 {
-    static readonly Own<List<Session>> running = new(static () => []);
+    static readonly PerGame<List<Session>> running = new(static () => []);
 
     public static Session? Current => running.Value is [.., var last] ? last : null;
 

@@ -57,7 +57,7 @@ sealed class PanelScene(Panel panel) : Scene
 
         protected override void OnUpdate(float time)
         {
-            if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Simulation.Fp)Settling) return;
+            if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Engine.Fp)Settling) return;
             Panel.Of(Scene, table)!.Open();
             Node.Destroy();
         }

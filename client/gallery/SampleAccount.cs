@@ -1,11 +1,11 @@
 using System.Collections.Concurrent;
 using Velmora.Client.Match;
-using Velmora.Client.Records;
+using Velmora.Client.History;
 using Velmora.Client.Shop;
 using Velmora.Screen.Storage;
 using Velmora.Server;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Gallery;
 

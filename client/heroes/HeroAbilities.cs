@@ -1,7 +1,7 @@
 using System.Globalization;
 using Velmora.Client.Match;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Heroes;
 

@@ -10,7 +10,7 @@ sealed class FirstLesson : Component
 {
     const float Greeting = 1.5f, Patience = 10;
 
-    static readonly Own<bool> own = new();
+    static readonly PerGame<bool> own = new();
 
     /// <summary>Once in a run of the game: who leaves his lesson isn't called back at once. Scripted runs do what their script says.</summary>
     public static bool IsOffered { get => own.Value; set => own.Value = value; }

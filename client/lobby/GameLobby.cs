@@ -1,6 +1,6 @@
 using Velmora.Screen.Text;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Lobby;
 
@@ -12,7 +12,7 @@ public sealed class GameLobby : IRoomListener
 {
     const float KeptEvery = 10;
 
-    static readonly Own<GameLobby> own = new(static () => new());
+    static readonly PerGame<GameLobby> own = new(static () => new());
 
     public static GameLobby Instance => own.Value;
 
@@ -57,7 +57,7 @@ public sealed class GameLobby : IRoomListener
     public int Side => State switch
     {
         LobbyState.Match match => match.Side,
-        LobbyState.Own when Guide.Room != null => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId),
+        LobbyState.OwnRoom when Guide.Room != null => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId),
         _ => 0
     };
 
@@ -130,7 +130,7 @@ public sealed class GameLobby : IRoomListener
         {
             case LobbyState.Team team: Team.Hear(room, team); break;
             case LobbyState.Search: Search!.Hear(room); break;
-            case LobbyState.Own: Rooms.Hear(room); break;
+            case LobbyState.OwnRoom: Rooms.Hear(room); break;
             case LobbyState.Match match: Into.Enter(room, match); break;
         }
         Tell();
@@ -159,7 +159,7 @@ public sealed class GameLobby : IRoomListener
         State = next;
         Mode = next switch
         {
-            LobbyState.Team team => team.Mode, LobbyState.Search looks => looks.Mode, LobbyState.Match match => match.Mode, LobbyState.Own room => room.Mode,
+            LobbyState.Team team => team.Mode, LobbyState.Search looks => looks.Mode, LobbyState.Match match => match.Mode, LobbyState.OwnRoom room => room.Mode,
             LobbyState.List => MatchModeType.CreateRoom, _ => Mode
         };
         Log.Message($"Lobby: {before.GetType().Name} -> {next}");
@@ -177,7 +177,7 @@ public sealed class GameLobby : IRoomListener
             _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(friends.Room, friends.IsTeam, string.Join('&', friends.All), (int)Mode));
         if (next is LobbyState.Search && before is not LobbyState.Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         if (next is LobbyState.Home or LobbyState.List
-            || isElsewhere && (next is LobbyState.Own || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match)))
+            || isElsewhere && (next is LobbyState.OwnRoom || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match)))
             Talk.Clear();
         Keep();
         Tell();
@@ -244,7 +244,7 @@ public sealed class GameLobby : IRoomListener
         {
             case LobbyState.Team { IsGuest: true } team: client.JoinRoom(team.Room); break;
             case LobbyState.Team team: client.JoinOrCreateRoom(team.Room, Team.Options(team.Mode)); break;
-            case LobbyState.Own room: OwnRooms.Seek(client, room); break;
+            case LobbyState.OwnRoom room: OwnRooms.Seek(client, room); break;
             case LobbyState.Search search: SearchRoom.Seek(client, search); break;
             case LobbyState.Match match: Take(new IsOff("你回来时，这场对局已经结束了")); break;
         }
@@ -286,7 +286,7 @@ public sealed class GameLobby : IRoomListener
         while (State is not (LobbyState.Home or LobbyState.Match)) Take(new Leaves());
     }
 
-    string Asked => Guide.Here?.Room ?? State switch { LobbyState.Team team => team.Room, LobbyState.Own room => room.Room, _ => "" };
+    string Asked => Guide.Here?.Room ?? State switch { LobbyState.Team team => team.Room, LobbyState.OwnRoom room => room.Room, _ => "" };
 
     // ---- what comes from the server
 
@@ -301,7 +301,7 @@ public sealed class GameLobby : IRoomListener
         switch (State)
         {
             case LobbyState.Team: Team.Greet(room); break;
-            case LobbyState.Own: OwnRooms.Greet(room); break;
+            case LobbyState.OwnRoom: OwnRooms.Greet(room); break;
             case LobbyState.Search: SearchRoom.Greet(); break;
         }
         Talk.Resume();

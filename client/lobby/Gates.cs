@@ -49,7 +49,7 @@ public sealed class Gates(GameLobby lobby)
     public static LobbyState Of(MatchModeType mode) => mode switch
     {
         MatchModeType.CreateRoom => new LobbyState.List(),
-        _ when MatchMode.Of(mode).Foes == Foes.Guests => new LobbyState.Own(mode, Number: DateTimeUtil.GetTimestamp()),
+        _ when MatchMode.Of(mode).Foes == Foes.Guests => new LobbyState.OwnRoom(mode, Number: DateTimeUtil.GetTimestamp()),
         _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, InRoom.NewName()),
         MatchModeType.Practice => new LobbyState.Match(mode, "", null, 0),                // alone he needs neither a room nor a server
         _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())

@@ -1,5 +1,5 @@
 using System.Text.Json;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Lobby;
 
@@ -113,7 +113,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         else if (before != null
             && (now is LobbyState.Search
                 || code == JoinFailure.GameDoesNotExist
-                    && now is not (LobbyState.Match or LobbyState.Team { IsGuest: true } or LobbyState.Own { Key: null, Room: not "" })))
+                    && now is not (LobbyState.Match or LobbyState.Team { IsGuest: true } or LobbyState.OwnRoom { Key: null, Room: not "" })))
             wait = 0;
         else refused(Words(code, now));
     }
@@ -122,7 +122,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
     {
         JoinFailure.GameDoesNotExist or JoinFailure.GameClosed when where is LobbyState.Match => "你回来时，这场对局已经结束了",
         JoinFailure.GameClosed when where is LobbyState.Search => IsCutOff ? "你离开太久，匹配已取消" : "有好友离开了，匹配已取消",
-        JoinFailure.GameDoesNotExist => (where as LobbyState.Own)?.IfNone ?? "该房间已解散",
+        JoinFailure.GameDoesNotExist => (where as LobbyState.OwnRoom)?.IfNone ?? "该房间已解散",
         JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
         JoinFailure.GameClosed => "该房间已关闭",
         JoinFailure.GameFull => "该房间已满",

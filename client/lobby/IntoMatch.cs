@@ -1,5 +1,5 @@
 using Velmora.Client.Match;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Lobby;
 
@@ -9,7 +9,7 @@ public sealed class IntoMatch(GameLobby lobby)
     const int MostRecent = 10, MostKnocks = 4, LongestWait = 40;
     public const float CatchUpTime = 5;
 
-    static readonly Own<Action<App, Session>> open = new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
+    static readonly PerGame<Action<App, Session>> open = new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
 
     /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
     public static Action<App, Session> Open { get => open.Value; set => open.Value = value; }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Lobby;
 public sealed class Invitations(params Node[] requestDots) : Component
 {
     /// <summary>He has read them, or couldn't come.</summary>
-    static readonly Own<HashSet<(string From, Invitation)>> heard = new(static () => []);
+    static readonly PerGame<HashSet<(string From, Invitation)>> heard = new(static () => []);
 
     /// <summary>The presence key by which he hears it whose invitation was refused.</summary>
     const string Declined = "declined";
@@ -88,7 +88,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
     void OnRichPresenceChanged(FriendRecord? friend, Dictionary<string, string> presence)
     {
         if (IsDestroyed) return;
-        if (friend == null) Simulation.Log.Error("userInfo Equal to null");
+        if (friend == null) Engine.Log.Error("userInfo Equal to null");
         else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
             _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Player.ObjectId) HearNo(friend);

@@ -15,7 +15,7 @@ public sealed record Party(string Room, string[] All, string Leader)
 /// What a player is about, and whatever belongs to that. It says where he should be; the <see cref="Guide"/> brings him there. A
 /// broken line changes nothing here, and he who closes his game finds it again.
 /// </summary>
-[JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"), JsonDerivedType(typeof(Own), "own")]
+[JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"), JsonDerivedType(typeof(OwnRoom), "own")]
 [JsonDerivedType(typeof(Team), "team"), JsonDerivedType(typeof(Search), "search"), JsonDerivedType(typeof(Match), "match")]
 public abstract record LobbyState
 {
@@ -37,7 +37,7 @@ public abstract record LobbyState
     /// <param name="Number">tells one visit to any open room from the next</param>
     /// <param name="IfNone">what he reads when it isn't there</param>
     /// <param name="HasSeen">he has stopped watching its match, which goes on without him</param>
-    public sealed record Own(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false)
+    public sealed record OwnRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false)
         : LobbyState
     {
         public override string Place => $"own {Mode} {Room}{Number}";
@@ -63,7 +63,7 @@ public abstract record LobbyState
     /// <param name="Side">0 or 1; 2 watches</param>
     /// <param name="Number">of its search</param>
     /// <param name="Opened">the room, if players have opened it themselves</param>
-    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, Own? Opened = null) : LobbyState
+    public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, OwnRoom? Opened = null) : LobbyState
     {
         public override string Place => Where;
     }
@@ -72,11 +72,11 @@ public abstract record LobbyState
     public LobbyState After(LobbyEvent happened, string me) => (this, happened) switch
     {
         (Home, Goes(var where)) => where,
-        (List, Goes(Own room)) => room,
-        (List or Own or Team, Goes(Team { IsGuest: true } friends)) => friends,
+        (List, Goes(OwnRoom room)) => room,
+        (List or OwnRoom or Team, Goes(Team { IsGuest: true } friends)) => friends,
 
-        (Own { Mode: MatchModeType.CreateRoom }, Leaves) => new List(),
-        (List or Own or Team, Leaves) => new Home(),
+        (OwnRoom { Mode: MatchModeType.CreateRoom }, Leaves) => new List(),
+        (List or OwnRoom or Team, Leaves) => new Home(),
         (Search { Party: { } party } search, Leaves or IsOff) => new Team(search.Mode, party.Room, Ended: search.Number),
         (Search, Leaves) => new Home(),
         (Home or Team, CantStop(var search)) => search,
@@ -86,12 +86,12 @@ public abstract record LobbyState
         (Team team, NobodySearches) => team with { Ended = 0 },
         (Search search, GoesElsewhere) => search with { Number = search.Number + 1 },
 
-        (Own { HasSeen: false } room, Begins(var side)) => new Match(room.Mode, room.Place, null, side, Opened: room),
+        (OwnRoom { HasSeen: false } room, Begins(var side)) => new Match(room.Mode, room.Place, null, side, Opened: room),
         (Search search, Begins(var side)) => new Match(search.Mode, search.Place, search.Party, side, search.Number),
         (Match, IsOver(var where)) => where,
 
         (Home or List, IsOff) => this,
-        (Own { Mode: MatchModeType.CreateRoom }, IsOff) => new List(),
+        (OwnRoom { Mode: MatchModeType.CreateRoom }, IsOff) => new List(),
         (_, IsOff(var why)) => new Home(why),
         _ => this
     };

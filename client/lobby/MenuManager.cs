@@ -56,16 +56,16 @@ public partial class MenuManager
     {
         LobbyState.Search { Party: not null } => MenuPage.TeamRoom,
         // the list is on both ways
-        LobbyState.List or LobbyState.Own { Mode: MatchModeType.CreateRoom } when !lobby.Guide.HasArrived => MenuPage.RoomList,
+        LobbyState.List or LobbyState.OwnRoom { Mode: MatchModeType.CreateRoom } when !lobby.Guide.HasArrived => MenuPage.RoomList,
         _ when !lobby.Guide.HasArrived => MenuPage.Home,
         LobbyState.Team => MenuPage.TeamRoom,
-        LobbyState.Own => MenuPage.Room,
+        LobbyState.OwnRoom => MenuPage.Room,
         LobbyState.List => MenuPage.RoomList,
         _ => MenuPage.Home
     };
 
     /// <summary>For the first time on his way to where he wants to be: nothing else can be pressed.</summary>
-    public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.Own or LobbyState.List, Guide.HasArrived: false };
+    public bool IsConnecting => lobby is { State: LobbyState.Team or LobbyState.OwnRoom or LobbyState.List, Guide.HasArrived: false };
 
     /// <summary>Into the match that he was in.</summary>
     public bool IsRejoining => lobby.State is LobbyState.Match && ComesBack && Records == null;
@@ -199,7 +199,7 @@ public partial class MenuManager
     public void OnQuicklyJoinRoomClick() => Enter(new(MatchModeType.CreateRoom, Number: DateTimeUtil.GetTimestamp()));
     public void OnCreateRoomClick() => CreateRoom("0");
 
-    void Enter(LobbyState.Own room) => lobby.Take(new Goes(room));
+    void Enter(LobbyState.OwnRoom room) => lobby.Take(new Goes(room));
 
     /// <summary>Of a private room; empty: all may enter.</summary>
     public string GetRoomKey() => Room is { } room && InRoom.IsLocked(room.Properties) ? room.Properties.Get(InRoom.Lock) : "";
@@ -226,7 +226,7 @@ public partial class MenuManager
 
     // ---- out of a match
 
-    static readonly Own<bool> wasLate = new();
+    static readonly PerGame<bool> wasLate = new();
 
     /// <summary>The last match that was found had to do without this player: the next menu tells him what follows from that.</summary>
     public static bool WasLate { get => wasLate.Value; set => wasLate.Value = value; }

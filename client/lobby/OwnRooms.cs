@@ -29,7 +29,7 @@ public sealed class OwnRooms(GameLobby lobby)
         lobby.Tell();
     }
 
-    public static void Seek(RoomClient client, LobbyState.Own wanted)
+    public static void Seek(RoomClient client, LobbyState.OwnRoom wanted)
     {
         if (wanted.Key is { } key) client.CreateRoom(wanted.Room, NewRoom(wanted.Mode, key) with { PublishUserId = false });
         else if (wanted.Room != "") client.JoinRoom(wanted.Room);
@@ -73,7 +73,7 @@ public sealed class OwnRooms(GameLobby lobby)
     {
         if (!room.Properties.Get(InRoom.HasBegun)) return;
         // its players have gone home
-        if (lobby.State is LobbyState.Own { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Take(new IsOff("该房间已关闭"));
+        if (lobby.State is LobbyState.OwnRoom { HasSeen: true } && Count(room, 0) + Count(room, 1) == 0) lobby.Take(new IsOff("该房间已关闭"));
         else lobby.Take(new Begins(lobby.Side));
     }
 
@@ -118,7 +118,7 @@ public sealed class OwnRooms(GameLobby lobby)
 
     public void Start()
     {
-        if (lobby.Hearing() is not { } room || !MenuManager.IsMaster || lobby.State is not LobbyState.Own { Mode: var mode }) return;
+        if (lobby.Hearing() is not { } room || !MenuManager.IsMaster || lobby.State is not LobbyState.OwnRoom { Mode: var mode }) return;
         int count0 = Count(room, 0), count1 = Count(room, 1);
         bool hasBots = mode != MatchModeType.CreateRoom || room.Properties.Get(InRoom.HasBots);        // in a duel one plays for whoever doesn't come
         if (count0 + count1 == 0 || !hasBots && (count0 == 0 || count1 == 0)) lobby.Say("每边至少要有一位玩家");
@@ -128,6 +128,6 @@ public sealed class OwnRooms(GameLobby lobby)
 
     void Begin()
     {
-        if (MenuManager.IsMaster && lobby is { State: LobbyState.Own, Guide.Room: { } room }) room.SetProperties(new() { { InRoom.HasBegun, true } });
+        if (MenuManager.IsMaster && lobby is { State: LobbyState.OwnRoom, Guide.Room: { } room }) room.SetProperties(new() { { InRoom.HasBegun, true } });
     }
 }

@@ -1,6 +1,6 @@
 using Velmora.Screen.Text;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Lobby;
 
@@ -91,7 +91,7 @@ public sealed class RoomMessages(GameLobby lobby)
     void Chat(RoomPlayer player, string text)
     {
         if (lobby.Team.Party is { } party && !party.All.Contains(player.UserId)) return;
-        string colour = (lobby.State is LobbyState.Own ? player.Properties.Get(InPlayer.Side) : 0) switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
+        string colour = (lobby.State is LobbyState.OwnRoom ? player.Properties.Get(InPlayer.Side) : 0) switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
         said.Add($"<color={colour}>{RichText.Plain(player.NickName)}：</color>{RichText.Plain(text)}");
         if (said.Count > MostLines) said.RemoveAt(0);
         if (player.IsLocal) unheard.Remove(text);

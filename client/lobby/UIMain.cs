@@ -3,7 +3,7 @@ namespace Velmora.Client;
 /// <summary>The one connection to the room service. It outlives the menu: a match needs it, too.</summary>
 public static class UIMain
 {
-    static readonly Own<RoomClient?> client = new();
+    static readonly PerGame<RoomClient?> client = new();
 
     public static RoomClient? Client { get => client.Value; set => client.Value = value; }
 }

@@ -26,7 +26,7 @@ static class AccessGate
             Refuse(scene, refusal, "退出游戏", app.Close);
             return false;
         }
-        Simulation.Log.Error("版本开放性检查异常:" + version);
+        Engine.Log.Error("版本开放性检查异常:" + version);
         if (Cloud.Edition.IsRegionCN) return true;
         PopUpUI.Of(scene).ShowPopUp("提示", "请连接网络，如网络正常则该版本已停止测试", "确定", "退出游戏", app.Close, app.Close);
         return false;

@@ -22,7 +22,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
-    static readonly Own<TaskCompletionSource<bool>> known = new(Nobody);
+    static readonly PerGame<TaskCompletionSource<bool>> known = new(Nobody);
 
     /// <summary>The player's record is there. A try that fails ends nothing here: whoever waits goes on with the one that doesn't.</summary>
     public static Task<bool> Record => known.Value.Task;
@@ -34,7 +34,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         return nobody;
     }
 
-    static readonly Own<LoginManager?> instance = new();
+    static readonly PerGame<LoginManager?> instance = new();
 
     /// <summary>The one of this program; null in tests and galleries that sign in by themselves.</summary>
     public static LoginManager? Instance { get => instance.Value; set => instance.Value = value; }
@@ -54,7 +54,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>Somebody has signed in. Where children are kept from playing too long, that is asked first.</summary>
     public void Welcome()
     {
-        Simulation.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
+        Engine.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
         if (PlayTime.IsNeeded) PlayTime.Kit.Startup(Player.ObjectId);
         else _ = Go();
     }

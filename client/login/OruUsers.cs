@@ -1,7 +1,7 @@
 using System.Security.Cryptography;
 using System.Text;
 using System.Text.Json;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client;
 

@@ -1,4 +1,4 @@
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client;
 
@@ -11,9 +11,9 @@ public static class PlayTime
     public const int MayPlay = 500, Leaves = 1000, Switches = 1001, MayNotPlay = 1030, TimeIsUp = 1050, HidesWhoHeIs = 9002;
     const int OldestChild = 7;
 
-    static readonly Own<App?> app = new();
+    static readonly PerGame<App?> app = new();
 
-    static readonly Own<IPlayTimeKit> own = new(static () => new NoPlayTimeKit());
+    static readonly PerGame<IPlayTimeKit> own = new(static () => new NoPlayTimeKit());
 
     /// <summary>A build for a store brings its own.</summary>
     public static IPlayTimeKit Kit { get => own.Value; set => own.Value = value; }

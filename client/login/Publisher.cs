@@ -1,7 +1,7 @@
 using System.Globalization;
 using System.Text.Json;
 using Velmora.Client.Shop;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client;
 
@@ -16,9 +16,9 @@ public static class Publisher
 
     sealed record PlayerInfo(string? userId, string? token, string? nickname, string? headPortraitUrl);
 
-    static readonly Own<bool> isLogged = new();
+    static readonly PerGame<bool> isLogged = new();
 
-    static readonly Own<Action<string, string[]>?> own = new();
+    static readonly PerGame<Action<string, string[]>?> own = new();
 
     /// <summary>Calls the program; a build for a publisher sets it. What the program answers goes to <see cref="Hear"/>.</summary>
     public static Action<string, string[]>? Bridge { get => own.Value; set => own.Value = value; }

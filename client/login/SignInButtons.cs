@@ -72,7 +72,7 @@ sealed class SignInButtons(Node row) : Component
         try { await signIn(); }
         catch (CloudException refusal)
         {
-            Simulation.Log.Error($"Login Error:{refusal.Code} message:{refusal.Message}");
+            Engine.Log.Error($"Login Error:{refusal.Code} message:{refusal.Message}");
             if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp("提示", "连接超时，请重新加载", "确定", "");
         }
     }

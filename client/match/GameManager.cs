@@ -1,8 +1,8 @@
 using Velmora.Client.Lobby;
-using Velmora.Client.Records;
+using Velmora.Client.History;
 using Velmora.Screen.Text;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
@@ -23,7 +23,7 @@ public sealed partial class GameManager : Component
         public int Team;
     }
 
-    static readonly Own<Seen> seen = new(static () => new());
+    static readonly PerGame<Seen> seen = new(static () => new());
 
     /// <summary>
     /// All heroes in the frame's order, and those of the other side; filled once a match, and again when one is exchanged in practice or

@@ -1,7 +1,7 @@
 using Velmora.Client.Lobby;
-using Velmora.Client.Records;
+using Velmora.Client.History;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
@@ -11,7 +11,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed class GameScene(Session session) : Scene
 {
-    static readonly Own<Func<Scene>> next = new(static () => static () => throw new InvalidOperationException("nobody has said what follows a match"));
+    static readonly PerGame<Func<Scene>> next = new(static () => static () => throw new InvalidOperationException("nobody has said what follows a match"));
 
     /// <summary>What a match leads to: whoever opens the game says it once.</summary>
     public static Func<Scene> Next { get => next.Value; set => next.Value = value; }

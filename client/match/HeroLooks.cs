@@ -1,6 +1,6 @@
 using Velmora.Client.Heroes;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 

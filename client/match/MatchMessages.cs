@@ -1,7 +1,7 @@
 using Velmora.Client.Lobby;
 using Velmora.Screen.Text;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 

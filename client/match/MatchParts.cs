@@ -1,4 +1,4 @@
-using Velmora.Client.Records;
+using Velmora.Client.History;
 using Velmora.Sim;
 
 namespace Velmora.Client.Match;

@@ -1,7 +1,7 @@
 using Velmora.Client.Settings;
 using Velmora.Screen.Motion;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 

@@ -5,7 +5,7 @@ sealed class FirstName(Action changed) : Component
 {
     const string Asked = "name-asked-";
 
-    static readonly Own<bool> own = new();
+    static readonly PerGame<bool> own = new();
 
     /// <summary>Scripted runs do what their script says.</summary>
     public static bool IsOffered { get => own.Value; set => own.Value = value; }

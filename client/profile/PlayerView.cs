@@ -1,4 +1,4 @@
-using Velmora.Client.Records;
+using Velmora.Client.History;
 
 namespace Velmora.Client.Profile;
 

@@ -82,7 +82,7 @@ public sealed class MailBox(Action<string> say)
         {
             if (!mail.IsWaiting) continue;
             if (mail.IsKnown) await Take(mail, received);
-            else Simulation.Log.Error($"the gift \"{mail.Reward}\" of letter {mail.Id} is nothing the game knows");
+            else Engine.Log.Error($"the gift \"{mail.Reward}\" of letter {mail.Id} is nothing the game knows");
         }
         Sort();
         return received;

@@ -11,7 +11,7 @@ namespace Velmora.Generator;
 [Generator]
 public sealed class RecordGenerator : IIncrementalGenerator
 {
-    const string Prefix = "Velmora.Simulation.";
+    const string Prefix = "Velmora.Engine.";
 
     public void Initialize(IncrementalGeneratorInitializationContext context)
     {
@@ -30,8 +30,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         var type = (INamedTypeSymbol)found.TargetSymbol;
         var code = new StringBuilder(
-            "#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Simulation;\n"
-            + "using Shapes = Velmora.Simulation.Shape;\n\n");   // a record may have a field called Shape
+            "#nullable enable\nusing System.Diagnostics.CodeAnalysis;\nusing System.Runtime.InteropServices;\nusing Velmora.Engine;\n"
+            + "using Shapes = Velmora.Engine.Shape;\n\n");   // a record may have a field called Shape
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
         else if (kind == "Rules") WriteRules(code, type, (INamedTypeSymbol)found.Attributes[0].ConstructorArguments[0].Value!);

@@ -9,7 +9,7 @@ namespace Velmora.Online;
 /// </summary>
 public sealed class MainLoop : SynchronizationContext
 {
-    static readonly Own<Action<Exception>?> own = new();
+    static readonly PerGame<Action<Exception>?> own = new();
 
     readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> waiting = new();
     readonly AutoResetEvent arrived = new(false);

@@ -22,14 +22,14 @@ public sealed class Game
 
 /// <summary>What each running game has for itself. It stands where a static field would.</summary>
 /// <param name="first">what a game begins with; none: nothing</param>
-public sealed class Own<T>(Func<T>? first = null)
+public sealed class PerGame<T>(Func<T>? first = null)
 {
     sealed class Held(T value)
     {
         public T Value = value;
     }
 
-    Held Mine => (Held)Game.Current.Owned.GetOrAdd(this, static own => new Held(((Own<T>)own).First()));
+    Held Mine => (Held)Game.Current.Owned.GetOrAdd(this, static own => new Held(((PerGame<T>)own).First()));
 
     public T Value
     {

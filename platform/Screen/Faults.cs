@@ -8,8 +8,8 @@ namespace Velmora.Screen;
 /// </summary>
 public static class Faults
 {
-    static readonly Own<HashSet<string>> told = new(static () => []);
-    static readonly Own<Action<string>?> heard = new();
+    static readonly PerGame<HashSet<string>> told = new(static () => []);
+    static readonly PerGame<Action<string>?> heard = new();
 
     /// <summary>Writes them down. Where nobody does, as in tests, a fault is thrown on.</summary>
     public static Action<string>? Heard { get => heard.Value; set => heard.Value = value; }

@@ -5,7 +5,7 @@ namespace Velmora.Screen;
 /// <summary>What happens in the game, line by line, for scripted runs: <c>Trace.Line($"clip {name}")</c>. Silent otherwise.</summary>
 public static class Trace
 {
-    static readonly Own<TextWriter?> own = new();
+    static readonly PerGame<TextWriter?> own = new();
 
     public static TextWriter? Out { get => own.Value; set => own.Value = value; }
     public static bool IsOn => Out != null;

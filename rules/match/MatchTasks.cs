@@ -1,6 +1,6 @@
 using System.Reflection;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Rules;
 

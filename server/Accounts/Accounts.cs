@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
 /// address that it called, so what one server hears is worth nothing at another.
 /// </summary>
-sealed class Accounts(Database database, Records records, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock,
+sealed class Accounts(Database database, RowStore store, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock,
     Func<string, IPlatform?> platforms)
 {
     const string Keys = "_Key", Sessions = "_Session", Links = "_Link";
@@ -31,7 +31,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
             return await Enter(visitor, async work =>
             {
                 string account = await Owner(work, Links, link) ?? await Make(work, visitor, Links, link, request.Name);
-                await records.Insert(work, Keys, key, account, [], isOnly: false);
+                await store.Insert(work, Keys, key, account, [], isOnly: false);
                 return await Owner(work, Keys, key) == account ? account : throw new CloudException(Refused.Forbidden, "this key belongs to another account");
             });
         });
@@ -55,7 +55,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
             if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "a picture's address");
-            return AsUser(await records.Keep(work, Person.Class, who, await records.Lock(work, Person.Class, who, who),
+            return AsUser(await store.Keep(work, Person.Class, who, await store.Lock(work, Person.Class, who, who),
                 new Fields { [nameof(Person.avatar)] = face.Avatar }));
         });
     }
@@ -67,7 +67,7 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         var user = await database.Change(async work =>
         {
             string account = await find(work);
-            await records.Insert(work, Sessions, session, account, [], isOnly: false);
+            await store.Insert(work, Sessions, session, account, [], isOnly: false);
             await work.Execute("""
                 delete from record where class = '_Session' and owner = @account and id <> @session and id not in
                 (select id from record where class = '_Session' and owner = @account order by updated desc limit @most)
@@ -87,12 +87,12 @@ sealed class Accounts(Database database, Records records, Ids ids, Players playe
         while (user == null)
         {
             string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
-            user = await records.Insert(work, Person.Class, account, account, Fields.Of(new Person
+            user = await store.Insert(work, Person.Class, account, account, Fields.Of(new Person
             {
                 nickname = name ?? "cat" + code, shortId = code, username = "cat" + code, isAnonymous = proofClass == Keys
             }), isOnly: true);
         }
-        if (await records.Insert(work, proofClass, proof, account, [], isOnly: false) != null) return account;
+        if (await store.Insert(work, proofClass, proof, account, [], isOnly: false) != null) return account;
         await work.Execute("delete from record where class = '_User' and id = @account", new { account });      // made twice at the same moment
         return (await Owner(work, proofClass, proof))!;
     }

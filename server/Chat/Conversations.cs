@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
 /// same messages in the same order; stored first, told afterwards.
 /// </summary>
-sealed class Conversations(Database database, Records records, Players players, Ids ids, Ledger ledger, TimeProvider clock)
+sealed class Conversations(Database database, RowStore store, Players players, Ids ids, Ledger ledger, TimeProvider clock)
 {
     const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
     const int Most = 100, KeptInRooms = 1000, KeptInTalks = 10_000, AtOnce = 1000;
@@ -119,7 +119,7 @@ sealed class Conversations(Database database, Records records, Players players, 
     async Task<(Conversation Talk, bool IsNew)> Make(Work work, string key, string name, bool isTransient)
     {
         var fields = new Fields { ["name"] = name, ["isTransient"] = isTransient };
-        var made = await records.Insert(work, Talk, ids.Next(), key, fields, isOnly: true);
+        var made = await store.Insert(work, Talk, ids.Next(), key, fields, isOnly: true);
         var row = made ?? (await work.First<Stored>($"{Stored.Where} class = '_Conversation' and owner = @key", new { key }))!;
         return (new(row.Id, row.Fields["name"].GetString()!, isTransient), made != null);
     }
@@ -130,9 +130,9 @@ sealed class Conversations(Database database, Records records, Players players, 
     {
         string id = talk.Id + ":" + player;
         if (number == null)
-            await records.Insert(work, Member, id, player, new Fields { ["conversation"] = talk.Id, ["name"] = talk.Name, ["read"] = 0 }, isOnly: false);
-        else if (await records.Lock(work, Member, id, player) is { } member && member.Fields["read"].GetInt64() is var read && read >= after && read < number)
-            await records.Write(work, Member, member, new Fields { ["read"] = number });
+            await store.Insert(work, Member, id, player, new Fields { ["conversation"] = talk.Id, ["name"] = talk.Name, ["read"] = 0 }, isOnly: false);
+        else if (await store.Lock(work, Member, id, player) is { } member && member.Fields["read"].GetInt64() is var read && read >= after && read < number)
+            await store.Write(work, Member, member, new Fields { ["read"] = number });
     }
 
     async Task<ChatMessage> Send(string who, SendMessage send, Work work)
@@ -154,7 +154,7 @@ sealed class Conversations(Database database, Records records, Players players, 
                 throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, known["name"].GetString()!, isTransient);
-        var row = (await records.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
+        var row = (await store.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
         var message = new ChatMessage(conversation, number, who, row.Created, send.Text);
         if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
         if (number % 100 == 0)

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <summary>
 /// Friends, requests and blocked players. Each link is a row of who has it: a friendship two, one from each side.
 /// </summary>
-sealed class Friendships(Database database, Records records, Players players, Presences presences, Func<string, IPlatform?> platforms)
+sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Func<string, IPlatform?> platforms)
 {
     const string Friend = "_Friend", Wish = "_FriendRequest", Block = "_Block";
     const int Most = 100, MostBlocked = 1000;
@@ -127,7 +127,7 @@ sealed class Friendships(Database database, Records records, Players players, Pr
     }
 
     async Task<bool> Link(Work work, string kind, string who, string other) =>
-        await records.Insert(work, kind, Id(who, other), who, new() { ["other"] = CloudJson.Write(other) }, isOnly: false) != null;
+        await store.Insert(work, kind, Id(who, other), who, new() { ["other"] = CloudJson.Write(other) }, isOnly: false) != null;
 
     static async Task<bool> Unlink(Work work, string kind, string who, string other) =>
         await work.Execute("delete from record where class = @kind and id = @id", new { kind, id = Id(who, other) }) > 0;

@@ -4,7 +4,7 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
-sealed class Arrivals(Database database, Records records, Deeds deeds, Settlements settlements, TimeProvider clock, Edition edition)
+sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlements settlements, TimeProvider clock, Edition edition)
 {
     /// <summary>What testers begin with.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
@@ -32,7 +32,7 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
 
     async Task<bool> Receive(Work work, string who)
     {
-        var account = await records.Lock(work, Account.Class, null, who) ?? await Make(work, who);
+        var account = await store.Lock(work, Account.Class, null, who) ?? await Make(work, who);
         await deeds.Do(work, who, nameof(ComeIn), FirstRows.Classes, books =>
         {
             FirstRows.Make(books);
@@ -46,12 +46,12 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     async Task<Stored> Make(Work work, string who)
     {
         var user = Accounts.AsUser((await work.First<Stored>($"{Stored.Where} class = '_User' and id = @who", new { who }))!);
-        var prices = (await records.Everybodys<Prices>(work))[0];
+        var prices = (await store.Everybodys<Prices>(work))[0];
         // Newcomers meet nobody.
         if (edition.IsTestUser)
-            await records.Change<Battles>(work, who, static battles =>
+            await store.Change<Battles>(work, who, static battles =>
                 (battles.totalField, battles.matchData) = (TesterMatches, new() { totalField = TesterMatches, level = 1 }));
-        return await records.Change<Account>(work, who, account =>
+        return await store.Change<Account>(work, who, account =>
         {
             (account.userName, account.userAvatar, account.freeChangeNameCount, account.isfirstWeekRewards) = (user.Nickname, user.Avatar, 1, true);
             if (edition.IsTestUser) GiveAll(account, prices);
@@ -70,17 +70,17 @@ sealed class Arrivals(Database database, Records records, Deeds deeds, Settlemen
     async Task Deliver(Work work, string who, string received)
     {
         var known = received.Split('&').ToHashSet();
-        var presents = (await records.Everybodys(work, HandoutForEverybody.Class)).Where(present => known.Add(present.Id)).ToArray();
-        foreach (var present in presents) await records.Add(work, who, present.As<HandoutForEverybody>().ToMail());
+        var presents = (await store.Everybodys(work, HandoutForEverybody.Class)).Where(present => known.Add(present.Id)).ToArray();
+        foreach (var present in presents) await store.Add(work, who, present.As<HandoutForEverybody>().ToMail());
         if (presents.Length > 0)
-            await records.Change<Account>(work, who,
+            await store.Change<Account>(work, who,
                 account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
         foreach (var row in await work.All<Stored>($"{Stored.Where} class = @Class and owner = @who order by created, id", new { HandoutForPlayer.Class, who }))
         {
             var present = row.As<HandoutForPlayer>();
             if (present.isReceive) continue;
-            await records.Keep(work, HandoutForPlayer.Class, who, row, new Fields { [nameof(present.isReceive)] = true });
-            await records.Add(work, who, present.ToMail());
+            await store.Keep(work, HandoutForPlayer.Class, who, row, new Fields { [nameof(present.isReceive)] = true });
+            await store.Add(work, who, present.ToMail());
         }
     }
 }

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// Takes credit from players who spoil matches: the system once a match, each reporter once, and all of them together no more than
 /// one alone may. What somebody did is seen in how the match ended, whatever is said about him.
 /// </summary>
-sealed class CreditScores(Records records, Edition edition)
+sealed class CreditScores(RowStore store, Edition edition)
 {
     const string Cost = "cost";
     const int Idle = 10, Feeding = 5, Swearing = 2, MostForReports = 12, MatchesBeforeJudging = 6;
@@ -43,10 +43,10 @@ sealed class CreditScores(Records records, Edition edition)
         if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await IsBeginner(work, who)) return false;
         string about = $"{report.Match}:{report.Player}:";
-        await records.Lock(work, Account.Class, null, report.Player);             // or two who report him at once don't know of each other
+        await store.Lock(work, Account.Class, null, report.Player);             // or two who report him at once don't know of each other
         var before = await work.All<Stored>($"{Stored.Where} class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" });
         var said = new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words };
-        var own = await records.Insert(work, "_Report", about + who, report.Player, said, isOnly: false)
+        var own = await store.Insert(work, "_Report", about + who, report.Player, said, isOnly: false)
             ?? throw new CloudException(Refused.Already, "he has reported this");
 
         var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
@@ -60,31 +60,31 @@ sealed class CreditScores(Records records, Edition edition)
         string[] reasons = [.. proven.Select(static r => r.Reason)];
         int spent = before.Sum(static row => row.Fields.TryGetValue(Cost, out var cost) ? cost.GetInt32() : 0);
         (cut, int total) = await Take(work, seen.Hero, Math.Min(cut, MostForReports - spent));
-        await records.Write(work, "_Report", own, new Fields { [Cost] = cut });
+        await store.Write(work, "_Report", own, new Fields { [Cost] = cut });
         if (cut > 0) await Write(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
         await Write(work, who, "举报反馈3", result.Mode, reasons, seen.Hero.Nickname, cut, total);
         return true;
     }
 
     /// <summary>He learns: he judges nobody, and nothing that he does costs him credit.</summary>
-    static async Task<bool> IsBeginner(Work work, string who) => ((await Records.Read<Battles>(work, who))?.totalField ?? 0) < MatchesBeforeJudging;
+    static async Task<bool> IsBeginner(Work work, string who) => ((await RowStore.Read<Battles>(work, who))?.totalField ?? 0) < MatchesBeforeJudging;
 
     /// <returns>what was taken, and all that was ever taken</returns>
     async Task<(int, int)> Take(Work work, HeroResult who, int cut)
     {
         int total = 0;
-        await records.Change<Credit>(work, who.UserId, credit =>
+        await store.Change<Credit>(work, who.UserId, credit =>
         {
-            cut = Math.Min(cut, credit.At(records.WorldTime));
+            cut = Math.Min(cut, credit.At(store.WorldTime));
             if (credit.userName == "") credit.userName = who.Nickname;
-            credit.Change(-cut, records.WorldTime);
+            credit.Change(-cut, store.WorldTime);
             total = credit.deducted += cut;
         });
         return (cut, total);
     }
 
     Task Write(Work work, string to, string key, MatchModeType mode, IEnumerable<string> reasons, string? target, int? cut, int? total) =>
-        records.Add(work, to, new PlayerMail
+        store.Add(work, to, new PlayerMail
         {
             title = "举报反馈", content = key, key = key, gameMode = FairPlay.ModeText(mode), accusationType = string.Join('/', reasons),
             targetName = target, deductScore = cut, deductTotalScore = total

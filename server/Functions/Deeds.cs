@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// Carries out what players do with what they own, see <see cref="Deed{T}"/>. Every deed of the rules is open to them by itself;
 /// what also needs others' rows looks there first, and then calls <see cref="Do"/> with a rule.
 /// </summary>
-sealed class Deeds(Records records, Ids ids, TimeProvider clock)
+sealed class Deeds(RowStore store, Ids ids, TimeProvider clock)
 {
     public void Open(Desk desk)
     {
@@ -29,10 +29,10 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
         {
             if (Rights.Find(name)?.IsGlobal == true)
             {
-                rows.AddRange((await records.Everybodys(work, name)).Select(row => new Row(row.In(name))));
+                rows.AddRange((await store.Everybodys(work, name)).Select(row => new Row(row.In(name))));
                 continue;
             }
-            var row = held[name] = await records.Lock(work, name, null, who);
+            var row = held[name] = await store.Lock(work, name, null, who);
             if (row == null && name == Account.Class) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
             rows.Add(row != null ? new(row.In(name)) : Row.Empty(name));
         }
@@ -41,11 +41,11 @@ sealed class Deeds(Records records, Ids ids, TimeProvider clock)
         T got = rule(books);
         var told = new List<RowData>();
         foreach (var row in rows.Where(row => held.ContainsKey(row.Class)))
-            if (row.Changed.Count > 0) told.Add(Rights.ForOwner((await records.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
+            if (row.Changed.Count > 0) told.Add(Rights.ForOwner((await store.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
             // Another device of his may have done the same a moment ago: then this one doesn't know it yet.
             else if (row.Class != Account.Class && held[row.Class] is { } known) told.Add(Rights.ForOwner(known.In(row.Class)));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
-            await records.Insert(work, "_VoucherChange", ids.Next(), who,
+            await store.Insert(work, "_VoucherChange", ids.Next(), who,
                 new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
         return new(got, [.. told]);
     }

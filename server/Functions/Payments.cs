@@ -4,7 +4,7 @@ namespace Velmora.Server;
 /// Orders, and what publishers, stores and the web gateway tell when one was paid. An order says whose the money is and what it
 /// is for, and is paid once, however often that is told.
 /// </summary>
-sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
+sealed class Payments(RowStore store, Receipts receipts, Ids ids, bool isTrial)
 {
     public void Open(Desk desk)
     {
@@ -28,9 +28,9 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
     async Task<string> Order(string who, PlaceOrder asked, Work work)
     {
         var sold = Products.Find(asked.Product) ?? throw Unsold;
-        var account = await records.Lock(work, Account.Class, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        var account = await store.Lock(work, Account.Class, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
         string order = ids.Next();
-        await records.Add(work, who, new Purchase
+        await store.Add(work, who, new Purchase
         {
             userName = account.As<Account>().userName, channel = Limits.Check(asked.Channel, Limits.Nickname, "a channel"), product = sold.id,
             productPrice = sold.priceString.Replace("US$", ""), productName = Limits.Check(asked.Title, Limits.RoomName, "a title")
@@ -54,7 +54,7 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
     }
 
     async Task<Stored> Find(Work work, string order, string? by) =>
-        await records.Lock(work, Purchase.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row
+        await store.Lock(work, Purchase.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row
             : throw new CloudException(Refused.NotFound, "there is no such order");
 
     /// <returns>false: it was paid before</returns>
@@ -63,7 +63,7 @@ sealed class Payments(Records records, Receipts receipts, Ids ids, bool isTrial)
         var before = order.As<Purchase>();
         if (before.state == Purchase.Paid) return false;
         if (before.product != "" && before.product != sold.id) throw new CloudException(Refused.BadRequest, "this order is for something else");
-        await records.Keep(work, Purchase.Class, order.Owner, order, new Fields
+        await store.Keep(work, Purchase.Class, order.Owner, order, new Fields
         {
             [nameof(before.state)] = Purchase.Paid, [nameof(before.rechargeAmount)] = $"{sold.price} USD", [nameof(before.thirdPartyOrderNumber)] = transaction
         });

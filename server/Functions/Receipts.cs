@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <summary>
 /// What was paid for and not yet handed out. Whoever takes the money leaves a receipt; each serves once.
 /// </summary>
-sealed class Receipts(Database database, Records records, Deeds deeds)
+sealed class Receipts(Database database, RowStore store, Deeds deeds)
 {
     const string Receipt = "_Receipt";
 
@@ -20,7 +20,7 @@ sealed class Receipts(Database database, Records records, Deeds deeds)
     /// <summary>A receipt is used up in the same moment that gives the goods.</summary>
     public async Task<Done<string[]>> Hand(Work work, string who, TakePaid take)
     {
-        await records.Lock(work, Account.Class, null, who);
+        await store.Lock(work, Account.Class, null, who);
         var receipts = (await work.All<Stored>($"{Stored.Where} class = '_Receipt' and owner = @who order by created, id", new { who })).ToArray();
         if (receipts.Length == 0) return new([], []);
         var used = new List<Stored>();
@@ -37,5 +37,5 @@ sealed class Receipts(Database database, Records records, Deeds deeds)
 
     /// <summary>For the payment side: a payment that it reports twice counts once.</summary>
     public async Task<bool> Leave(Work work, string account, string key, string transaction) =>
-        await records.Insert(work, Receipt, transaction, account, new Fields { ["key"] = key }, isOnly: false) != null;
+        await store.Insert(work, Receipt, transaction, account, new Fields { ["key"] = key }, isOnly: false) != null;
 }

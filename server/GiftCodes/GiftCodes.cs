@@ -7,7 +7,7 @@ namespace Velmora.Server;
 sealed record GiftCode(Prize[] prizes, DateTime? until, int? most);
 
 /// <summary>Exchanges the codes that an operator gives out, see <see cref="Operator"/>. The code is its row's id.</summary>
-sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProvider clock, GiftCodeService outside, ILogger log)
+sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvider clock, GiftCodeService outside, ILogger log)
 {
     public const string Coins = "金币", Vouchers = "点券";
     const int Unknown = 100006, Expired = 100008, Used = CodeService.Used, NoneLeft = 100025;
@@ -17,7 +17,7 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
     public void Open(Desk desk)
     {
         if (outside.Address == "") desk.Changes<ExchangeCode, CodeAnswer>((who, exchange, work) => Exchange(work, who, exchange));
-        else (others = new(database, records, new(outside, clock), Give, log)).Open(desk);
+        else (others = new(database, store, new(outside, clock), Give, log)).Open(desk);
     }
 
     /// <summary>Until the server ends, and what it has asked elsewhere is booked.</summary>
@@ -38,14 +38,14 @@ sealed class GiftCodes(Database database, Records records, Deeds deeds, TimeProv
     async Task<CodeAnswer> Exchange(Work work, string who, ExchangeCode exchange)
     {
         // Holding the code's row puts those who type it at the same moment in line.
-        if (await records.Lock(work, "GiftCode", exchange.Code ?? "", "") is not { } row) return new(Unknown, []);
+        if (await store.Lock(work, "GiftCode", exchange.Code ?? "", "") is not { } row) return new(Unknown, []);
         var gift = JsonSerializer.Deserialize<GiftCode>(row.Data, CloudJson.Options)!;
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
         string use = $"{row.Id}:{who}";
         if (await work.First<int>("select count(*) from record where class = '_GiftUse' and id = @use", new { use }) > 0) return new(Used, []);
         if (gift.most is { } most && await work.First<int>("select count(*) from record where class = '_GiftUse' and owner = @Id", new { row.Id }) >= most)
             return new(NoneLeft, []);
-        await records.Insert(work, "_GiftUse", use, row.Id, [], isOnly: false);
+        await store.Insert(work, "_GiftUse", use, row.Id, [], isOnly: false);
         await Give(work, who, gift.prizes);
         return new(0, gift.prizes);
     }

@@ -8,7 +8,7 @@ namespace Velmora.Server;
 /// Exchanges codes that the store platform's service knows. Asking there uses a code up, and may take long. Whoever asks again meanwhile, or
 /// hasn't heard the answer, hears the same one, and its coins come once.
 /// </summary>
-sealed class OutsideCodes(Database database, Records records, CodeService service, Func<Work, string, Prize[], Task> give, ILogger log)
+sealed class OutsideCodes(Database database, RowStore store, CodeService service, Func<Work, string, Prize[], Task> give, ILogger log)
 {
     const string Exchanged = "_Exchanged", Number = "number", Prizes = "prizes";
     const int Attempts = 300, Glances = 5;
@@ -40,7 +40,7 @@ sealed class OutsideCodes(Database database, Records records, CodeService servic
             await Retry.Run(() => database.Change(async work =>
             {
                 await give(work, who, answer.Prizes);
-                return await records.Replace(work, Exchanged, row, new Fields { [Number] = number, [Prizes] = answer.Prizes });
+                return await store.Replace(work, Exchanged, row, new Fields { [Number] = number, [Prizes] = answer.Prizes });
             }), Attempts, mayPass: static fault => fault is DbException);
         else if (answer.Error == CodeService.Used && (wasOpen || !isFirst)) return await Elsewhere(use, who, wasOpen ? Glances : 0);
         else if (isNew) await database.Change(work => work.Execute("delete from record where class = @Exchanged and id = @use", new { Exchanged, use }));
@@ -51,9 +51,9 @@ sealed class OutsideCodes(Database database, Records records, CodeService servic
     async Task<(Stored Row, bool IsNew)> Note(Work work, string who, Guid number, string use)
     {
         // Not while his account, or the whole database, is away.
-        if (await records.Lock(work, Account.Class, null, who) == null) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
-        if (await records.Lock(work, Exchanged, use, who) is { } row) return (row, false);
-        return ((await records.Insert(work, Exchanged, use, who, new Fields { [Number] = number }, isOnly: false))!, true);
+        if (await store.Lock(work, Account.Class, null, who) == null) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        if (await store.Lock(work, Exchanged, use, who) is { } row) return (row, false);
+        return ((await store.Insert(work, Exchanged, use, who, new Fields { [Number] = number }, isOnly: false))!, true);
     }
 
     /// <summary>Null: nobody knows yet what came of it.</summary>
@@ -64,7 +64,7 @@ sealed class OutsideCodes(Database database, Records records, CodeService servic
     {
         for (; glances > 0; glances--)
         {
-            if (await database.Change(work => records.Lock(work, Exchanged, use, who)) is { } row && Told(row) is { } told) return told;
+            if (await database.Change(work => store.Lock(work, Exchanged, use, who)) is { } row && Told(row) is { } told) return told;
             await Task.Delay(second);
         }
         log.LogWarning("Player {Player} has used the gift code \"{Code}\", and its answer was lost: give him what it is worth", who, use[..^(who.Length + 1)]);

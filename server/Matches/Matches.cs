@@ -2,7 +2,7 @@ using System.Security.Cryptography;
 using System.Text.Json;
 using Dapper;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Server;
 
@@ -10,13 +10,13 @@ namespace Velmora.Server;
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, Records records, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms,
+sealed class Matches(Database database, RowStore store, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms,
     Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, Ledger ledger, ServerOptions options, ILogger log)
 {
     const string Match = "_Match";
     readonly Entrants entrants = new(database, content, log);
     readonly Judges judges = new(options.Judges);
-    readonly RuleBooks rules = new(records, content);
+    readonly RuleBooks rules = new(store, content);
     readonly Lazy<BadWords> words = new(() => BadWords.Read(options.Data ?? DataFolder.Find()));
 
     const int KeyBytes = 32;
@@ -89,7 +89,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     /// <param name="of">the room's id; null: no other has had its name</param>
     async Task<Stored?> Find(Work work, string key, Guid? of)
     {
-        var row = await records.Lock(work, Match, null, key);
+        var row = await store.Lock(work, Match, null, key);
         if (row == null || of == null || Read(row).Room == of) return row;
         await work.Execute("update record set slot = id where class = '_Match' and id = @Id", new { row.Id });
         return null;
@@ -112,7 +112,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             match = await Take(work, row, match, isNew);
         }
         if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
-        await records.Replace(work, Match, row, Fields(match));
+        await store.Replace(work, Match, row, Fields(match));
         byte[] pass = new Pass(row.Id, who, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
         return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
     }
@@ -158,7 +158,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
 
     async Task<bool> Resume(Work work, string id, TimeSpan since)
     {
-        var row = await records.Lock(work, Match, id, "");
+        var row = await store.Lock(work, Match, id, "");
         var match = row == null ? null : Read(row);
         if (match?.Machine == database.Machine) return true;                // a player was faster
         if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine) || await IsOutlived(work, id, match))
@@ -169,7 +169,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         bool isOver = match.IsOver || match.IsDecided || since > RoomStore.Kept;
         match = await Take(work, row!, match with { IsOver = isOver }, isNew: false);
         Host(work, row!, match, isMoved: true, isAwaited: !isOver);
-        await records.Replace(work, Match, row!, Fields(match));
+        await store.Replace(work, Match, row!, Fields(match));
         return true;
     }
 
@@ -181,10 +181,10 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
             if (hasLeft) throw new CloudException(Refused.Forbidden, "this player has gone on to another match");
             return;
         }
-        foreach (string before in await Seats.Leave(work, records, who))
-            if (await records.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left)
+        foreach (string before in await Seats.Leave(work, store, who))
+            if (await store.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left)
                 await news.Say(work, new Gone(before, left.SlotOf(who)));
-        await Seats.Take(work, records, match, who);
+        await Seats.Take(work, store, match, who);
     }
 
     async Task<Stored> Begin(Work work, Gathering room, MatchSeat[] seats, RuntimePlayer[] people, string language)
@@ -193,7 +193,7 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         await rules.Keep(work);
         var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint,
             People: [.. people.Select(static player => player.ToByteArray())], Room: room.Id);
-        return await records.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await records.Lock(work, Match, null, room.Key))!;
+        return await store.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await store.Lock(work, Match, null, room.Key))!;
     }
 
     /// <summary>
@@ -203,12 +203,12 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
     async Task<RuntimeConfig> Settings(Work work, Gathering room, int people, string language)
     {
         var (config, type, mode) = (content.Value.Result.NewConfig(), room.Has.Get(InRoom.Mode), room.Mode);
-        var played = (await Records.Read<Battles>(work, room.People[0].Player))?.matchData ?? new();
+        var played = (await RowStore.Read<Battles>(work, room.People[0].Player))?.matchData ?? new();
         int rank = 1;
         foreach (var (player, _, _) in mode.Bots == Minds.ByRank ? room.People : [])
         {
-            rank = Math.Max(rank, (await Records.Read<PlayerRank>(work, player))?.level ?? 1);
-            if ((await Records.Read<Battles>(work, player))?.matchData is { } others && others.totalField > played.totalField) played = others;
+            rank = Math.Max(rank, (await RowStore.Read<PlayerRank>(work, player))?.level ?? 1);
+            if ((await RowStore.Read<Battles>(work, player))?.matchData is { } others && others.totalField > played.totalField) played = others;
         }
         bool isOpened = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
@@ -297,9 +297,9 @@ sealed class Matches(Database database, Records records, Silo silo, News news, I
         {
             await database.Change(async work =>
             {
-                if (await records.Lock(work, Match, id, "") is not { } row || Read(row) is var match && change(match) is var changed && changed == match)
+                if (await store.Lock(work, Match, id, "") is not { } row || Read(row) is var match && change(match) is var changed && changed == match)
                     return false;
-                await records.Replace(work, Match, row, Fields(changed));
+                await store.Replace(work, Match, row, Fields(changed));
                 if (also != null) await also(work);
                 return true;
             });

@@ -2,7 +2,7 @@ using System.Security.Cryptography;
 using LiteNetLib;
 using LiteNetLib.Utils;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Server;
 

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// The rules by which matches have begun, by their fingerprints. An update may change any hero: what is played at that moment is
 /// judged by the old ones. Only of another program nobody knows how it would have played.
 /// </summary>
-sealed class RuleBooks(Records records, Lazy<Task<Sim.Content>> content)
+sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content)
 {
     const string Class = "_Rules";
 
@@ -24,7 +24,7 @@ sealed class RuleBooks(Records records, Lazy<Task<Sim.Content>> content)
     {
         var own = await content.Value;
         if (await work.First<int>("select count(*) from record where class = @Class and id = @id", new { Class, id = own.Fingerprint }) == 0)
-            await records.Insert(work, Class, own.Fingerprint, "",
+            await store.Insert(work, Class, own.Fingerprint, "",
                 new Fields { [nameof(Book.program)] = Sim.Content.Program, [nameof(Book.pack)] = own.Pack() }, isOnly: false);
     }
 

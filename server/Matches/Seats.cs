@@ -13,8 +13,8 @@ static class Seats
 
     const string Left = "left", Paid = "paid";
 
-    public static Task Take(Work work, Records records, string match, string player) =>
-        records.Insert(work, Class, match + ":" + player, player, new Fields { ["match"] = match }, isOnly: false);
+    public static Task Take(Work work, RowStore store, string match, string player) =>
+        store.Insert(work, Class, match + ":" + player, player, new Fields { ["match"] = match }, isOnly: false);
 
     /// <returns>null: he hasn't sat there yet</returns>
     public static async Task<bool?> HasLeft(Work work, string match, string player) =>
@@ -23,19 +23,19 @@ static class Seats
 
     /// <summary>He stands up from wherever he sits.</summary>
     /// <returns>the matches</returns>
-    public static async Task<string[]> Leave(Work work, Records records, string player)
+    public static async Task<string[]> Leave(Work work, RowStore store, string player)
     {
         var rows = await work.All<Stored>($"{Stored.Where} class = '_Seat' and owner = @player and data->>'left' is null", new { player });
-        foreach (var row in rows) await records.Replace(work, Class, row, new(row.Fields) { [Left] = CloudJson.Write(true) });
+        foreach (var row in rows) await store.Replace(work, Class, row, new(row.Fields) { [Left] = CloudJson.Write(true) });
         return [.. rows.Select(row => row.Id[..row.Id.IndexOf(':')])];
     }
 
     /// <summary>He has paid into the pot.</summary>
-    public static async Task Raise(Work work, Records records, string match, string player, int amount)
+    public static async Task Raise(Work work, RowStore store, string match, string player, int amount)
     {
-        var row = await records.Lock(work, Class, match + ":" + player, player)
+        var row = await store.Lock(work, Class, match + ":" + player, player)
             ?? throw new CloudException(Refused.NotFound, "this player is in no such match");
-        await records.Replace(work, Class, row, new(row.Fields) { [Paid] = CloudJson.Write(PaidIn(row) + amount) });
+        await store.Replace(work, Class, row, new(row.Fields) { [Paid] = CloudJson.Write(PaidIn(row) + amount) });
     }
 
     /// <summary>Matches that nobody will ever judge, and of which he doesn't know it yet or has still something in the pot.</summary>
@@ -49,12 +49,12 @@ static class Seats
 
     /// <summary>The pot is settled for him.</summary>
     /// <returns>what he had paid</returns>
-    public static async Task<int> Unpay(Work work, Records records, string match, string player)
+    public static async Task<int> Unpay(Work work, RowStore store, string match, string player)
     {
-        if (await records.Lock(work, Class, match + ":" + player, player) is not { } row || !row.Fields.ContainsKey(Paid)) return 0;
+        if (await store.Lock(work, Class, match + ":" + player, player) is not { } row || !row.Fields.ContainsKey(Paid)) return 0;
         var rest = new Fields(row.Fields);
         rest.Remove(Paid);
-        await records.Replace(work, Class, row, rest);
+        await store.Replace(work, Class, row, rest);
         return PaidIn(row);
     }
 

@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
 /// fails here is made up for when the player next comes in.
 /// </summary>
-sealed class Settlements(Database database, Records records, Silo silo, Deeds deeds, CreditScores credit, Players players, ILogger log)
+sealed class Settlements(Database database, RowStore store, Silo silo, Deeds deeds, CreditScores credit, Players players, ILogger log)
 {
     const string Result = "_Result", Settled = "_Settled";
     const int Glances = 15;
@@ -37,7 +37,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
                 Books.Pay(ref books.Account.cash, raise.Amount);
                 return true;
             });
-            await Seats.Raise(work, records, raise.Match, who, raise.Amount);
+            await Seats.Raise(work, store, raise.Match, who, raise.Amount);
             if (await Find(work, raise.Match) != null) throw new CloudException(Refused.Already, "the pot has been divided");
             return done;
         });
@@ -67,7 +67,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     {
         var row = await database.Read(c => c.QueryFirstOrDefaultAsync<Stored>($"{Stored.Where} class = '_Match' and id = @id", new { id }));
         if (row == null || Matches.Read(row) is not { IsLost: false } match) return true;
-        if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return records.WorldTime - missed.GetOrAdd(id, records.WorldTime) >= toReturn;
+        if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return store.WorldTime - missed.GetOrAdd(id, store.WorldTime) >= toReturn;
         missed.TryRemove(id, out _);
         return false;
     }
@@ -75,10 +75,10 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     /// <summary>Nobody knows how the match has ended: it takes nothing from him, gives nothing, and his history says so.</summary>
     async Task<Done<MatchGains>> Lose(Work work, string who, string match)
     {
-        int paid = await Seats.Unpay(work, records, match, who);
+        int paid = await Seats.Unpay(work, store, match, who);
         if (await work.First<Stored>($"{Stored.Where} class = '_Match' and id = @match", new { match }) is { } row
             && RuntimeConfig.FromByteArray(Matches.Read(row).Config).MatchModeType is var mode && MatchMode.Of(mode).Gains.HasFlag(Gains.Match))
-            await records.Add(work, who, new PlayedMatch { competitionInfoId = match, type = mode.ToString() }, id: $"{match}:{who}");
+            await store.Add(work, who, new PlayedMatch { competitionInfoId = match, type = mode.ToString() }, id: $"{match}:{who}");
         return await deeds.Do(work, who, nameof(Raise), [], books =>
         {
             if (paid > 0) books.Give(new(GiftKind.Tickets, paid));
@@ -134,10 +134,10 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
     async Task<bool> Keep(Work work, MatchResult result)
     {
         if (MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Stakes)) result = Divided(result, await Seats.Raised(work, result.Match));
-        if (await records.Insert(work, Result, result.Match, "", Fields(result), isOnly: false) == null) return false;
+        if (await store.Insert(work, Result, result.Match, "", Fields(result), isOnly: false) == null) return false;
         if (MatchMode.Of(result.Mode).Foes == Foes.Strangers) await credit.Judge(work, result);
         var scores = result.ScoresOf("");
-        return await records.Add(work, "", new FinishedMatch
+        return await store.Add(work, "", new FinishedMatch
         {
             totalScore = scores.KillScore, TeamA = scores.ResultOf(0), TeamB = scores.ResultOf(1), winTeam = result.Winner, gameDuration = scores.Seconds
         }, result.Match) != null;
@@ -169,19 +169,19 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
 
     async Task<Done<MatchGains>> Settle(Work work, string who, string match)
     {
-        await records.Lock(work, Account.Class, null, who);
+        await store.Lock(work, Account.Class, null, who);
         string id = match + ":" + who;
         if (await work.First<Stored>($"{Stored.Where} class = '_Settled' and id = @id", new { id }) is { } settled)
             return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
         var result = await Find(work, match) ?? throw new CloudException(Refused.NotFound, "this player was in no such match");
         if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
-        int late = await Seats.Unpay(work, records, match, who) - seat.Raised;
+        int late = await Seats.Unpay(work, store, match, who) - seat.Raised;
         var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books =>
         {
             if (late > 0) books.Give(new(GiftKind.Tickets, late));              // it isn't in the pot, so it is his again
             return Settlement.Book(books, result, who);
         });
-        await records.Insert(work, Settled, id, who, Fields(done.Got), isOnly: false);
+        await store.Insert(work, Settled, id, who, Fields(done.Got), isOnly: false);
         await Note(work, who, result);
         return done;
     }
@@ -203,7 +203,7 @@ sealed class Settlements(Database database, Records records, Silo silo, Deeds de
         if (scores.Own == null || !MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Match)) return;
         var own = scores.GetPlayerInfo(scores.Own);
         await work.Execute("delete from record where class = @Class and id = @lost", new { PlayedMatch.Class, lost = $"{result.Match}:{who}" });
-        await records.Add(work, who, new PlayedMatch
+        await store.Add(work, who, new PlayedMatch
         {
             userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid,
             type = result.Mode.ToString(), teamId = scores.Own.Team, isFinish = true,

@@ -1,5 +1,5 @@
 using System.Security.Cryptography;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Server;
 

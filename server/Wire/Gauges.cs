@@ -64,7 +64,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     }
 
     /// <summary>Its row stays when it fails, until a server starts in its place.</summary>
-    public async Task Run(Database database, Records records, string address, ILogger log, CancellationToken end)
+    public async Task Run(Database database, RowStore store, string address, ILogger log, CancellationToken end)
     {
         await Chore.Run(async () =>
         {
@@ -77,8 +77,8 @@ sealed class Gauges(TimeProvider clock) : IDisposable
             {
                 await work.Execute("delete from record where class = '_Server' and data->>'address' = @address and updated < @since",
                     new { address, since = (clock.GetUtcNow() - Silence).ToUnixTimeMilliseconds() });
-                return await records.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
-                    ?? await records.Replace(work, Figures.Class, (await records.Lock(work, Figures.Class, database.Machine, ""))!, now);
+                return await store.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
+                    ?? await store.Replace(work, Figures.Class, (await store.Lock(work, Figures.Class, database.Machine, ""))!, now);
             });
         }, Pause, "Nobody can read how this machine fares", clock, log, end);
         try { await database.Change(work => work.Execute("delete from record where class = '_Server' and id = @Machine", new { database.Machine })); }

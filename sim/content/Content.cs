@@ -2,7 +2,7 @@ using System.Reflection;
 using System.Security.Cryptography;
 using System.Text;
 using System.Text.RegularExpressions;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

@@ -1,6 +1,6 @@
 using System.Collections.Concurrent;
 using System.Text;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

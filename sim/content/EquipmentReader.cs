@@ -1,5 +1,5 @@
 using System.Globalization;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

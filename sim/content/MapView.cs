@@ -1,5 +1,5 @@
 using System.Numerics;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

@@ -1,6 +1,6 @@
 using System.Security.Cryptography;
 using System.Text;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

@@ -1,4 +1,4 @@
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

@@ -12,7 +12,7 @@ namespace Velmora.Client.Tests;
 /// </summary>
 public sealed class CleanStart(IMessageSink sink) : Watched(sink)
 {
-    static readonly Own<MainLoop> own = new(static () => new());
+    static readonly PerGame<MainLoop> own = new(static () => new());
 
     /// <summary>The running test's: brings the answers of what it has asked.</summary>
     public static MainLoop Loop => own.Value;

@@ -136,7 +136,7 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>Writes down a match as the server that runs it does.</summary>
-    public Task Grant(string id, Server.Matches.Running match) => Inside.Change(work => new Server.Records(Inside, new(clock), clock)
+    public Task Grant(string id, Server.Matches.Running match) => Inside.Change(work => new Server.RowStore(Inside, new(clock), clock)
         .Insert(work, "_Match", id, "", CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(CloudJson.Write(match)), isOnly: false));
 
     public async ValueTask DisposeAsync()

@@ -73,7 +73,7 @@ static class Tricks
         var seats = await Meeting.Of([liar, honest], MatchModeType.Matching);
         using var his = await NetworkLink.Enter(liar, seats[0], new MatchRules());
         using var others = await NetworkLink.Enter(honest, seats[1], new MatchRules());
-        var tick = new Simulation.TickInput();
+        var tick = new Engine.TickInput();
         for (int i = 0; i < 2; i++)
         {
             int before = others.Log.Count;

@@ -1,5 +1,5 @@
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 using static Velmora.Tools.Goal;
 
 namespace Velmora.Tools;

@@ -1,7 +1,7 @@
 using System.Diagnostics;
 using LiteNetLib;
 using LiteNetLib.Utils;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

@@ -4,7 +4,7 @@ using System.Text.RegularExpressions;
 using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

@@ -1,7 +1,7 @@
 using System.Diagnostics;
 using System.Globalization;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

@@ -1,6 +1,6 @@
 using System.Globalization;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

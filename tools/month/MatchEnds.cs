@@ -1,6 +1,6 @@
 using Velmora.Client.Core;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

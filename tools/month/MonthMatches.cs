@@ -2,7 +2,7 @@ using Velmora.Client.Core;
 using Velmora.Client.Match;
 using Velmora.Client.Ranks;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

@@ -6,7 +6,7 @@ using Velmora.Client.Match;
 using Velmora.Screen;
 using Velmora.Screen.Scenes;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

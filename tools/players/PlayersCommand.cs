@@ -5,7 +5,7 @@ using System.Net.Sockets;
 using Velmora.Screen.Storage;
 using Velmora.Server;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

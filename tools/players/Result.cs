@@ -2,7 +2,7 @@ using System.Globalization;
 using Velmora.Client;
 using Velmora.Client.Core;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 

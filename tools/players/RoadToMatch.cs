@@ -4,7 +4,7 @@ using Velmora.Client.Core;
 using Velmora.Client.Heroes;
 using Velmora.Client.Lobby;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Tools;
 
@@ -32,7 +32,7 @@ sealed partial class PlayerWithoutWindow
         {
             if (State is LobbyState.Home { Why: var why })
                 throw new TimeoutException("he was sent home: " + (why == "" ? "nobody says why" : why) + ", so a match");
-            if (State is LobbyState.Own && MenuManager.Room is { } own) Begin(own);
+            if (State is LobbyState.OwnRoom && MenuManager.Room is { } own) Begin(own);
             if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
             if (Team > 1 && !Follows && !hasCalled)
             {

@@ -8,8 +8,8 @@ public static class Cloud
 {
     static readonly TimeSpan lastWait = TimeSpan.FromSeconds(2);
 
-    static readonly Own<Connection?> connection = new();
-    static readonly Own<Task<VelmoraServer>?> own = new();
+    static readonly PerGame<Connection?> connection = new();
+    static readonly PerGame<Task<VelmoraServer>?> own = new();
 
     public static Connection Connection
     {
@@ -20,7 +20,7 @@ public static class Cloud
     /// <summary>Null before it is open.</summary>
     internal static Connection? Road => connection.Value;
 
-    static readonly Own<ServerLine> line = new(static () => new());
+    static readonly PerGame<ServerLine> line = new(static () => new());
 
     /// <summary>Whether there is one.</summary>
     public static ServerLine Line => line.Value;
@@ -79,9 +79,9 @@ public static class Cloud
         return damage;
     }
 
-    static readonly Own<bool> isToldOfDamage = new();
+    static readonly PerGame<bool> isToldOfDamage = new();
 
-    static readonly Own<Edition> edition = new(static () => Edition.Read(DataPath.Root));
+    static readonly PerGame<Edition> edition = new(static () => Edition.Read(DataPath.Root));
 
     /// <summary>Where and how this build is sold.</summary>
     public static Edition Edition { get => edition.Value; set => edition.Value = value; }
@@ -91,7 +91,7 @@ public static class Cloud
     {
         try { await change(); }
         catch (CloudException refusal) { Log(refusal); }
-        catch (Exception fault) { Simulation.Log.Error(fault.ToString()); }
+        catch (Exception fault) { Engine.Log.Error(fault.ToString()); }
     }
 
     /// <summary>What the server refuses goes to the log, and the answer is an empty one: whoever asks says what that means.</summary>
@@ -106,5 +106,5 @@ public static class Cloud
         catch (OperationCanceledException) { return default; }          // the connection has been given up: the game ends
     }
 
-    public static void Log(CloudException refusal) => Simulation.Log.Error($"{refusal.Code}, {refusal.Message}");
+    public static void Log(CloudException refusal) => Engine.Log.Error($"{refusal.Code}, {refusal.Message}");
 }

@@ -35,7 +35,7 @@ sealed class Kept<T>(string name) where T : class, ICollection, new()
 
 static class Kept
 {
-    static readonly Own<Preferences?> device = new();
+    static readonly PerGame<Preferences?> device = new();
 
     public static Preferences? Device { get => device.Value; set => device.Value = value; }
 }

@@ -12,7 +12,7 @@ namespace Velmora.Client.Core;
 public sealed class Outbox
 {
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
-    static readonly Own<Outbox> own = new(static () => new());
+    static readonly PerGame<Outbox> own = new(static () => new());
 
     readonly Kept<List<PostedChange>> kept = new("outbox");
 

@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>What only the server may do: it says whether this version may play, and asks the store.</summary>
 public sealed partial class TapCloud
 {
-    static readonly Own<TapCloud> own = new(static () => new());
+    static readonly PerGame<TapCloud> own = new(static () => new());
 
     public static TapCloud Instance => own.Value;
 

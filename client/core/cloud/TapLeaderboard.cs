@@ -7,7 +7,7 @@ public sealed class TapLeaderboard
     public const int FirstScore = 400;
     const int Top = 200;
 
-    static readonly Own<TapLeaderboard> own = new(static () => new());
+    static readonly PerGame<TapLeaderboard> own = new(static () => new());
 
     public static TapLeaderboard Instance => own.Value;
 

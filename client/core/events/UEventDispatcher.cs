@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>The one bus by which parts of the client tell each other things.</summary>
 public static class ObjectEventDispatcher
 {
-    static readonly Own<UEventDispatcher> own = new(static () => new());
+    static readonly PerGame<UEventDispatcher> own = new(static () => new());
     public static UEventDispatcher dispatcher => own.Value;
 }
 

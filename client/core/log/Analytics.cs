@@ -8,8 +8,8 @@ namespace Velmora.Client.Core;
 /// </summary>
 public static class Analytics
 {
-    static readonly Own<Action<string, Dictionary<string, object>>> own = new(static () =>
-        static (name, properties) => Simulation.Log.Message(name + " " + JsonSerializer.Serialize(properties)));
+    static readonly PerGame<Action<string, Dictionary<string, object>>> own = new(static () =>
+        static (name, properties) => Engine.Log.Message(name + " " + JsonSerializer.Serialize(properties)));
 
     /// <summary>Where they go.</summary>
     public static Action<string, Dictionary<string, object>> Track { get => own.Value; set => own.Value = value; }

@@ -1,6 +1,6 @@
 using System.Globalization;
 using Velmora.Screen.Storage;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace DunmoTools;
 

@@ -11,7 +11,7 @@ public sealed class LoopPlaybackClip : Component
 {
     const float Loudest = .3f;
 
-    static readonly Own<List<LoopPlaybackClip>> all = new(static () => []);
+    static readonly PerGame<List<LoopPlaybackClip>> all = new(static () => []);
 
     IReadOnlyList<string> clips = [];
     int playIndex, playAfter = -1;

@@ -29,7 +29,7 @@ public static class Press
             if (app != null) MessagesUI.Tell(app, Reason.Of(refusal.Code));
         }
         catch (OperationCanceledException) { }          // the connection has been given up: the game ends
-        catch (Exception fault) { Simulation.Log.Error(fault.ToString()); }
+        catch (Exception fault) { Engine.Log.Error(fault.ToString()); }
         finally
         {
             if (pressed != null) pressed.Busy = false;

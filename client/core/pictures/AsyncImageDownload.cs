@@ -19,7 +19,7 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     const string DefaultAvatar = "avatar/cat";
     const int LargestFile = 4 << 20;
 
-    static readonly Own<AsyncImageDownload> own = new(static () => new(
+    static readonly PerGame<AsyncImageDownload> own = new(static () => new(
         new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile },
         HomePath.Of("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
 

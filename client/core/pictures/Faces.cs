@@ -7,9 +7,9 @@ public static class Faces
 {
     const string Nobody = "avatar/cat";
 
-    static readonly Own<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
-    static readonly Own<ConditionalWeakTable<Widget, string>> players = new(static () => []);
-    static readonly Own<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, string>> players = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
 
     /// <param name="avatar">the address of his picture; without one he is a cat like any other</param>
     public static void ShowFace(this Widget image, string avatar)

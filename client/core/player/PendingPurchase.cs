@@ -10,7 +10,7 @@ public static class PendingPurchase
 {
     const string Hero = "novice_gift_pack_select_herokey", Skin = "novice_gift_pack_select_skinkey", Account = "novice_gift_pack_select_account";
 
-    static readonly Own<Preferences?> device = new();
+    static readonly PerGame<Preferences?> device = new();
 
     public static void Begin(Preferences preferences) => device.Value = preferences;
 

@@ -7,8 +7,8 @@ public readonly record struct LevelInfo(int currentXp, int playerLevel, int next
 /// <summary>The player's level, from 1 to 99, as his row says. What gives experience is a deed, or the end of a match.</summary>
 public static class PlayerLevel
 {
-    static readonly Own<Action<LevelInfo>?> heard = new();
-    static readonly Own<(string Owner, int Level)> known = new(static () => ("", 0));
+    static readonly PerGame<Action<LevelInfo>?> heard = new();
+    static readonly PerGame<(string Owner, int Level)> known = new(static () => ("", 0));
 
     static UserManager Player => UserManager.Instance;
 

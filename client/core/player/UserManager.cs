@@ -8,7 +8,7 @@ namespace Velmora.Client;
 /// </summary>
 public sealed partial class UserManager
 {
-    static readonly Own<UserManager> own = new(static () => new());
+    static readonly PerGame<UserManager> own = new(static () => new());
 
     public static UserManager Instance => own.Value;
 

@@ -5,7 +5,7 @@ namespace Velmora.Client.Core;
 /// <summary>Everything that a player types passes here before others see it, and what others say before he does: their games may have let it pass.</summary>
 public sealed class SensitiveWordsManager : Component
 {
-    static readonly Own<BadWords?> words = new();
+    static readonly PerGame<BadWords?> words = new();
 
     static readonly Living<SensitiveWordsManager> own = new();
     public static SensitiveWordsManager? Instance { get => own.Value; private set => own.Value = value; }

@@ -12,7 +12,7 @@ public sealed class TapChatAPI
     /// <summary>What is said to all is soon out of date.</summary>
     static readonly TimeSpan news = TimeSpan.FromMinutes(1);
 
-    static readonly Own<TapChatAPI> own = new(static () => new());
+    static readonly PerGame<TapChatAPI> own = new(static () => new());
 
     /// <param name="talk">the key of an open room, or the id of who has written to the player alone</param>
     public delegate void MessageHandler(string talk, FriendRecord sender, string text, long time);

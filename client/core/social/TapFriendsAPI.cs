@@ -5,7 +5,7 @@ public sealed partial class TapFriendsAPI
 {
     const int Most = 100;
 
-    static readonly Own<TapFriendsAPI> own = new(static () => new());
+    static readonly PerGame<TapFriendsAPI> own = new(static () => new());
 
     public enum ReplyType { Accept, Decline, Delete }
 
@@ -66,7 +66,7 @@ public sealed partial class TapFriendsAPI
     {
         if (!IsSignedIn || MenuManager.Instance is not { needUpdateFriendList: true }) return;
         try { await Refresh(); }
-        catch (Exception fault) { Simulation.Log.Error("UpdateFriendInfos error:" + fault.Message); }
+        catch (Exception fault) { Engine.Log.Error("UpdateFriendInfos error:" + fault.Message); }
     }
 
     /// <summary>Reads them anew, whether a screen wants it or not.</summary>

@@ -6,7 +6,7 @@ namespace Velmora.Client.Core;
 /// <summary>Turns the Chinese source of a text into the current language. Unknown texts stay as they are.</summary>
 public static partial class LocalizationUtil
 {
-    static readonly Own<TextTable?> own = new();
+    static readonly PerGame<TextTable?> own = new();
 
     /// <summary>The game's texts; set when the program starts.</summary>
     public static TextTable? Table { get => own.Value; private set => own.Value = value; }

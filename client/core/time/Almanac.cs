@@ -10,7 +10,7 @@ public sealed class Almanac
     /// <summary>Seconds.</summary>
     const float Glance = 1, Rest = 10;
 
-    static readonly Own<Almanac> own = new(static () => new());
+    static readonly PerGame<Almanac> own = new(static () => new());
     public static Almanac Instance => own.Value;
 
     Connection? road;

@@ -12,10 +12,10 @@ public static class DateTimeUtil
     ];
     static readonly string[] extraWorkdays = ["2023-05-06", "2023-06-25", "2023-10-07", "2023-10-08"];
 
-    static readonly Own<TimeProvider> own = new(static () => SteadyClock.Own);
+    static readonly PerGame<TimeProvider> own = new(static () => SteadyClock.Own);
 
     /// <summary>What the server's clock said, and when that was on the steady one of this machine.</summary>
-    static readonly Own<(DateTime Now, long At)?> told = new();
+    static readonly PerGame<(DateTime Now, long At)?> told = new();
 
     /// <summary>Where the time comes from before the server has told it: tests put a clock of their own here.</summary>
     public static TimeProvider Clock

@@ -20,7 +20,7 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
         try { return Open(name); }
         catch (InvalidDataException e)
         {
-            Simulation.Log.Error(e.Message);
+            Engine.Log.Error(e.Message);
             return null;
         }
     }

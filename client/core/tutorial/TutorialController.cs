@@ -19,7 +19,7 @@ public sealed partial class TutorialController : Component
         public float Delay;
     }
 
-    static readonly Own<Course> course = new(static () => new());
+    static readonly PerGame<Course> course = new(static () => new());
 
     public static State tutorialState { get => course.Value.State; private set => course.Value.State = value; }
 
@@ -30,7 +30,7 @@ public sealed partial class TutorialController : Component
     public static ref bool autoNext => ref course.Value.AutoNext;
     public static ref float delay => ref course.Value.Delay;
 
-    static readonly Own<TutorialController?> own = new();
+    static readonly PerGame<TutorialController?> own = new();
     public static TutorialController? instance { get => own.Value; private set => own.Value = value; }
 
     public static bool IsTutorialActive => tutorialState == State.Playing;

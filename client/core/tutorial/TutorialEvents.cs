@@ -3,9 +3,9 @@ namespace Velmora.Client.Core;
 /// <summary>What the lessons tell: the game decides what is shown next.</summary>
 public static class TutorialEvents
 {
-    static readonly Own<Action?> loaded = new(), ready = new(), next = new(), complete = new();
-    static readonly Own<Action<int, int>?> progress = new();
-    static readonly Own<Action<string, Vector2>?> focus = new();
+    static readonly PerGame<Action?> loaded = new(), ready = new(), next = new(), complete = new();
+    static readonly PerGame<Action<int, int>?> progress = new();
+    static readonly PerGame<Action<string, Vector2>?> focus = new();
 
     public static event Action? OnTutorialLoaded { add => loaded.Value += value; remove => loaded.Value -= value; }
     public static event Action? OnTutorialReady { add => ready.Value += value; remove => ready.Value -= value; }

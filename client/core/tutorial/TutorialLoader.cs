@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>Reads the script that the controller beside it shows.</summary>
 public class TutorialLoader : Component
 {
-    static readonly Own<TutorialLoader?> own = new();
+    static readonly PerGame<TutorialLoader?> own = new();
     public static TutorialLoader? instance { get => own.Value; private set => own.Value = value; }
 
     public bool tutorialLoaded { get; private set; }

@@ -1,5 +1,5 @@
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
@@ -30,7 +30,7 @@ public sealed partial class InputManager : Component
         public readonly Queue<(int Control, Vector2 Aim)> Waiting = [];
     }
 
-    static readonly Own<Pressed> pressed = new(static () => new());
+    static readonly PerGame<Pressed> pressed = new(static () => new());
 
     /// <summary>x to the right, y up the screen.</summary>
     public static ref Vector2 inputUV => ref pressed.Value.inputUV;

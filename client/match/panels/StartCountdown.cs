@@ -1,6 +1,6 @@
 using Velmora.Screen.Motion;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 

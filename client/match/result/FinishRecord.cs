@@ -1,5 +1,5 @@
 using System.Globalization;
-using Velmora.Client.Records;
+using Velmora.Client.History;
 
 namespace Velmora.Client.Match;
 

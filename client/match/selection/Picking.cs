@@ -2,7 +2,7 @@ using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
 using Velmora.Screen.Text;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 

@@ -5,7 +5,7 @@ namespace Velmora.Client.Rewards;
 /// <summary>The player's chests. What comes out is decided by the server.</summary>
 public static class TreasureChest
 {
-    static readonly Own<Task> opening = new(static () => Task.CompletedTask);
+    static readonly PerGame<Task> opening = new(static () => Task.CompletedTask);
 
     static UserManager Player => UserManager.Instance;
 

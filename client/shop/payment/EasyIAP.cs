@@ -6,7 +6,7 @@ public sealed class EasyIAP : StoreIAP
     /// <summary>What has been waited for most comes first.</summary>
     static readonly string[] order = [.. Online.Products.Store.OrderBy(static product => product.amount > 0).Select(static product => product.id)];
 
-    static readonly Own<EasyIAP> own = new(static () => new());
+    static readonly PerGame<EasyIAP> own = new(static () => new());
     public static EasyIAP Instance => own.Value;
 
     /// <summary>One for each start.</summary>

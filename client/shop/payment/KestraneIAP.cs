@@ -6,7 +6,7 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     /// <summary>A browser that has to start first needs a while until it covers the game.</summary>
     const int Starting = 20, Glance = 200;
 
-    static readonly Own<KestraneIAP> own = new(static () => new());
+    static readonly PerGame<KestraneIAP> own = new(static () => new());
     public static KestraneIAP Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Online.Products.Kestrane;

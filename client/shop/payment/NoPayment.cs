@@ -5,7 +5,7 @@ public sealed class NoPayment : PaymentChannel
 {
     const int VouchersForYuan = 10;
 
-    static readonly Own<NoPayment> own = new(static () => new());
+    static readonly PerGame<NoPayment> own = new(static () => new());
     public static NoPayment Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products { get; } =

@@ -2,7 +2,7 @@ namespace Velmora.Client.Shop;
 
 public sealed class OruIAP() : PublisherIAP("Oru", settling: 1000, staysOpen: false)
 {
-    static readonly Own<OruIAP> own = new(static () => new());
+    static readonly PerGame<OruIAP> own = new(static () => new());
     public static OruIAP Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Online.Products.Oru;

@@ -18,12 +18,12 @@ public abstract class PaymentChannel
     const string NotBought = "购买失败";
 
     /// <summary>The payment that is under way: there is one at a time.</summary>
-    static readonly Own<object?> open = new();
+    static readonly PerGame<object?> open = new();
 
     /// <summary>How this game calls its attempt to buy the starter pack, see <see cref="BeginPack"/>.</summary>
-    static readonly Own<string> attempt = new(NewAttempt);
+    static readonly PerGame<string> attempt = new(NewAttempt);
 
-    static readonly Own<Func<int, Task>> own = new(static () => Task.Delay);
+    static readonly PerGame<Func<int, Task>> own = new(static () => Task.Delay);
 
     /// <summary>Lets time pass; tests have less of it.</summary>
     public static Func<int, Task> Wait { get => own.Value; set => own.Value = value; }
@@ -75,7 +75,7 @@ public abstract class PaymentChannel
         try { failure = await (product.Key == Online.Products.NoviceGiftPack ? BuyPack(product, title) : BuyProduct(product, title)); }
         catch (Exception fault)                                 // whatever the other side does, the game goes on
         {
-            Simulation.Log.Error($"{GetType().Name}: {fault.Message}");
+            Engine.Log.Error($"{GetType().Name}: {fault.Message}");
             failure = Failed;
         }
         finally

@@ -52,7 +52,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
             if (!payment.IsWatched) return;
             if (await Look(payment)) return;
         }
-        Simulation.Log.Message("达到最大查询次数，支付可能未成功。");
+        Engine.Log.Message("达到最大查询次数，支付可能未成功。");
         payment.Answer.TrySetResult(Unknown);
     }
 

@@ -4,7 +4,7 @@ public sealed class VeskIAP() : PublisherIAP("Vesk", settling: 3000, staysOpen: 
 {
     const int Cents = 100;
 
-    static readonly Own<VeskIAP> own = new(static () => new());
+    static readonly PerGame<VeskIAP> own = new(static () => new());
     public static VeskIAP Instance => own.Value;
 
     public override IReadOnlyList<ProductInfo> Products => Online.Products.Vesk;

@@ -23,11 +23,11 @@ public static class Trial
 {
     const int Late = 20_000;
 
-    static readonly Own<Manner> ownManner =
+    static readonly PerGame<Manner> ownManner =
         new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt);
     public static Manner Manner { get => ownManner.Value; set => ownManner.Value = value; }
 
-    static readonly Own<Func<ProductInfo, Task<bool>>> ask = new(static () => Question);
+    static readonly PerGame<Func<ProductInfo, Task<bool>>> ask = new(static () => Question);
 
     /// <summary>Whether the player pays.</summary>
     public static Func<ProductInfo, Task<bool>> Ask { get => ask.Value; set => ask.Value = value; }

@@ -1,6 +1,6 @@
 using LiteNetLib;
 using LiteNetLib.Utils;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Online;
 

@@ -11,7 +11,7 @@ namespace Velmora.Screen.Scenes;
 /// </summary>
 public sealed class Living<T> where T : Component
 {
-    readonly Own<T?> own = new();
+    readonly PerGame<T?> own = new();
 
     /// <summary>The newest. It is forgotten when it ends.</summary>
     public T? Value

@@ -1,5 +1,5 @@
 using System.Diagnostics.CodeAnalysis;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

@@ -1,6 +1,6 @@
 using System.Globalization;
 using System.Text.RegularExpressions;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

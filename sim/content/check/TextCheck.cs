@@ -1,5 +1,5 @@
 using System.Text.RegularExpressions;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim;
 

@@ -1,5 +1,5 @@
 using DunmoTools;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Core;
 

@@ -6,7 +6,7 @@ using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
 using Velmora.Screen.Text;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Gallery;
 

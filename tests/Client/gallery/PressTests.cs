@@ -4,7 +4,7 @@ using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Profile;
 using Velmora.Client.Ranks;
-using Velmora.Client.Records;
+using Velmora.Client.History;
 using Velmora.Client.Social;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;

@@ -5,7 +5,7 @@ using Velmora.Client.Shop;
 using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Shop;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Heroes;
 

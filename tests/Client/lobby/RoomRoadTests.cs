@@ -4,7 +4,7 @@ using Velmora.Client.Match;
 using Velmora.Client.Settings;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Lobby;
 

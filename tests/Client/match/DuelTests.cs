@@ -1,7 +1,7 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 

@@ -127,7 +127,7 @@ public sealed class MessageTests : IDisposable
         match.Scene.Root.Attach(new MenuManager());
         var lobby = GameLobby.Instance;
         lobby.Take(new Goes(mode == MatchModeType.CreateRoom
-            ? new LobbyState.Own(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
+            ? new LobbyState.OwnRoom(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
         lobby.Take(new Begins(0));
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })

@@ -1,7 +1,7 @@
 using System.Text.RegularExpressions;
 using Velmora.Client.Match;
 using Velmora.Screen.Storage;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 

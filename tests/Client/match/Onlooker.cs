@@ -4,7 +4,7 @@ using Velmora.Client.Match;
 using Velmora.Running;
 using Velmora.Screen.Puppets;
 using Velmora.Screen.Storage;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 

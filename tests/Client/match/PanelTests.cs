@@ -1,7 +1,7 @@
 using Velmora.Client.Equipment;
 using Velmora.Client.Match;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 

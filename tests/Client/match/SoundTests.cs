@@ -1,6 +1,6 @@
 using Velmora.Client.Match;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 

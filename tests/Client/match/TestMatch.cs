@@ -1,7 +1,7 @@
 using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 using Stopwatch = System.Diagnostics.Stopwatch;
 
 namespace Velmora.Client.Tests.Match;

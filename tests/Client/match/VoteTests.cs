@@ -2,7 +2,7 @@ using Microsoft.Xna.Framework;
 using Velmora.Client.Match;
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 

@@ -1,5 +1,5 @@
 using Velmora.Client.Profile;
-using Velmora.Client.Records;
+using Velmora.Client.History;
 using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Profile;

@@ -1,7 +1,7 @@
 using System.Diagnostics;
 using System.Text.Json;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 using Velmora.Tools;
 using Player = Velmora.Server.Tests.Matches.RefereeTests.Player;
 

@@ -1,5 +1,5 @@
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;

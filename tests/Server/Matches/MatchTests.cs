@@ -2,7 +2,7 @@ using System.Diagnostics;
 using System.Runtime.CompilerServices;
 using LiteNetLib;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;

@@ -3,7 +3,7 @@ using System.Runtime.CompilerServices;
 using System.Text.Json;
 using Velmora.Sim;
 using Velmora.Sim.Tests;
-using Velmora.Simulation;
+using Velmora.Engine;
 using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;

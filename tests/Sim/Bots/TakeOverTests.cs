@@ -1,5 +1,5 @@
 using System.Runtime.CompilerServices;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 

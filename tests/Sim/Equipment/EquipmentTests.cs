@@ -1,4 +1,4 @@
-using Velmora.Simulation;
+using Velmora.Engine;
 using Velmora.Tools;
 
 namespace Velmora.Sim.Tests;

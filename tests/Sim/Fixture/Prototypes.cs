@@ -1,5 +1,5 @@
 using System.Text;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 

@@ -1,5 +1,5 @@
 using System.Reflection;
-using Velmora.Simulation;
+using Velmora.Engine;
 using Velmora.Tools;
 
 namespace Velmora.Sim.Tests.Schema;

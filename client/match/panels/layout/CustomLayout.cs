@@ -24,7 +24,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     LayoutElement? currentSelection;
     Vector2 grip, bodyGrip;
 
-    static readonly Own<bool> own = new();
+    static readonly PerGame<bool> own = new();
 
     /// <summary>The editor is open: no control steers.</summary>
     public static bool isCustomLayout { get => own.Value; private set => own.Value = value; }

@@ -3,7 +3,7 @@ using System.Text.Json.Serialization;
 using System.Text.Json.Serialization.Metadata;
 using Velmora.Screen.Puppets;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 

@@ -1,6 +1,6 @@
 using Velmora.Screen.Sound;
 using Velmora.Sim;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 

@@ -111,9 +111,9 @@ sealed class Device : IAsyncDisposable
         await using var server = await TestServer.Start(time, limitSpeed: 1000);
         await using var device = Start(server, time, isBadRoad);
         var said = new ConcurrentQueue<string>();
-        Simulation.Log.Heard += (kind, text) =>
+        Engine.Log.Heard += (kind, text) =>
         {
-            if (kind == Simulation.LogKind.Error) said.Enqueue(text);
+            if (kind == Engine.LogKind.Error) said.Enqueue(text);
         };
         try { await play(device); }
         catch (Exception fault) when (!said.IsEmpty)

@@ -1,5 +1,5 @@
 using Velmora.Screen.Motion;
-using Velmora.Simulation;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Core;
 

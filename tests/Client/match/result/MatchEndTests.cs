@@ -119,7 +119,7 @@ public sealed class MatchEndTests
         Assert.Equal((true, false, 200), (page.Find("lost").IsShown, page.Find("coin").IsShown, Player.Cash));
 
         device.Show(new Velmora.Client.Lobby.MainMenu());
-        var history = Panel.Of<Velmora.Client.Records.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var history = Panel.Of<Velmora.Client.History.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         history.Show(Player.ObjectId);
         var rows = history.Widgets.Find<Rows>("parent");
         await device.Until(() => rows.Count == 1);

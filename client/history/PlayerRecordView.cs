@@ -1,0 +1,110 @@
+using Velmora.Client.Match;
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.History;
+
+/// <summary>The latest matches of a player, each of which opens. One's own may be hidden from others.</summary>
+public sealed class PlayerRecordView() : Panel("history", opens: static sounds => sounds.PlayCommonButtonClick())
+{
+    const int Most = 50;
+    const string Won = "#FFCF4A", Lost = "#6A6078", WonWord = "#FFE27A", LostWord = "#C8C0D8";
+
+    [Id("parent")] readonly Rows list = null!;
+    [Id] readonly Node toggles = null!, emptyContent = null!, hideRecord = null!;
+    [Id] readonly Widget toggle0 = null!, hideRecordToggle = null!;
+    List<Row> records = [];
+
+    /// <summary>Whose matches are shown, and whose are wanted: empty for the player's own.</summary>
+    string userId = "", wanted = "";
+    int loads;
+
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    /// <summary>Leads from here to the first page of the profile. Without one there are no tabs.</summary>
+    public Action? HomePage
+    {
+        get;
+        set
+        {
+            field = value;
+            toggles.Visible = value != null;
+        }
+    }
+
+    protected override void OnCreate()
+    {
+        list.Bind = (row, i) => Show(row, records[i]);
+        list.OnPress(i => ShowDetail(records[i]));
+        list.OnPress(i => ShowDetail(records[i]), "detailBtn");
+        toggle0.Clicked += () => HomePage?.Invoke();
+        HomePage = null;
+        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Own.hideRecord, static isOn => Store.SetUserCustomPermissions(isOn)));
+    }
+
+    /// <summary>Opens with the matches of this player.</summary>
+    public void Show(string userId)
+    {
+        wanted = userId;
+        if (IsOpen) OnShow();
+        else Open();
+    }
+
+    protected override void OnShow()
+    {
+        string player = wanted != "" ? wanted : Own.ObjectId;
+        hideRecordToggle.Visible = player == Own.ObjectId;
+        if (player != userId) _ = Cloud.Alone(() => Load(player));
+    }
+
+    protected override void OnHide() => wanted = "";
+
+    /// <summary>An answer counts only as long as nobody asks for somebody else. Without one the next opening asks again.</summary>
+    async Task Load(string player)
+    {
+        int load = ++loads;
+        userId = player;
+        Fill([]);
+        bool isHidden = player != Own.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.hideRecord;
+        var found = isHidden ? [] : await Waiting.Until(Node, () => Store.GetCompetitionRecord(player, Most, 0));
+        if (load != loads || IsDestroyed) return;
+        if (found == null) userId = "";
+        else
+        {
+            Fill(found);
+            (hideRecord.Visible, emptyContent.Visible) = (isHidden, !isHidden && found.Count == 0);
+        }
+    }
+
+    void Fill(List<Row> matches)
+    {
+        records = matches;
+        (list.Count, list.Offset) = (matches.Count, 0);
+        (hideRecord.Visible, emptyContent.Visible) = (false, false);
+        list.Refresh();
+    }
+
+    static void Show(Node row, Row record)
+    {
+        var match = record.As<PlayedMatch>();
+        bool isWin = match.isWin, isMvp = match.isMvp;
+        row.Find<Widget>("heroIconImg").ShowHero(match.heroGuid);
+        row.Find<Widget>("side").Look = "fill/" + (isWin ? Won : Lost);
+        (row.Find("mvpWin").Visible, row.Find("mvpFail").Visible) = (isMvp && isWin, isMvp && !isWin);
+        var result = row.Find<Widget>("win");
+        result.Text = MenuManager.Localization(!match.isFinish ? "未计入" : isWin ? "胜利" : "失败");
+        result.Style = result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) };
+        row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
+        row.Find<Widget>("kdaTxt").Text = Typed.Line(match.kda.Replace("/", " / "));
+        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(record.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime());
+        row.ShowEquipment(match.equipmentId);
+        row.Find("detailBtn").Visible = match.isFinish;
+    }
+
+    async Task ShowDetail(Row record)
+    {
+        string player = userId;
+        var match = await Waiting.For(Node, Store.GetCompetitionInfo(record.As<PlayedMatch>().competitionInfoId));
+        if (!IsDestroyed && IsOpen && (match == null || !Free<FinishView>().Show(player, record, match))) Say("暂无详细信息");
+    }
+}

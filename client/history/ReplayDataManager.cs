@@ -1,0 +1,62 @@
+using System.Globalization;
+using System.Runtime.CompilerServices;
+using System.Text.Json;
+using Velmora.Screen.Storage;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Client.History;
+
+/// <summary>Keeps matches on this device to be seen again: a folder for each, named by its time.</summary>
+public static class ReplayDataManager
+{
+    public const string Replay = "replay", Db = "db", Checksum = "checksum", Extension = ".json";
+
+    /// <summary>The matches that run now, each with a checksum for every second so far, by its tick.</summary>
+    static readonly PerGame<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> running = new(static () => []);
+
+    static readonly PerGame<string> ownFolderPath = new(static () => HomePath.Of("Replay"));
+    public static string folderPath { get => ownFolderPath.Value; set => ownFolderPath.Value = value; }
+
+    static readonly PerGame<bool> ownSupportReplay = new();
+
+    /// <summary>Without it nothing is kept.</summary>
+    public static bool supportReplay { get => ownSupportReplay.Value; set => ownSupportReplay.Value = value; }
+
+    /// <summary>A match begins here.</summary>
+    public static void Watch(Session game)
+    {
+        if (!supportReplay || game is ReplaySession) return;
+        var sums = new SortedDictionary<int, ulong>();
+        running.Value.Add(game, sums);
+        game.TickClosed += frame =>
+        {
+            if (frame.Tick % game.Setup.TickRate == 0) sums[frame.Tick] = frame.Checksum();
+        };
+    }
+
+    /// <summary>The player leaves a match. Whoever says so twice has it once, and what never began isn't worth a film.</summary>
+    public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
+    {
+        if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game || !running.Value.TryGetValue(game, out var sums)) return;
+        running.Value.Remove(game);
+        string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture)), unfinished = folder + ".new";
+        try
+        {
+            Directory.CreateDirectory(unfinished);
+            using (var file = File.Create(FileOf(Replay))) game.Recording.Save(file, ((RuntimeConfig)game.Setup.Config).ToByteArray());
+            File.WriteAllText(FileOf(Db), Kept);
+            if (sums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(sums));
+            Directory.Move(unfinished, folder);
+            Log.Message("save replay file success. File path:" + Path.GetDirectoryName(folderPath));
+        }
+        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { Log.Error("The replay can't be kept: " + fault.Message); }
+
+        string FileOf(string name) => Path.Combine(unfinished, name + extension);
+    }
+
+    static readonly Lazy<string> kept = new(static () => JsonSerializer.Serialize(GameData.Content.Pack()));
+
+    /// <summary>The data of this version, as each replay keeps them: a later one may have others.</summary>
+    internal static string Kept => kept.Value;
+}

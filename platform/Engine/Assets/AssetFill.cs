@@ -1,0 +1,93 @@
+using System.Collections;
+using System.Globalization;
+using System.Numerics;
+using System.Reflection;
+using System.Text.Json;
+
+namespace Velmora.Engine;
+
+/// <summary>Fills the fields of plain objects from data, as <see cref="Shape"/> does for records.</summary>
+public static class AssetFill
+{
+    const BindingFlags Public = BindingFlags.Public | BindingFlags.Instance;
+
+    /// <param name="others">names that somebody else reads</param>
+    public static T Into<T>(IDataReader reader, T target, DataNode data, params ReadOnlySpan<string> others) where T : class
+    {
+        if (!data.IsObject) reader.Complain(data, $"a {target.GetType().Name} is written {{ … }}");
+        foreach (var (name, value) in data.Fields)
+            if (others.Contains(name)) continue;
+            else if (target.GetType().GetField(name, Public) is { } field && IsSetting(field))
+                Set(value, field.FieldType, made => field.SetValue(target, made));
+            else if (target.GetType().GetProperty(name, Public) is { SetMethod.IsPublic: true } property)
+                Set(value, property.PropertyType, made => property.SetValue(target, made));
+            else reader.Complain(value,
+                $"{target.GetType().Name} has no \"{name}\"; it has {string.Join(", ", NamesOf(target.GetType()).Union([.. others]).Order())}");
+        return target;
+
+        void Set(DataNode value, Type type, Action<object> set)
+        {
+            if (Make(reader, type, value) is { } made) set(made);
+        }
+    }
+
+    /// <summary>Not what the rules find out themselves.</summary>
+    public static bool IsSetting(FieldInfo field) =>
+        !field.IsDefined(typeof(StateAttribute)) && !field.IsDefined(typeof(UnreadAttribute)) && !field.DeclaringType!.IsDefined(typeof(StateAttribute));
+
+    static IEnumerable<string> NamesOf(Type type) =>
+        type.GetFields(Public).Where(IsSetting).Select(f => f.Name)
+            .Concat(type.GetProperties(Public).Where(p => p.SetMethod is { IsPublic: true }).Select(p => p.Name));
+
+    /// <summary>A value of that type, or null with a complaint.</summary>
+    static object? Make(IDataReader reader, Type type, DataNode data)
+    {
+        if (type == typeof(string) && data.IsText) return data.Text;
+        if (type == typeof(int) && data.IsNumber && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int whole))
+            return whole;
+        if (type == typeof(Fp) && data.IsNumber) return Fp.Parse(data.Text);
+        if (type == typeof(float) && data.IsNumber) return float.Parse(data.Text, CultureInfo.InvariantCulture);
+        if (type == typeof(Vector2) && data.IsList && data.Items is [{ IsNumber: true } across, { IsNumber: true } up])
+            return new Vector2(float.Parse(across.Text, CultureInfo.InvariantCulture), float.Parse(up.Text, CultureInfo.InvariantCulture));
+        if (type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False) return data.Kind == JsonTokenType.True;
+        if (type == typeof(FpVec2) && data.IsList && data.Items is [{ IsNumber: true } x, { IsNumber: true } y])
+            return new FpVec2(Fp.Parse(x.Text), Fp.Parse(y.Text));
+        if (type.IsEnum && data.IsText)
+        {
+            if (Enum.IsDefined(type, data.Text)) return Enum.Parse(type, data.Text);
+            reader.Complain(data, $"{type.Name} has no \"{data.Text}\"; it has {string.Join(", ", Enum.GetNames(type))}");
+            return null;
+        }
+        if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
+            return Activator.CreateInstance(type, reader.Resolve(data.Text, type.GenericTypeArguments[0], data));
+        if (type.IsArray && data.IsList) return MakeArray(reader, type.GetElementType()!, data);
+        if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(List<>) && data.IsList)
+            return Activator.CreateInstance(type, MakeArray(reader, type.GenericTypeArguments[0], data));
+        if (type.IsGenericType && type.GetGenericTypeDefinition() == typeof(Dictionary<,>) && data.IsObject)
+        {
+            var all = (IDictionary)Activator.CreateInstance(type)!;
+            foreach (var (name, value) in data.Fields)
+                if (Make(reader, type.GenericTypeArguments[1], value) is { } made) all[name] = made;
+            return all;
+        }
+        if (type.IsClass && type != typeof(string) && data.IsObject) return Into(reader, Activator.CreateInstance(type)!, data);
+        reader.Complain(data, $"{Describe(type)} is wanted here");
+        return null;
+    }
+
+    static string Describe(Type type) =>
+        type == typeof(string) ? "a text"
+        : type == typeof(int) ? "a whole number"
+        : type == typeof(Fp) || type == typeof(float) ? "a number"
+        : type == typeof(bool) ? "true or false"
+        : type == typeof(FpVec2) || type == typeof(Vector2) ? "[x, y]"
+        : type.IsArray ? "a list" : $"a {type.Name}";
+
+    static Array MakeArray(IDataReader reader, Type element, DataNode data)
+    {
+        var made = data.Items.Select(item => Make(reader, element, item)).OfType<object>().ToArray();
+        var array = Array.CreateInstance(element, made.Length);
+        made.CopyTo(array, 0);
+        return array;
+    }
+}

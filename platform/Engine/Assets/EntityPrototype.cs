@@ -1,0 +1,72 @@
+namespace Velmora.Engine;
+
+/// <summary>
+/// What an entity starts with: an image of each of its components with their lists. The data are read into it once;
+/// making an entity copies it.
+/// </summary>
+public sealed unsafe class EntityPrototype(Assets assets) : Asset
+{
+    readonly record struct Part(ComponentKind Kind, Shape Shape, int Image);   // a list with one element on the heap of the assets
+
+    readonly List<Part> parts = [];
+
+    readonly Dictionary<string, string> notes = [];
+
+    internal bool IsFilled { get; set; }
+
+    /// <summary>A text that the data keep for those who show the entity, such as its look; empty when there is none.</summary>
+    public string Note(string name) => notes.GetValueOrDefault(name, "");
+
+    internal void SetNote(string name, string text) => notes[name] = text;
+
+    /// <summary>The component as the data have it, or null. Only who reads the data may change it.</summary>
+    public T* Find<T>() where T : unmanaged => (T*)FindRaw(ComponentKind.Of<T>());
+
+    internal byte* FindRaw(ComponentKind kind)
+    {
+        foreach (var part in parts)
+            if (part.Kind == kind) return ImageOf(part);
+        return null;
+    }
+
+    public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(assets.Heap, list.Handle);
+
+    /// <summary>Takes over all components of another one. Lists are shared: nobody changes them in place.</summary>
+    public void StartFrom(EntityPrototype other)
+    {
+        foreach (var (name, text) in other.notes) notes[name] = text;
+        foreach (var part in other.parts)
+            Buffer.MemoryCopy(other.ImageOf(part), ImageOf(Get(part.Kind)), part.Kind.Size, part.Kind.Size);
+    }
+
+    /// <summary>Reads a component; what the data don't name stays as it is.</summary>
+    public void Fill(IDataReader reader, ComponentKind kind, DataNode data)
+    {
+        var part = Get(kind);
+        part.Shape.Fill(reader, assets.Heap, ImageOf(part), data);
+    }
+
+    internal void Materialize(Frame frame, EntityRef entity)
+    {
+        foreach (var part in parts)
+        {
+            byte* component = frame.Place(part.Kind, entity);
+            Buffer.MemoryCopy(ImageOf(part), component, part.Kind.Size, part.Kind.Size);
+            part.Shape.CopyLists(assets.Heap, frame.Heap, component);
+        }
+        ((View*)frame.Place(ComponentKind.Of<View>(), entity))->Prototype = new(Id);
+        frame.RaiseAdded(entity);
+    }
+
+    Part Get(ComponentKind kind)
+    {
+        foreach (var old in parts)
+            if (old.Kind == kind) return old;
+        var part = new Part(kind, Shape.Of(kind.Type), assets.Heap.New(kind.Size, 1));
+        assets.Heap.Append(part.Image);
+        parts.Add(part);
+        return part;
+    }
+
+    byte* ImageOf(Part part) => assets.Heap.At(part.Image, 0);
+}

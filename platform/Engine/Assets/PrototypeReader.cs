@@ -1,0 +1,61 @@
+namespace Velmora.Engine;
+
+/// <summary>
+/// Reads prototypes written as { "base": "shared/area", "ItemData": { … } }: what a prototype says itself replaces what
+/// its base says. All are declared before the first is filled, so they may name each other in any order.
+/// </summary>
+/// <param name="notes">names of texts that a prototype may have beside its components</param>
+public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> components, IDataReader reader, params string[] notes)
+{
+    const string Base = "base";
+
+    readonly Dictionary<string, ComponentKind> kinds = EngineComponents.All.Concat(components).ToDictionary(kind => kind.Name);
+    readonly Dictionary<EntityPrototype, DataNode> waiting = [], sources = [];
+
+    public EntityPrototype Declare(string name, DataNode data)
+    {
+        if (assets.Find<EntityPrototype>(name) is { } old)
+        {
+            reader.Complain(data, $"there is a {name} already; give this one another name");
+            return old;
+        }
+        var prototype = assets.Add(name, new EntityPrototype(assets));
+        waiting.Add(prototype, data);
+        sources.Add(prototype, data);
+        return prototype;
+    }
+
+    /// <summary>Where something of a prototype is written, by names of fields and places in lists; what it has from its base stands there.</summary>
+    public DataNode Where(EntityPrototype prototype, params ReadOnlySpan<string> path)
+    {
+        for (; path.Length > 0; path = path[..^1])
+            for (EntityPrototype? at = prototype; at != null; at = sources[at][Base] is { } named ? FindBase(named) : null)
+                if (sources[at].Find(path) is { } found) return found;
+        return sources[prototype];
+    }
+
+    public void FillAll()
+    {
+        foreach (var prototype in waiting.Keys.ToArray()) Fill(prototype);
+    }
+
+    void Fill(EntityPrototype prototype)
+    {
+        if (!waiting.Remove(prototype, out var data)) return;
+        if (data[Base] is { } named && FindBase(named) is { } start)
+        {
+            if (!waiting.ContainsKey(start) && !start.IsFilled) reader.Complain(named, $"{start} builds on {prototype} in turn; one of them must do without");
+            Fill(start);
+            prototype.StartFrom(start);
+        }
+        foreach (var (name, value) in data.Fields)
+            if (kinds.TryGetValue(name, out var kind)) prototype.Fill(reader, kind, value);
+            else if (notes.Contains(name) && value.IsText) prototype.SetNote(name, value.Text);
+            else if (name != Base)
+                reader.Complain(value, $"a prototype has no \"{name}\"; it can have {string.Join(", ", kinds.Keys.Concat(notes).Order())}");
+        prototype.IsFilled = true;
+    }
+
+    EntityPrototype? FindBase(DataNode named) =>
+        assets.Find(new AssetRef<EntityPrototype>(reader.Resolve(named.Text, typeof(EntityPrototype), named)));
+}

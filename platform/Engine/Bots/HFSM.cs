@@ -1,0 +1,128 @@
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Engine;
+
+/// <summary>A bot's whole memory: the state it is in, when it came there, what it has heard, and its blackboard.</summary>
+[Record, State]
+public partial struct HFSMAgent
+{
+    public AssetRef<BotGraph> Graph;
+    public int State;               // the innermost one
+    public int Left;                // the one left last
+    public int Tick;                // of the last update
+    public int Heard;               // events since then, a bit each
+    public Array10<int> Entered;    // tick in which each active state was entered, from the outermost
+    public Array10<long> Blackboard;
+}
+
+/// <summary>
+/// Runs a bot: goes through the active states from the outermost inwards and takes the first way that is open, at most
+/// one in a tick, then does what the innermost state does, then forgets all events.
+/// </summary>
+public static class HFSM
+{
+    public static void Init(Frame frame, EntityRef entity, AssetRef<BotGraph> graph)
+    {
+        ref var agent = ref frame.Get<HFSMAgent>(entity);
+        agent = new() { Graph = graph, Tick = -1 };
+    }
+
+    public static void TriggerEvent(Frame frame, EntityRef entity, string name)
+    {
+        if (!frame.Has<HFSMAgent>(entity)) return;
+        ref var agent = ref frame.Get<HFSMAgent>(entity);
+        int number = frame.Assets.Find(agent.Graph) is { } graph ? Array.IndexOf(graph.Events, name) : -1;
+        if (number >= 0) agent.Heard |= 1 << number;
+    }
+
+    public static void Update(Frame frame, EntityRef entity)
+    {
+        ref var agent = ref frame.Get<HFSMAgent>(entity);
+        if (frame.Assets.Find(agent.Graph) is not { } graph) return;
+        // A brain that has missed a tick, because a player steered, begins anew.
+        if (agent.Tick != frame.Tick - 1)
+        {
+            agent.Heard = 0;
+            agent.State = agent.Left = -1;
+            Go(frame, entity, ref agent, graph, graph.Start);
+        }
+        else if (FindWay(frame, entity, ref agent, graph) is { } way) Go(frame, entity, ref agent, graph, way.To < 0 ? agent.Left : way.To);
+        agent.Tick = frame.Tick;
+        foreach (var action in graph.States[agent.State].Do) action.Update(frame, entity);
+        agent.Heard = 0;
+    }
+
+    static BotGraph.Way? FindWay(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph)
+    {
+        Span<int> chain = stackalloc int[BotGraph.MostDepth];
+        for (int state = agent.State; state >= 0; state = graph.States[state].Parent) chain[graph.States[state].Depth] = state;
+        for (int depth = 0; depth <= graph.States[agent.State].Depth; depth++)
+            foreach (var way in graph.States[chain[depth]].Ways)
+                if (IsOpen(frame, entity, ref agent, way, agent.Entered[depth])) return way;
+        return null;
+    }
+
+    static bool IsOpen(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph.Way way, int entered)
+    {
+        if (way.Event >= 0 && (agent.Heard >> way.Event & 1) == 0) return false;
+        Fp after = way.AfterKey >= 0 ? (int)agent.Blackboard[way.AfterKey] : way.After;
+        if (after > 0 && (frame.Tick - entered) * frame.DeltaTime < after) return false;
+        foreach (var (decision, isNot) in way.If)
+            if (decision.Decide(frame, entity) == isNot) return false;
+        return true;
+    }
+
+    /// <summary>Enters a state with those around it that weren't active, then the one that each begins with.</summary>
+    static void Go(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
+    {
+        if (target < 0) target = graph.Start;
+        int from = agent.State;
+        if (IsActive(graph, from, target))
+        {
+            agent.Entered[graph.States[target].Depth] = frame.Tick;   // only its clock starts again
+            return;
+        }
+        agent.Left = from;
+        while (true)
+        {
+            Enter(frame, entity, ref agent, graph, target, from);
+            agent.State = target;
+            if (graph.States[target].Start < 0) return;
+            (from, target) = (target, graph.States[target].Start);
+        }
+    }
+
+    static void Enter(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target, int from)
+    {
+        var state = graph.States[target];
+        if (state.Parent >= 0 && !IsActive(graph, from, state.Parent)) Enter(frame, entity, ref agent, graph, state.Parent, from);
+        agent.Entered[state.Depth] = frame.Tick;
+        foreach (var action in state.Enter) action.Update(frame, entity);
+    }
+
+    static bool IsActive(BotGraph graph, int innermost, int state)
+    {
+        for (int s = innermost; s >= 0; s = graph.States[s].Parent)
+            if (s == state) return true;
+        return false;
+    }
+
+    // ---- blackboard
+
+    public static int GetInt(Frame frame, EntityRef entity, string key) => (int)Slot(frame, entity, key);
+
+    public static void SetInt(Frame frame, EntityRef entity, string key, int value) => Slot(frame, entity, key) = value;
+
+    public static EntityRef GetEntity(Frame frame, EntityRef entity, string key) => Unsafe.BitCast<long, EntityRef>(Slot(frame, entity, key));
+
+    public static void SetEntity(Frame frame, EntityRef entity, string key, EntityRef value) =>
+        Slot(frame, entity, key) = Unsafe.BitCast<EntityRef, long>(value);
+
+    static ref long Slot(Frame frame, EntityRef entity, string key)
+    {
+        ref var agent = ref frame.Get<HFSMAgent>(entity);
+        int number = frame.Assets.Find(agent.Graph) is { } graph ? Array.IndexOf(graph.Keys, key) : -1;
+        if (number < 0) throw new KeyNotFoundException($"the blackboard has no {key}");
+        return ref agent.Blackboard[number];
+    }
+}

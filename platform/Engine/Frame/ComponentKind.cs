@@ -1,0 +1,53 @@
+namespace Velmora.Engine;
+
+/// <summary>A kind of component: its place in the frame and who hears when one comes or goes.</summary>
+public abstract unsafe class ComponentKind
+{
+    public abstract Type Type { get; }
+    public abstract int Size { get; }
+    public string Name => Type.Name;
+    public Shape Shape => field ??= Shape.Of(Type);
+
+    /// <summary>The same in every process: components are numbered by one explicit list, never by first use.</summary>
+    public int Number { get; internal set; } = -1;
+
+    internal int At;
+
+    public static ComponentKind Of<T>() where T : unmanaged => Kind<T>.Instance;
+
+    internal abstract void RaiseAdded(Frame frame, EntityRef entity, void* component);
+    internal abstract void RaiseRemoved(Frame frame, EntityRef entity, void* component);
+    internal abstract void SetPlace(int number, int at);
+}
+
+sealed unsafe class Kind<T> : ComponentKind where T : unmanaged
+{
+    public static readonly Kind<T> Instance = new();
+
+    // Static, so that reaching a component costs no lookup. Games in one process may share the engine's own
+    // components, which come first in every frame, but no others.
+    public static int Index = -1, Offset;
+
+    public override Type Type => typeof(T);
+    public override int Size => sizeof(T);
+
+    internal override void SetPlace(int number, int at)
+    {
+        if (Index >= 0 && (Index != number || Offset != at))
+            throw new InvalidOperationException($"{Name} already has another place in the frames of this process");
+        Index = number;
+        Offset = at;
+        Number = number;
+        At = at;
+    }
+
+    internal override void RaiseAdded(Frame frame, EntityRef entity, void* component)
+    {
+        foreach (var system in frame.Receivers<ISignalOnComponentAdded<T>>()) system.OnAdded(frame, entity, ref *(T*)component);
+    }
+
+    internal override void RaiseRemoved(Frame frame, EntityRef entity, void* component)
+    {
+        foreach (var system in frame.Receivers<ISignalOnComponentRemoved<T>>()) system.OnRemoved(frame, entity, ref *(T*)component);
+    }
+}

@@ -1,0 +1,183 @@
+using System.Numerics;
+using System.Runtime.CompilerServices;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Engine;
+
+public sealed unsafe partial class Frame
+{
+    Bits culled;   // of this predicted tick; not part of the state
+
+    internal int Top => head->Top;
+
+    internal int VersionOf(int index) => head->Version[index];
+
+    public bool Exists(EntityRef entity) =>
+        (uint)entity.Index < MaxEntities && head->Version[entity.Index] == entity.Version && head->Alive.Has(entity.Index);
+
+    public EntityRef Create()
+    {
+        int index = Bits.LowestFree(head->Alive, head->Resting);
+        if (index < 0)
+        {
+            Log.Error($"no room for more than {MaxEntities} entities");
+            return default;
+        }
+        head->Alive.Set(index);
+        head->Top = Math.Max(head->Top, index + 1);
+        head->MostTop = Math.Max(head->MostTop, head->Top);
+        return new(index, ++head->Version[index]);
+    }
+
+    /// <summary>Makes an entity from data; none if the prototype doesn't exist.</summary>
+    public EntityRef Create(AssetRef<EntityPrototype> prototype)
+    {
+        if (Assets.Find(prototype) is not { } image)
+        {
+            Log.Error($"no prototype {prototype.Id:X16} to make an entity from");
+            return default;
+        }
+        var entity = Create();
+        if (entity.Version != 0) image.Materialize(this, entity);
+        return entity;
+    }
+
+    /// <summary>
+    /// Removes an entity at once. Its memory stays readable until the tick ends, so that a rule which still holds
+    /// one of its components harms nobody.
+    /// </summary>
+    public void Destroy(EntityRef entity)
+    {
+        int index = entity.Index;
+        if (!Exists(entity) || head->Resting.Has(index)) return;   // a reaction below may ask for the same again
+        head->Resting.Set(index);
+        foreach (var kind in layout.Kinds)
+            if (Pool(kind)->Has.Has(index)) kind.RaiseRemoved(this, entity, FindRaw(kind, index));
+        foreach (var kind in layout.Kinds)
+            if (Pool(kind)->Has.Has(index)) Drop(kind, index);
+        head->Alive.Clear(index);
+    }
+
+    // ---- components
+
+    public bool Has<T>(EntityRef entity) where T : unmanaged => Exists(entity) && Pool<T>()->Has.Has(entity.Index);
+
+    public ref T Get<T>(EntityRef entity) where T : unmanaged
+    {
+        int place = (uint)entity.Index < MaxEntities ? Pool<T>()->Places[entity.Index] : 0;
+        if (place == 0 || head->Version[entity.Index] != entity.Version) Missing(entity, typeof(T));
+        return ref ((T*)(Pool<T>() + 1))[place - 1];
+    }
+
+    /// <summary>The component, or null when the entity or the component isn't there.</summary>
+    public T* Find<T>(EntityRef entity) where T : unmanaged =>
+        Has<T>(entity) ? (T*)(Pool<T>() + 1) + Pool<T>()->Places[entity.Index] - 1 : null;
+
+    public ref T Add<T>(EntityRef entity, in T value = default) where T : unmanaged
+    {
+        var component = (T*)Place(Kind<T>.Instance, entity);
+        *component = value;
+        Kind<T>.Instance.RaiseAdded(this, entity, component);
+        return ref *component;
+    }
+
+    public void Remove<T>(EntityRef entity) where T : unmanaged
+    {
+        if (!Has<T>(entity)) return;
+        Kind<T>.Instance.RaiseRemoved(this, entity, FindRaw(Kind<T>.Instance, entity.Index));
+        Drop(Kind<T>.Instance, entity.Index);
+    }
+
+    /// <summary>Room for a component, zeroed, without telling anybody: <see cref="RaiseAdded"/> does that when all are there.</summary>
+    internal byte* Place(ComponentKind kind, EntityRef entity)
+    {
+        if (!Exists(entity)) throw new InvalidOperationException($"{entity} doesn't exist and can't get a {kind.Name}");
+        var pool = Pool(kind);
+        if (pool->Has.Has(entity.Index)) return Component(kind, pool->Places[entity.Index] - 1);
+        int place = Bits.LowestFree(pool->Taken, pool->Resting);
+        pool->Taken.Set(place);
+        pool->Top = Math.Max(pool->Top, place + 1);
+        pool->Has.Set(entity.Index);
+        pool->Places[entity.Index] = (short)(place + 1);
+        byte* component = Component(kind, place);
+        NativeMemory.Clear(component, (nuint)kind.Size);
+        return component;
+    }
+
+    internal void RaiseAdded(EntityRef entity)
+    {
+        foreach (var kind in layout.Kinds)
+            if (Pool(kind)->Has.Has(entity.Index)) kind.RaiseAdded(this, entity, FindRaw(kind, entity.Index));
+    }
+
+    /// <summary>An entity's component by its kind, or null.</summary>
+    internal byte* FindRaw(ComponentKind kind, int index) =>
+        Pool(kind)->Has.Has(index) ? Component(kind, Pool(kind)->Places[index] - 1) : null;
+
+    void Drop(ComponentKind kind, int index)
+    {
+        var pool = Pool(kind);
+        kind.Shape.FreeLists(Heap, FindRaw(kind, index));
+        int place = pool->Places[index] - 1;
+        pool->Has.Clear(index);
+        pool->Taken.Clear(place);
+        pool->Resting.Set(place);
+        head->Dropped |= 1UL << kind.Number;
+    }
+
+    /// <summary>Gives back the places of what went during the tick.</summary>
+    void ReturnPlaces()
+    {
+        for (ulong kinds = head->Dropped; kinds != 0; kinds &= kinds - 1)
+        {
+            var pool = Pool(layout.Kinds[BitOperations.TrailingZeroCount(kinds)]);
+            for (int i = 0; i < head->Top; i++)
+                if (!pool->Has.Has(i)) pool->Places[i] = 0;
+            pool->Resting = default;
+            pool->Top = pool->Taken.End;
+        }
+        head->Dropped = 0;
+        head->Resting = default;
+        head->Top = head->Alive.End;
+    }
+
+    PoolHead* Pool(ComponentKind kind) => (PoolHead*)(block + kind.At);
+
+    [MethodImpl(MethodImplOptions.AggressiveInlining)]
+    PoolHead* Pool<T>() where T : unmanaged => (PoolHead*)(block + Kind<T>.Offset);
+
+    byte* Component(ComponentKind kind, int place) => block + kind.At + sizeof(PoolHead) + (long)place * kind.Size;
+
+    static void Missing(EntityRef entity, Type kind) => throw new InvalidOperationException($"{entity} has no {kind.Name}");
+
+    // ---- walks
+
+    public EntityWalk All() => Walk(Alive, Alive, Alive, Alive, Alive, Alive);
+    public EntityWalk With<A>() where A : unmanaged => Walk(Of<A>(), Alive, Alive, Alive, Alive, Alive);
+    public EntityWalk With<A, B>() where A : unmanaged where B : unmanaged =>
+        Walk(Of<A>(), Of<B>(), Alive, Alive, Alive, Alive);
+    public EntityWalk With<A, B, C>() where A : unmanaged where B : unmanaged where C : unmanaged =>
+        Walk(Of<A>(), Of<B>(), Of<C>(), Alive, Alive, Alive);
+    public EntityWalk With<A, B, C, D>() where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged =>
+        Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Alive, Alive);
+    public EntityWalk With<A, B, C, D, E>()
+        where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged =>
+        Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Alive);
+    public EntityWalk With<A, B, C, D, E, F>()
+        where A : unmanaged where B : unmanaged where C : unmanaged where D : unmanaged where E : unmanaged where F : unmanaged =>
+        Walk(Of<A>(), Of<B>(), Of<C>(), Of<D>(), Of<E>(), Of<F>());
+
+    ulong* Alive => head->Alive.Word;
+    ulong* Of<T>() where T : unmanaged => Pool<T>()->Has.Word;
+
+    EntityWalk Walk(ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f) => new(this, a, b, c, d, e, f);
+
+    // ---- culling
+
+    /// <summary>A predicted tick leaves out what lies far from what the player sees; a verified one never does.</summary>
+    public bool IsCulled(EntityRef entity) => IsCulled(entity.Index);
+
+    internal bool IsCulled(int index) => IsPredicted && culled.Has(index);
+
+    internal ref Bits Culled => ref culled;
+}

@@ -1,0 +1,177 @@
+namespace Velmora.Engine;
+
+/// <summary>
+/// Hands the events of a match to the client. A tick that is predicted, taken back and run again raises mostly the
+/// same events: each is shown once, and what the verified tick doesn't raise after all is reported as cancelled.
+/// </summary>
+public sealed unsafe class EventDelivery
+{
+    abstract class Channel
+    {
+        public abstract void Deliver(byte* data);
+        public abstract void Cancel(byte* data);
+        public abstract void Leave(object owner);
+    }
+
+    sealed class Channel<T> : Channel where T : unmanaged
+    {
+        public readonly List<(object Owner, Action<T>? Raised, Action<T>? Cancelled)> Handlers = [];
+
+        public override void Deliver(byte* data)
+        {
+            for (int i = 0; i < Handlers.Count; i++) Handlers[i].Raised?.Invoke(*(T*)data);
+        }
+
+        public override void Cancel(byte* data)
+        {
+            for (int i = 0; i < Handlers.Count; i++) Handlers[i].Cancelled?.Invoke(*(T*)data);
+        }
+
+        public override void Leave(object owner) => Handlers.RemoveAll(h => h.Owner == owner);
+    }
+
+    /// <summary>What has been shown of one unverified tick.</summary>
+    sealed class Shown
+    {
+        public readonly List<(int Id, int Hash, int At)> Events = [];   // At: where its bytes lie in Data
+        public readonly List<bool> Met = [];                            // raised again by the present run
+        public byte[] Data = new byte[1024];
+        public int Used;
+
+        public void Clear()
+        {
+            Events.Clear();
+            Met.Clear();
+            Used = 0;
+        }
+    }
+
+    readonly Dictionary<int, Shown> shown = [];
+    readonly Stack<Shown> spare = [];
+    Channel?[] channels = new Channel?[64];
+    byte[] waiting = GC.AllocateArray<byte>(64 << 10, pinned: true);
+    int waitingBytes;
+
+    /// <summary>Calls a handler for every event of a kind, in the order of subscription, until its owner leaves.</summary>
+    public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null) where T : unmanaged, IFrameEvent
+    {
+        if (T.Id >= channels.Length) Array.Resize(ref channels, T.Id * 2);
+        ((Channel<T>)(channels[T.Id] ??= new Channel<T>())).Handlers.Add((owner, raised, cancelled));
+    }
+
+    public void Unsubscribe(object owner)
+    {
+        foreach (var channel in channels) channel?.Leave(owner);
+    }
+
+    /// <summary>Takes over what a frame has raised in the tick that it has just run.</summary>
+    internal void Collect(Frame frame)
+    {
+        shown.TryGetValue(frame.Tick, out var before);
+        if (before != null)
+            for (int i = 0; i < before.Met.Count; i++) before.Met[i] = false;
+        int cursor = 0;
+        var bytes = frame.Raised.Bytes;
+        for (int at = 0; at < bytes.Length;)
+        {
+            ref readonly var head = ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(bytes[at..]);
+            var whole = bytes.Slice(at, head.Size);
+            at += head.Size;
+            if (!head.IsSynced)
+            {
+                if (before != null && Meet(before, head.Id, head.Hash, ref cursor)) continue;
+                if (!frame.IsVerified) Remember(ref before, frame.Tick, head.Id, head.Hash, whole);
+            }
+            Queue(whole, cancelled: false);
+        }
+        if (!frame.IsVerified || before == null) return;
+        for (int i = 0; i < before.Events.Count; i++)
+            if (!before.Met[i])
+            {
+                int start = before.Events[i].At;
+                int size = BitConverter.ToInt32(before.Data, start + 4);
+                Queue(before.Data.AsSpan(start, size), cancelled: true);
+            }
+        shown.Remove(frame.Tick);
+        before.Clear();
+        spare.Push(before);
+    }
+
+    // The same events come mostly in the same order, so the search starts behind the last one found.
+    static bool Meet(Shown tick, int id, int hash, ref int cursor)
+    {
+        for (int n = 0, count = tick.Events.Count; n < count; n++)
+        {
+            int i = cursor + n < count ? cursor + n : cursor + n - count;
+            if (tick.Met[i] || tick.Events[i].Id != id || tick.Events[i].Hash != hash) continue;
+            tick.Met[i] = true;
+            cursor = i + 1;
+            return true;
+        }
+        return false;
+    }
+
+    void Remember(ref Shown? tick, int number, int id, int hash, ReadOnlySpan<byte> whole)
+    {
+        if (tick == null) shown[number] = tick = spare.Count > 0 ? spare.Pop() : new();
+        if (tick.Used + whole.Length > tick.Data.Length) Array.Resize(ref tick.Data, (tick.Used + whole.Length) * 2);
+        whole.CopyTo(tick.Data.AsSpan(tick.Used));
+        tick.Events.Add((id, hash, tick.Used));
+        tick.Met.Add(true);
+        tick.Used += whole.Length;
+    }
+
+    void Queue(ReadOnlySpan<byte> whole, bool cancelled)
+    {
+        int id = BitConverter.ToInt32(whole);
+        if (id >= channels.Length || channels[id] == null) return;
+        if (waitingBytes + whole.Length > waiting.Length)
+        {
+            var larger = GC.AllocateArray<byte>(waiting.Length * 2, pinned: true);
+            waiting.AsSpan(0, waitingBytes).CopyTo(larger);
+            waiting = larger;
+        }
+        whole.CopyTo(waiting.AsSpan(waitingBytes));
+        if (cancelled) BitConverter.TryWriteBytes(waiting.AsSpan(waitingBytes), ~id);
+        waitingBytes += whole.Length;
+    }
+
+    /// <summary>
+    /// What hasn't been handed out yet lies far behind, and is news for nobody. Only what lasts still is told, so that nobody waits
+    /// for the end of a match which he has missed.
+    /// </summary>
+    internal void Forget()
+    {
+        int kept = 0;
+        for (int at = 0, size; at < waitingBytes; at += size)
+        {
+            ref readonly var head = ref System.Runtime.InteropServices.MemoryMarshal.AsRef<EventBuffer.Head>(waiting.AsSpan(at));
+            size = head.Size;
+            if (!head.Lasts) continue;
+            waiting.AsSpan(at, size).CopyTo(waiting.AsSpan(kept));
+            kept += size;
+        }
+        waitingBytes = kept;
+    }
+
+    /// <summary>Calls the handlers, on the thread of the caller, when the ticks of an update have all run.</summary>
+    internal void Deliver()
+    {
+        for (int at = 0; at < waitingBytes;)
+        {
+            int id = BitConverter.ToInt32(waiting, at), size = BitConverter.ToInt32(waiting, at + 4);
+            fixed (byte* data = &waiting[at + sizeof(EventBuffer.Head)])
+                try
+                {
+                    if (id >= 0) channels[id]!.Deliver(data);
+                    else channels[~id]!.Cancel(data);
+                }
+                catch (Exception fault)
+                {
+                    Log.Error($"a receiver of event {Math.Max(id, ~id)}: {fault}");
+                }
+            at += size;
+        }
+        waitingBytes = 0;
+    }
+}

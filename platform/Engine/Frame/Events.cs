@@ -1,0 +1,74 @@
+namespace Velmora.Engine;
+
+/// <summary>Implemented by every event record (the generator does it).</summary>
+public interface IFrameEvent
+{
+    static abstract int Id { get; }
+
+    /// <summary>Raised on verified ticks only: it happens once and for good.</summary>
+    static abstract bool IsSynced { get; }
+
+    /// <summary>Whoever hurries past it has to know it all the same.</summary>
+    static abstract bool Lasts { get; }
+}
+
+/// <summary>What the rules have raised in the running tick, one after the other.</summary>
+sealed unsafe class EventBuffer
+{
+    internal struct Head
+    {
+        public int Id, Size;
+        public bool IsSynced, Lasts;
+        public int Hash;
+    }
+
+    byte[] memory = GC.AllocateArray<byte>(64 << 10, pinned: true);
+    int used;
+
+    public void Clear() => used = 0;
+
+    public void Raise<T>(in T e) where T : unmanaged, IFrameEvent
+    {
+        int size = sizeof(Head) + (sizeof(T) + 7 & ~7);
+        if (used + size > memory.Length)
+        {
+            var larger = GC.AllocateArray<byte>(memory.Length * 2, pinned: true);
+            memory.AsSpan(0, used).CopyTo(larger);
+            memory = larger;
+        }
+        fixed (byte* at = &memory[used])
+        {
+            T* data = (T*)(at + sizeof(Head));
+            *data = e;
+            *(Head*)at = new() { Id = T.Id, Size = size, IsSynced = T.IsSynced, Lasts = T.Lasts, Hash = Shape.Of<T>().Hash((byte*)data) };
+        }
+        used += size;
+    }
+
+    public ReadOnlySpan<byte> Bytes => memory.AsSpan(0, used);
+
+    public bool Has<T>(out T e) where T : unmanaged, IFrameEvent
+    {
+        fixed (byte* all = memory)
+            for (byte* at = all; at < all + used; at += ((Head*)at)->Size)
+                if (((Head*)at)->Id == T.Id)
+                {
+                    e = *(T*)(at + sizeof(Head));
+                    return true;
+                }
+        e = default;
+        return false;
+    }
+}
+
+public sealed partial class Frame
+{
+    /// <summary>Tells the client something. Nothing in the frame depends on it.</summary>
+    public void Raise<T>(in T e) where T : unmanaged, IFrameEvent
+    {
+        if (IsVerified || !T.IsSynced) Raised.Raise(e);
+    }
+
+    /// <summary>Whether the last tick has told this, for who has no <see cref="EventDelivery"/>.</summary>
+    public bool HasRaised<T>(out T e) where T : unmanaged, IFrameEvent => Raised.Has(out e);
+}

@@ -1,0 +1,254 @@
+using System.Runtime.CompilerServices;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Engine;
+
+/// <summary>
+/// The whole state of a match at one tick, in one block of memory that is copied as it is.
+/// Components never move, so a rule may hold a reference to one while it spawns and destroys what it likes.
+/// </summary>
+public sealed unsafe partial class Frame : IDisposable
+{
+    public const int MaxEntities = 1024, MaxPlayers = 10;
+
+    readonly byte* block;
+    readonly FrameHead* head;
+    readonly Layout layout;
+    readonly SystemList systems;
+    readonly IWire?[] records = new IWire?[MaxPlayers];
+    readonly IWire?[] replaced = new IWire?[MaxPlayers];
+    readonly IWire?[] commands = new IWire?[MaxPlayers];
+    readonly byte[] flags = new byte[MaxPlayers];
+    bool disposed;
+
+    internal Frame(GameRules rules, Layout layout, Assets assets, object config)
+    {
+        Rules = rules;
+        this.layout = layout;
+        Assets = assets;
+        Settings = config;
+        systems = new(rules.CreateSystems());
+        Working = rules.CreateScratch();
+        block = (byte*)NativeMemory.AlignedAlloc((nuint)layout.Total, 4096);
+        head = (FrameHead*)block;
+        ClearHeads();
+        Heap = Heap.Format(block + layout.Heap, layout.HeapSize);
+        Physics = new(this);
+        Navigation = new(this);
+        Raised = new();
+    }
+
+    /// <summary>The rest is cleared when it comes into use: pages that nobody touches take no memory.</summary>
+    void ClearHeads()
+    {
+        *head = default;
+        NativeMemory.Clear(block + layout.Globals, (nuint)Rules.GlobalsSize);
+        foreach (var kind in layout.Kinds) *Pool(kind) = default;
+    }
+
+    public GameRules Rules { get; }
+    public Assets Assets { get; }
+
+    /// <summary>The match's settings: one copy for all its frames.</summary>
+    public object Settings { get; }
+
+    /// <summary>Working lists of the rules: not part of the state.</summary>
+    public object? Working { get; }
+
+    public Heap Heap { get; }
+    public Physics2D Physics { get; }
+    public NavMesh Navigation { get; }
+    internal EventBuffer Raised { get; }
+
+    public int Tick => head->Tick;
+    public Fp DeltaTime => head->DeltaTime;
+    public int PlayerCount => head->PlayerCount;
+    public ref FrameRandom Random => ref head->Random;
+
+    /// <summary>The tick has been closed: it happens like this for everybody, and once.</summary>
+    public bool IsVerified { get; private set; }
+    public bool IsPredicted => !IsVerified;
+
+    public ref T Globals<T>() where T : unmanaged => ref *(T*)(block + layout.Globals);
+
+    internal byte* GlobalsMemory => block + layout.Globals;
+    internal ref ulong OpenRegions => ref head->Regions;
+    internal ref ListOf<int> Contacts => ref head->Contacts;
+    internal IReadOnlyList<ComponentKind> Kinds => layout.Kinds;
+
+    // ---- lists
+
+    public ListOf<T> NewList<T>(int capacity = 8) where T : unmanaged => new(Heap.New(sizeof(T), capacity));
+    public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(Heap, list.Handle);
+
+    public void Free<T>(ref ListOf<T> list) where T : unmanaged
+    {
+        Heap.Free(list.Handle);
+        list = default;
+    }
+
+    public MapOf<TKey, TValue> NewMap<TKey, TValue>(int capacity = 8)
+        where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged => new(Heap.New(sizeof(Pair<TKey, TValue>), capacity));
+
+    public MapView<TKey, TValue> Open<TKey, TValue>(MapOf<TKey, TValue> map)
+        where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged => new(Heap, map.Handle);
+
+    public void Free<TKey, TValue>(ref MapOf<TKey, TValue> map)
+        where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
+    {
+        Heap.Free(map.Handle);
+        map = default;
+    }
+
+    // ---- players
+
+    /// <summary>The newest record of a player. Records are part of the state and never edited in place: set a changed copy.</summary>
+    public IWire? GetRecord(int slot) => records[slot];
+
+    public void SetRecord(int slot, IWire? record) => records[slot] = record;
+
+    /// <summary>The record that the one which arrived in this tick has taken the place of.</summary>
+    public IWire? GetReplacedRecord(int slot) => replaced[slot];
+
+    public IWire? GetPlayerCommand(int slot) => commands[slot];
+
+    public int GetPlayerInputFlags(int slot) => flags[slot];
+
+    /// <summary>The slots that this client steers. They may decide which events it hears, and nothing else.</summary>
+    public IReadOnlyList<int> LocalSlots { get; internal set; } = [];
+
+    public bool IsLocal(int slot)
+    {
+        for (int i = 0; i < LocalSlots.Count; i++)
+            if (LocalSlots[i] == slot) return true;
+        return false;
+    }
+
+    // ---- systems
+
+    public bool IsEnabled(GameSystem system) => (head->Systems & system.Mask) == system.Mask;
+    public bool IsEnabled<T>() where T : GameSystem => IsEnabled(systems.Find<T>());
+    public void Enable<T>() where T : GameSystem => head->Systems |= systems.Find<T>().Own;
+    public void Disable<T>() where T : GameSystem => head->Systems &= ~systems.Find<T>().Own;
+
+    /// <summary>The enabled systems that declare a signal, in their order.</summary>
+    public ReceiverWalk<T> Receivers<T>() where T : class => new(this, systems.Receivers<T>());
+
+    internal void Run(GameSystem system)
+    {
+        if (!IsEnabled(system)) return;
+        try
+        {
+            system.Update(this);
+        }
+        catch (Exception fault)
+        {
+            Fault(system, fault);
+        }
+    }
+
+    // It happens alike on all clients, so the match goes on.
+    internal void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} in tick {Tick}: {fault}", same: $"{fault}");
+
+    // ---- ticks
+
+    internal void Start(int seed, int playerCount, int tickRate)
+    {
+        IsVerified = true;
+        head->Random = new FrameRandom(seed);
+        head->PlayerCount = playerCount;
+        head->DeltaTime = Fp.SafeDiv(1, tickRate);
+        head->Systems = ulong.MaxValue;
+        Rules.Populate(this);
+        foreach (var system in systems.All) system.OnInit(this);
+        EndTick();
+    }
+
+    /// <summary>Runs one tick with what every slot has in it.</summary>
+    public void Step(TickInput input, bool verified)
+    {
+        head->Tick++;
+        IsVerified = verified;
+        Physics.Forget();
+        Raised.Clear();
+        for (int slot = 0; slot < head->PlayerCount; slot++)
+        {
+            ref var given = ref input.Slots[slot];
+            flags[slot] = given.Flags;
+            commands[slot] = given.Command;
+            replaced[slot] = records[slot];
+            if (given.Record != null) records[slot] = given.Record;
+            Rules.SetInput(this, slot, given.Input);
+        }
+        for (int slot = 0; slot < head->PlayerCount; slot++)
+            if (input.Slots[slot].Record != null) RecordArrived(slot);
+        foreach (var system in systems.Roots) Run(system);
+        EndTick();
+    }
+
+    void RecordArrived(int slot)
+    {
+        foreach (var system in Receivers<ISignalOnPlayerDataSet>())
+            try
+            {
+                system.OnPlayerDataSet(this, slot);
+            }
+            catch (Exception fault)
+            {
+                Fault(system, fault);
+            }
+    }
+
+    void EndTick()
+    {
+        Physics.EndTick();
+        ReturnPlaces();
+        Heap.EndTick();
+    }
+
+    // ---- copies
+
+    /// <summary>Makes this frame equal to another of the same match.</summary>
+    [MethodImpl(MethodImplOptions.AggressiveOptimization)]       // its second compilation would be slower than its first
+    public void CopyFrom(Frame other)
+    {
+        IsVerified = other.IsVerified;
+        int top = Math.Max(head->Top, other.head->Top);
+        int versions = Math.Max(head->MostTop, other.head->MostTop);
+        Copy(other, 0, sizeof(FrameHead) - (MaxEntities - versions) * sizeof(int));
+        Copy(other, layout.Globals, Rules.GlobalsSize);
+        foreach (var kind in layout.Kinds)
+        {
+            var from = (PoolHead*)(other.block + kind.At);
+            Copy(other, kind.At, sizeof(PoolHead) - (MaxEntities - top) * sizeof(short));
+            if (kind.Size > 0) Copy(other, kind.At + sizeof(PoolHead), from->Top * kind.Size);
+        }
+        Copy(other, layout.Heap, other.Heap.Used);
+        Array.Copy(other.records, records, MaxPlayers);
+        Physics.Forget();
+    }
+
+    /// <summary>What a copy takes along.</summary>
+    public long UsedBytes
+    {
+        get
+        {
+            long bytes = sizeof(FrameHead) + Rules.GlobalsSize + Heap.Used;
+            foreach (var kind in layout.Kinds) bytes += sizeof(PoolHead) - (MaxEntities - head->Top) * sizeof(short) + Pool(kind)->Top * kind.Size;
+            return bytes;
+        }
+    }
+
+    [MethodImpl(MethodImplOptions.AggressiveInlining)]
+    void Copy(Frame other, int at, int bytes) => Buffer.MemoryCopy(other.block + at, block + at, bytes, bytes);
+
+    public void Dispose()
+    {
+        if (disposed) return;
+        disposed = true;
+        NativeMemory.AlignedFree(block);
+        GC.SuppressFinalize(this);
+    }
+
+    ~Frame() => Dispose();
+}

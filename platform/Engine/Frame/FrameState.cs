@@ -1,0 +1,106 @@
+namespace Velmora.Engine;
+
+/// <summary>A frame as a whole: its checksum, its saved form, and where it first differs from another.</summary>
+public sealed unsafe partial class Frame
+{
+    static readonly System.Runtime.CompilerServices.ConditionalWeakTable<IWire, byte[]> written = [];
+
+    // Records are never edited in place, so each is written once.
+    static ReadOnlySpan<byte> Bytes(IWire? record) => record == null ? [] : written.GetValue(record, BitStream.Write);
+
+    static readonly Shape ContactsShape = Shape.List<int>(Shape.Of<int>());
+
+    Shape GlobalsShape => field ??= Shape.Of(Rules.Globals);
+
+    /// <summary>Take one only when somebody compares: it costs more than a tick.</summary>
+    public ulong Checksum()
+    {
+        ulong sum = 1;
+        Shape.Sum(ref sum, (byte*)&head->Tick, sizeof(int) * 2);
+        Shape.Sum(ref sum, (byte*)&head->Random, sizeof(FrameRandom));
+        Shape.Sum(ref sum, (byte*)&head->Systems, sizeof(ulong));
+        Shape.Sum(ref sum, (byte*)&head->Regions, sizeof(ulong));
+        GlobalsShape.Sum(ref sum, Heap, GlobalsMemory);
+        foreach (var entity in All())
+        {
+            Shape.Sum(ref sum, (byte*)&entity, sizeof(EntityRef));
+            foreach (var kind in layout.Kinds)
+            {
+                byte* component = FindRaw(kind, entity.Index);
+                if (component == null) continue;
+                int number = kind.Number;
+                Shape.Sum(ref sum, (byte*)&number, 4);
+                kind.Shape.Sum(ref sum, Heap, component);
+            }
+        }
+        ContactsShape.Sum(ref sum, Heap, (byte*)&head->Contacts);
+        foreach (var record in records)
+            fixed (byte* bytes = Bytes(record))
+                Shape.Sum(ref sum, bytes, Bytes(record).Length);
+        return sum;
+    }
+
+    public byte[] Save()
+    {
+        var to = new FrameWriter();
+        to.Bytes((byte*)head, sizeof(FrameHead));
+        GlobalsShape.Save(to, Heap, GlobalsMemory);
+        foreach (var kind in layout.Kinds)
+            foreach (var entity in All())
+            {
+                byte* component = FindRaw(kind, entity.Index);
+                to.Int(component == null ? 0 : 1);
+                if (component != null) kind.Shape.Save(to, Heap, component);
+            }
+        ContactsShape.Save(to, Heap, (byte*)&head->Contacts);
+        foreach (var record in records)
+        {
+            to.Int(record == null ? -1 : Bytes(record).Length);
+            to.Bytes(Bytes(record));
+        }
+        return to.ToArray();
+    }
+
+    /// <summary>Puts a saved frame of the same match into this one, which must be new.</summary>
+    public void Load(byte[] saved)
+    {
+        var from = new FrameReader(saved);
+        from.Bytes((byte*)head, sizeof(FrameHead));
+        GlobalsShape.Load(from, Heap, GlobalsMemory);
+        foreach (var kind in layout.Kinds)
+            foreach (var entity in All())
+                if (from.Int() != 0) kind.Shape.Load(from, Heap, Place(kind, entity));
+        ContactsShape.Load(from, Heap, (byte*)&head->Contacts);
+        for (int slot = 0; slot < MaxPlayers; slot++)
+        {
+            int length = from.Int();
+            records[slot] = length < 0 ? null : BitStream.Read(Rules.NewRecord(), from.Take(length));
+        }
+        IsVerified = true;
+    }
+
+    /// <summary>Names the first record and field in which two frames differ, with both values; null when they are alike.</summary>
+    public string? Difference(Frame other)
+    {
+        if (Tick != other.Tick) return $"tick: {Tick} / {other.Tick}";
+        if (!Random.Equals(other.Random)) return "the random generator: one has drawn more than the other";
+        if (GlobalsShape.Difference(Heap, GlobalsMemory, other.Heap, other.GlobalsMemory, "globals") is { } found) return found;
+        for (int i = 0; i < Math.Max(Top, other.Top); i++)
+        {
+            var (mine, its) = (new EntityRef(i, VersionOf(i)), new EntityRef(i, other.VersionOf(i)));
+            if (mine != its || Exists(mine) != other.Exists(its))
+                return $"entity {i}: {(Exists(mine) ? mine : default)} / {(other.Exists(its) ? its : default)}";
+            if (!Exists(mine)) continue;
+            foreach (var kind in layout.Kinds)
+            {
+                byte* a = FindRaw(kind, i), b = other.FindRaw(kind, i);
+                if (a == null && b == null) continue;
+                if (a == null || b == null) return $"{mine}: only one has a {kind.Name}";
+                if (kind.Shape.Difference(Heap, a, other.Heap, b, $"{mine} {kind.Name}") is { } field) return field;
+            }
+        }
+        for (int slot = 0; slot < MaxPlayers; slot++)
+            if (!Bytes(records[slot]).SequenceEqual(Bytes(other.records[slot]))) return $"the record of player {slot}";
+        return Checksum() == other.Checksum() ? null : "contacts, systems or open parts of the map";
+    }
+}

@@ -1,0 +1,172 @@
+using System.Numerics;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Engine;
+
+/// <summary>
+/// Lists by 32-bit handle inside one block of memory, so that copying the block copies them all.
+/// Elements never move: a full list gets a further block, as large as all before it, so rules may add to a list
+/// while they hold one of its elements. Freed lists rest, empty, until <see cref="EndTick"/>.
+/// </summary>
+public readonly unsafe struct Heap
+{
+    const int Classes = 96, Unit = 16, EndOfChain = -1;
+
+#pragma warning disable CS0649 // the heap starts as zeros
+    struct Head
+    {
+        public ListHead Nothing;              // handle 0 opens as an empty list
+        public int Top, Size, Retired;        // first unused byte, end of the memory, chain of lists freed in this tick
+        public fixed int Free[Classes];       // chains of free blocks by size; the chain lies in the blocks themselves
+    }
+#pragma warning restore CS0649
+
+    internal struct ListHead
+    {
+        public int Count, Capacity, First, ElementSize;
+        public int Block, More, Retired, Pad; // first block of elements, the next one, the next freed list
+    }
+
+    readonly Head* head;
+
+    Heap(Head* head) => this.head = head;
+
+    byte* Base => (byte*)head;
+
+    public bool IsNone => head == null;
+
+    /// <summary>Bytes in use from the start of the memory: what a copy has to take along.</summary>
+    public int Used => head->Top;
+
+    /// <summary>Makes a heap in memory that somebody else owns. The first bytes must be zero.</summary>
+    public static Heap Format(byte* memory, int size)
+    {
+        var head = (Head*)memory;
+        *head = default;
+        head->Top = (sizeof(Head) + Unit - 1) / Unit * Unit;
+        head->Size = size;
+        head->Retired = EndOfChain;
+        return new(head);
+    }
+
+    public static Heap At(byte* memory) => new((Head*)memory);
+
+    public int New(int elementSize, int capacity)
+    {
+        capacity = Math.Max(capacity, 1);
+        int handle = Take(sizeof(ListHead));
+        var list = (ListHead*)(Base + handle);
+        *list = default;
+        list->ElementSize = elementSize;
+        list->Capacity = list->First = capacity;
+        list->Block = Take(elementSize * capacity);
+        return handle;
+    }
+
+    public int Count(int handle) => List(handle)->Count;
+
+    public byte* At(int handle, int index)
+    {
+        var list = List(handle);
+        if ((uint)index >= (uint)list->Count) throw new IndexOutOfRangeException($"entry {index} of a list with {list->Count}");
+        return Element(list, index);
+    }
+
+    /// <summary>One more element, zeroed.</summary>
+    public byte* Append(int handle)
+    {
+        if (handle == 0) throw new InvalidOperationException("there is no list to add to");
+        var list = List(handle);
+        if (list->Retired != 0) throw new InvalidOperationException("the list has been freed");
+        if (list->Count == list->Capacity) Grow(list);
+        byte* element = Element(list, list->Count++);
+        NativeMemory.Clear(element, (nuint)list->ElementSize);
+        return element;
+    }
+
+    public void Free(int handle)
+    {
+        if (handle == 0) return;
+        var list = List(handle);
+        if (list->Retired != 0) return;
+        list->Count = 0;
+        list->Retired = head->Retired;
+        head->Retired = handle;
+    }
+
+    /// <summary>Gives back what was freed during the tick.</summary>
+    public void EndTick()
+    {
+        for (int handle = head->Retired; handle != EndOfChain;)
+        {
+            var list = List(handle);
+            int next = list->Retired, size = list->ElementSize;
+            Give(list->Block, size * list->First);
+            for (int block = list->More, length = list->First; block != 0; length *= 2)
+            {
+                int more = *(int*)(Base + block);
+                Give(block, Unit + size * length);
+                block = more;
+            }
+            Give(handle, sizeof(ListHead));
+            handle = next;
+        }
+        head->Retired = EndOfChain;
+    }
+
+    internal ListHead* List(int handle) => (ListHead*)(Base + handle);
+
+    internal byte* Element(ListHead* list, int index)
+    {
+        if (index < list->First) return Base + list->Block + (long)index * list->ElementSize;
+        int before = list->First, block = list->More;
+        for (; index >= before * 2; before *= 2) block = *(int*)(Base + block);
+        return Base + block + Unit + (long)(index - before) * list->ElementSize;
+    }
+
+    void Grow(ListHead* list)
+    {
+        int block = Take(Unit + list->ElementSize * list->Capacity);
+        *(int*)(Base + block) = 0;
+        int* link = &list->More;
+        while (*link != 0) link = (int*)(Base + *link);
+        *link = block;
+        list->Capacity *= 2;
+    }
+
+    // Four sizes to each doubling: powers of two alone would waste up to half of our records' room.
+    static int SizeClass(int bytes, out int size)
+    {
+        int units = (bytes + Unit - 1) / Unit;
+        if (units <= 4)
+        {
+            size = units * Unit;
+            return units;
+        }
+        int shift = BitOperations.Log2((uint)(units - 1)) - 2;
+        int quarter = (units - 1) >> shift;      // 4 to 7
+        size = (quarter + 1 << shift) * Unit;
+        return shift * 4 + quarter + 1;
+    }
+
+    int Take(int bytes)
+    {
+        int c = SizeClass(Math.Max(bytes, 1), out int size), block = head->Free[c];
+        if (block != 0)
+        {
+            head->Free[c] = *(int*)(Base + block);
+            return block;
+        }
+        if (size > head->Size - head->Top) throw new InsufficientMemoryException("the frame's heap is full");
+        block = head->Top;
+        head->Top += size;
+        return block;
+    }
+
+    void Give(int block, int bytes)
+    {
+        int c = SizeClass(Math.Max(bytes, 1), out _);
+        *(int*)(Base + block) = head->Free[c];
+        head->Free[c] = block;
+    }
+}

@@ -1,0 +1,147 @@
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Engine;
+
+/// <summary>A list on the frame's heap; 0 = none.</summary>
+public readonly record struct ListOf<T>(int Handle) where T : unmanaged
+{
+    public bool IsNone => Handle == 0;
+}
+
+/// <summary>A dictionary on the frame's heap, in insertion order; 0 = none.</summary>
+public readonly record struct MapOf<TKey, TValue>(int Handle) where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
+{
+    public bool IsNone => Handle == 0;
+}
+
+public struct Pair<TKey, TValue> where TKey : unmanaged where TValue : unmanaged
+{
+    public TKey Key;
+    public TValue Value;
+}
+
+/// <summary>An open list. Adding to it and freeing it while walking through it are both safe.</summary>
+public readonly unsafe ref struct ListView<T> where T : unmanaged
+{
+    readonly Heap heap;
+    readonly int handle;
+
+    internal ListView(Heap heap, int handle) => (this.heap, this.handle) = (heap, handle);
+
+    public int Count => heap.List(handle)->Count;
+
+    public ref T this[int index] => ref *(T*)heap.At(handle, index);
+
+    public ref T Add(scoped in T item)
+    {
+        T copy = item;                       // the item may itself lie in this list
+        ref T place = ref *(T*)heap.Append(handle);
+        place = copy;
+        return ref place;
+    }
+
+    public void RemoveAt(int index)
+    {
+        int last = Count - 1;
+        if ((uint)index > (uint)last) throw new IndexOutOfRangeException($"entry {index} of a list with {last + 1}");
+        for (int i = index; i < last; i++) this[i] = this[i + 1];
+        heap.List(handle)->Count = last;
+    }
+
+    public void Clear()
+    {
+        if (handle != 0) heap.List(handle)->Count = 0;
+    }
+
+    public int IndexOf(in T item)
+    {
+        for (int i = 0; i < Count; i++)
+            if (EqualityComparer<T>.Default.Equals(this[i], item)) return i;
+        return -1;
+    }
+
+    public bool Contains(in T item) => IndexOf(item) >= 0;
+
+    public Enumerator GetEnumerator() => new(heap, handle);
+
+    public ref struct Enumerator
+    {
+        readonly Heap heap;
+        readonly Heap.ListHead* list;
+        int index;
+        byte* at;
+
+        internal Enumerator(Heap heap, int handle)
+        {
+            this.heap = heap;
+            list = heap.List(handle);
+            index = -1;
+            at = null;
+        }
+
+        public readonly ref T Current => ref *(T*)at;
+
+        public bool MoveNext()
+        {
+            if (++index >= list->Count) return false;
+            at = index > 0 && index < list->First ? at + sizeof(T) : heap.Element(list, index);
+            return true;
+        }
+    }
+}
+
+/// <summary>An open dictionary: its pairs in the order in which their keys came.</summary>
+public readonly unsafe ref struct MapView<TKey, TValue>
+    where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
+{
+    readonly ListView<Pair<TKey, TValue>> pairs;
+
+    internal MapView(Heap heap, int handle) => pairs = new(heap, handle);
+
+    public int Count => pairs.Count;
+
+    public ref TValue this[TKey key]
+    {
+        get
+        {
+            var value = Find(key);
+            if (value == null) throw new KeyNotFoundException($"no entry for {key}");
+            return ref *value;
+        }
+    }
+
+    public TValue* Find(TKey key)
+    {
+        foreach (ref var pair in pairs)
+            if (pair.Key.Equals(key)) return (TValue*)Unsafe.AsPointer(ref pair.Value);
+        return null;
+    }
+
+    public bool Has(TKey key) => Find(key) != null;
+
+    /// <summary>Puts a value under a key; one that is there already keeps its place.</summary>
+    public ref TValue Set(TKey key, in TValue value)
+    {
+        var old = Find(key);
+        if (old == null) return ref pairs.Add(new() { Key = key, Value = value }).Value;
+        *old = value;
+        return ref *old;
+    }
+
+    public bool Remove(TKey key)
+    {
+        for (int i = 0; i < pairs.Count; i++)
+            if (pairs[i].Key.Equals(key))
+            {
+                pairs.RemoveAt(i);
+                return true;
+            }
+        return false;
+    }
+
+    public void Clear() => pairs.Clear();
+
+    public ref Pair<TKey, TValue> At(int index) => ref pairs[index];
+
+    public ListView<Pair<TKey, TValue>>.Enumerator GetEnumerator() => pairs.GetEnumerator();
+}

@@ -1,0 +1,103 @@
+namespace Velmora.Engine;
+
+/// <summary>A part of the rules that runs once a tick. It hears a signal by declaring the signal's interface.</summary>
+public abstract class GameSystem
+{
+    /// <summary>This system's bit and those of all groups around it: it runs while the frame has them all.</summary>
+    internal ulong Mask, Own;
+
+    public virtual void OnInit(Frame frame) { }
+
+    public virtual void Update(Frame frame) { }
+}
+
+public class SystemGroup(string name, params GameSystem[] children) : GameSystem
+{
+    public string Name => name;
+    public IReadOnlyList<GameSystem> Children => children;
+
+    public sealed override void Update(Frame frame)
+    {
+        foreach (var child in children) frame.Run(child);
+    }
+}
+
+public interface ISignalOnPlayerDataSet { void OnPlayerDataSet(Frame frame, int slot); }
+
+public interface ISignalOnComponentAdded<T> where T : unmanaged { void OnAdded(Frame frame, EntityRef entity, ref T component); }
+
+/// <summary>The component is still intact. Its lists are freed afterwards.</summary>
+public interface ISignalOnComponentRemoved<T> where T : unmanaged { void OnRemoved(Frame frame, EntityRef entity, ref T component); }
+
+/// <summary>The systems of a match in their order, and who receives which signal.</summary>
+sealed class SystemList
+{
+    public readonly GameSystem[] Roots;
+    public readonly List<GameSystem> All = [];
+    readonly Dictionary<Type, GameSystem> byType = [];
+    readonly Dictionary<Type, Array> bySignal = [];
+    Array?[] receivers = new Array?[256];
+
+    static readonly Array nobody = Array.Empty<byte>();
+    static int signals;
+
+    static class Signal<T>
+    {
+        public static readonly int Id = Interlocked.Increment(ref signals);
+    }
+
+    public SystemList(GameSystem[] roots)
+    {
+        Roots = roots;
+        foreach (var system in roots) Add(system, 0);
+        if (All.Count > 64) throw new InvalidOperationException("a match holds 64 systems at most");
+        // Not when a signal is first raised: that would be in the middle of a fight.
+        foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
+        {
+            GameSystem[] heard = [.. All.Where(signal.IsInstanceOfType)];
+            Array.Copy(heard, bySignal[signal] = Array.CreateInstance(signal, heard.Length), heard.Length);
+        }
+    }
+
+    void Add(GameSystem system, ulong groups)
+    {
+        system.Own = 1UL << All.Count;
+        system.Mask = groups | system.Own;
+        All.Add(system);
+        byType.TryAdd(system.GetType(), system);
+        if (system is not SystemGroup group) return;
+        foreach (var child in group.Children) Add(child, system.Mask);
+    }
+
+    public GameSystem Find<T>() => byType.TryGetValue(typeof(T), out var system)
+        ? system
+        : throw new InvalidOperationException($"this match has no {typeof(T).Name}");
+
+    /// <summary>null: nobody</summary>
+    public T[]? Receivers<T>() where T : class
+    {
+        int id = Signal<T>.Id;
+        if (id >= receivers.Length) Array.Resize(ref receivers, id * 2);
+        return (receivers[id] ??= bySignal.GetValueOrDefault(typeof(T)) ?? nobody) as T[];
+    }
+}
+
+/// <summary>Walks through the enabled receivers of a signal; each is asked at the moment of its turn.</summary>
+public readonly ref struct ReceiverWalk<T>(Frame frame, T[]? all) where T : class
+{
+    public Enumerator GetEnumerator() => new(frame, all);
+
+    public ref struct Enumerator(Frame frame, T[]? all)
+    {
+        int index = -1;
+
+        public readonly T Current => all![index];
+
+        public bool MoveNext()
+        {
+            while (all != null && ++index < all.Length)
+                if (frame.IsEnabled((GameSystem)(object)all[index])) return true;
+            return false;
+        }
+    }
+}

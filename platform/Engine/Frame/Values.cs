@@ -1,0 +1,47 @@
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Engine;
+
+/// <summary>Names an entity. The version tells it from those that had the same index before; the default is none.</summary>
+public readonly record struct EntityRef(int Index, int Version)
+{
+    public static EntityRef None => default;
+
+    public bool IsNone => Version == 0;
+
+    public override string ToString() => IsNone ? "no entity" : $"entity {Index}.{Version}";
+}
+
+/// <summary>A player's slot; the default is nobody.</summary>
+public readonly record struct PlayerRef
+{
+    readonly int number;
+
+    PlayerRef(int number) => this.number = number;
+
+    public static PlayerRef Of(int slot) => new(slot + 1);
+
+    public bool IsNone => number == 0;
+
+    /// <summary>-1 for nobody.</summary>
+    public int Slot => number - 1;
+
+    public override string ToString() => IsNone ? "nobody" : $"player {Slot}";
+}
+
+/// <summary>Names an asset; 0 = none.</summary>
+public readonly record struct AssetRef<T>(long Id)
+{
+    public bool IsNone => Id == 0;
+
+    public override string ToString() => $"Id: [{Id:X16}]";
+}
+
+[InlineArray(2)]
+public struct Array2<T> { T first; }
+
+[InlineArray(3)]
+public struct Array3<T> { T first; }
+
+[InlineArray(10)]
+public struct Array10<T> { T first; }

@@ -1,0 +1,60 @@
+using System.Numerics;
+
+namespace Velmora.Engine;
+
+/// <summary>
+/// The entities that have certain components, by index. Those made during the walk wait for the next one,
+/// those gone meanwhile are left out.
+/// </summary>
+public unsafe ref struct EntityWalk
+{
+    readonly Frame frame;
+    readonly ulong* a, b, c, d, e, f;
+    readonly int words;
+    fixed ulong there[Bits.Words];
+    int word, index;
+    ulong rest;
+    bool visible;
+
+    internal EntityWalk(Frame frame, ulong* a, ulong* b, ulong* c, ulong* d, ulong* e, ulong* f)
+    {
+        this.frame = frame;
+        this.a = a;
+        this.b = b;
+        this.c = c;
+        this.d = d;
+        this.e = e;
+        this.f = f;
+        words = frame.Top + 63 >> 6;
+        word = -1;
+        for (int w = 0; w < words; w++) there[w] = a[w] & b[w] & c[w] & d[w] & e[w] & f[w];
+    }
+
+    /// <summary>Leaves out entities that a predicted tick has culled.</summary>
+    public EntityWalk Visible()
+    {
+        visible = true;
+        return this;
+    }
+
+    public readonly EntityWalk GetEnumerator() => this;
+
+    public readonly EntityRef Current => new(index, frame.VersionOf(index));
+
+    public bool MoveNext()
+    {
+        while (true)
+        {
+            while (rest == 0)
+            {
+                if (++word >= words) return false;
+                rest = there[word];
+            }
+            int bit = BitOperations.TrailingZeroCount(rest);
+            rest &= rest - 1;
+            index = (word << 6) + bit;
+            if ((a[word] & b[word] & c[word] & d[word] & e[word] & f[word] & 1UL << bit) == 0) continue;
+            if (!visible || !frame.IsCulled(index)) return true;
+        }
+    }
+}

@@ -1,0 +1,85 @@
+using System.Numerics;
+
+namespace Velmora.Engine;
+
+public static class FpMath
+{
+    public static readonly Fp Pi = new(205887), Deg2Rad = new(1143), Rad2Deg = new(3754936);
+
+    public static Fp Abs(Fp a) => new(Math.Abs(a.Raw));
+    public static Fp Min(Fp a, Fp b) => new(Math.Min(a.Raw, b.Raw));
+    public static Fp Max(Fp a, Fp b) => new(Math.Max(a.Raw, b.Raw));
+    public static Fp Clamp01(Fp a) => Min(Max(a, Fp.Zero), Fp.One);
+    public static Fp Floor(Fp a) => new(a.Raw & -Fp.RawOne);
+
+    public static Fp Sqrt(Fp a) =>
+        a.Raw <= 0 ? Fp.Zero
+        : a.Raw < 1L << 47 ? new(Root(a.Raw << 16))
+        : new(Root(a.Raw) << 8);
+
+    /// <summary>The whole root of a whole number.</summary>
+    internal static long Root(long n)
+    {
+        long root = (long)Math.Sqrt(n);         // may be off by one: mended, it is the same everywhere
+        if (root * root > n) return root - 1;
+        return n - root * root > 2 * root ? root + 1 : root;
+    }
+
+    // Angles and ratios have 30 bits behind the point in here; between the steps of a table runs a straight line.
+    internal const int Fine = 30;
+    const int Steps = 1024;
+    const long Quarter = 1686629713;            // a right angle
+
+    // No entry lies so near to a half that two machines could round it differently.
+    static readonly int[] sines = Table(i => Math.Sin(i * Math.PI / 2 / Steps));
+    static readonly int[] angles = Table(i => Math.Atan((double)i / Steps));
+
+    static int[] Table(Func<int, double> value)
+    {
+        var table = new int[Steps + 2];
+        for (int i = 0; i < table.Length; i++) table[i] = (int)Math.Round(value(i) * (1 << Fine));
+        return table;
+    }
+
+    static long Between(int[] table, long at)   // at: 0 to 1
+    {
+        long step = at >> 20, part = at & (1 << 20) - 1;
+        return table[step] + ((table[step + 1] - table[step]) * part >> 20);
+    }
+
+    /// <summary>What part of a whole this is, 0 to 1. Both may be as long as products.</summary>
+    internal static long Ratio(long part, long whole)
+    {
+        int excess = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)whole));
+        return (part >> excess << Fine) / (whole >> excess);
+    }
+
+    public static Fp Sin(Fp angle) => SinFine(angle.Raw << Fine - Fp.Bits);
+    public static Fp Cos(Fp angle) => SinFine((angle.Raw << Fine - Fp.Bits) + Quarter);
+
+    static Fp SinFine(long angle)
+    {
+        long turn = angle % (4 * Quarter);
+        if (turn < 0) turn += 4 * Quarter;
+        bool below = turn >= 2 * Quarter;
+        if (below) turn -= 2 * Quarter;
+        if (turn > Quarter) turn = 2 * Quarter - turn;
+        long sine = Between(sines, (turn << Fine) / Quarter) + (1 << Fine - Fp.Bits - 1) >> Fine - Fp.Bits;
+        return new(below ? -sine : sine);
+    }
+
+    /// <summary>
+    /// The angle of a direction in radians, counter-clockwise from the right. It is rounded up, so that
+    /// a right angle never falls short of its 90 degrees.
+    /// </summary>
+    internal static Fp Atan2(long y, long x)
+    {
+        long width = Math.Abs(x), height = Math.Abs(y), longer = Math.Max(width, height), shorter = Math.Min(width, height);
+        if (longer == 0) return Fp.Zero;
+        long angle = Between(angles, Ratio(shorter, longer));
+        if (height > width) angle = Quarter - angle;
+        if (x < 0) angle = 2 * Quarter - angle;
+        if (y < 0) angle = -angle;
+        return new(-(-angle >> Fine - Fp.Bits));
+    }
+}

@@ -1,0 +1,78 @@
+using System.Numerics;
+
+namespace Velmora.Engine;
+
+public record struct FpVec2
+{
+    public Fp X, Y;
+
+    public FpVec2(Fp x, Fp y) => (X, Y) = (x, y);
+
+    public static FpVec2 Zero => default;
+    public static FpVec2 Up => new(Fp.Zero, Fp.One);
+    public static FpVec2 Right => new(Fp.One, Fp.Zero);
+
+    public static FpVec2 operator +(FpVec2 a, FpVec2 b) => new(a.X + b.X, a.Y + b.Y);
+    public static FpVec2 operator -(FpVec2 a, FpVec2 b) => new(a.X - b.X, a.Y - b.Y);
+    public static FpVec2 operator -(FpVec2 a) => new(-a.X, -a.Y);
+    public static FpVec2 operator *(FpVec2 a, Fp b) => new(a.X * b, a.Y * b);
+    public static FpVec2 operator *(Fp a, FpVec2 b) => b * a;
+    public static FpVec2 operator /(FpVec2 a, Fp b) => new(a.X / b, a.Y / b);
+
+    public readonly Fp SqrLength => Dot(this, this);
+
+    public readonly Fp Length => new(FpMath.Root(FullDot(this, this)));
+
+    /// <summary>The same direction with length 1; zero stays zero.</summary>
+    public readonly FpVec2 Normalized
+    {
+        get
+        {
+            ulong size = (ulong)(Math.Abs(X.Raw) | Math.Abs(Y.Raw));
+            if (size == 0) return default;
+            // Brought to thirty bits first: short vectors keep their direction, long ones don't overflow.
+            int room = BitOperations.LeadingZeroCount(size) - 34;
+            long x = room > 0 ? X.Raw << room : X.Raw >> -room, y = room > 0 ? Y.Raw << room : Y.Raw >> -room;
+            long length = FpMath.Root(x * x + y * y);
+            return new(new((x << Fp.Bits) / length), new((y << Fp.Bits) / length));
+        }
+    }
+
+    /// <summary>Turns counter-clockwise.</summary>
+    public readonly FpVec2 Rotate(Fp radians)
+    {
+        Fp sin = FpMath.Sin(radians), cos = FpMath.Cos(radians);
+        return new(X * cos - Y * sin, X * sin + Y * cos);
+    }
+
+    public static Fp Dot(FpVec2 a, FpVec2 b) => new(FullDot(a, b) >> Fp.Bits);
+
+    /// <summary>Positive when b lies counter-clockwise of a.</summary>
+    public static Fp Cross(FpVec2 a, FpVec2 b) => new(FullCross(a, b) >> Fp.Bits);
+
+    // With all 32 bits behind the point: no rounding decides on which side of a line something lies.
+    internal static long FullDot(FpVec2 a, FpVec2 b) => a.X.Raw * b.X.Raw + a.Y.Raw * b.Y.Raw;
+    internal static long FullCross(FpVec2 a, FpVec2 b) => a.X.Raw * b.Y.Raw - a.Y.Raw * b.X.Raw;
+
+    public static Fp Distance(FpVec2 a, FpVec2 b) => (a - b).Length;
+    public static Fp SqrDistance(FpVec2 a, FpVec2 b) => (a - b).SqrLength;
+
+    /// <summary>The way from one direction to another in radians, counter-clockwise positive.</summary>
+    public static Fp SignedAngle(FpVec2 from, FpVec2 to) => FpMath.Atan2(FullCross(from, to), FullDot(from, to));
+
+    /// <summary>The angle between two directions, 0 to pi.</summary>
+    public static Fp Angle(FpVec2 a, FpVec2 b) => FpMath.Atan2(Math.Abs(FullCross(a, b)), FullDot(a, b));
+
+    public static FpVec2 Lerp(FpVec2 a, FpVec2 b, Fp t) => a + (b - a) * FpMath.Clamp01(t);
+
+    public override readonly string ToString() => $"({X}, {Y})";
+}
+
+public record struct FpVec3
+{
+    public Fp X, Y, Z;
+
+    public FpVec3(Fp x, Fp y, Fp z) => (X, Y, Z) = (x, y, z);
+
+    public override readonly string ToString() => $"({X}, {Y}, {Z})";
+}

@@ -1,0 +1,105 @@
+namespace Velmora.Engine;
+
+/// <summary>
+/// The ground that agents walk on, as convex polygons, already a walker's radius away from everything.
+/// A polygon with a gate belongs to a region that a match opens and closes; one below zero is open until then.
+/// </summary>
+public sealed class NavPolygons
+{
+    /// <summary>What two polygons share of their edges, as seen by somebody who walks through to the other one.</summary>
+    internal readonly record struct Door(int To, FpVec2 Left, FpVec2 Right);
+
+    internal sealed record Polygon(FpVec2[] Points, int Gate, Door[] Doors)
+    {
+        public bool IsOpen(ulong regions) => Gate == 0 || (regions >> Gate & 1) != 0 == Gate > 0;
+    }
+
+    readonly Polygon[] polygons;
+    readonly Boxes boxes = new();
+
+    /// <param name="gates">For each polygon its region, from -31 to 31; 0 is always open.</param>
+    public NavPolygons(FpVec2[] vertices, int[][] polygons, int[] gates)
+    {
+        var outlines = polygons.Select(corners => CounterClockwise([.. corners.Select(v => vertices[v])])).ToArray();
+        this.polygons = [.. outlines.Select((points, i) => new Polygon(points, gates[i], [.. DoorsOf(i, outlines)]))];
+        foreach (var points in outlines)
+            boxes.Add(points.Min(p => p.X).Raw, points.Min(p => p.Y).Raw, points.Max(p => p.X).Raw, points.Max(p => p.Y).Raw, 0);
+    }
+
+    internal int Count => polygons.Length;
+    internal Polygon this[int index] => polygons[index];
+
+    static FpVec2[] CounterClockwise(FpVec2[] points) =>
+        FpVec2.FullCross(points[1] - points[0], points[2] - points[0]) > 0 ? points : [.. points.Reverse()];
+
+    static IEnumerable<Door> DoorsOf(int from, FpVec2[][] outlines)
+    {
+        for (int to = 0; to < outlines.Length; to++)
+            if (to != from)
+                for (int i = 0; i < outlines[from].Length; i++)
+                    for (int j = 0; j < outlines[to].Length; j++)
+                        if (FindDoor(to, Edge(outlines[from], i), Edge(outlines[to], j)) is { } door) yield return door;
+    }
+
+    static (FpVec2 From, FpVec2 To) Edge(FpVec2[] points, int i) => (points[i], points[(i + 1) % points.Length]);
+
+    static Door? FindDoor(int to, (FpVec2 From, FpVec2 To) here, (FpVec2 From, FpVec2 To) there)
+    {
+        var way = here.To - here.From;
+        if (FpVec2.FullCross(way, there.From - here.From) != 0 || FpVec2.FullCross(way, there.To - here.From) != 0) return null;
+        // Edges of neighbours run against each other.
+        var right = FpVec2.FullDot(way, there.To - here.From) > 0 ? there.To : here.From;
+        var left = FpVec2.FullDot(way, there.From - here.To) < 0 ? there.From : here.To;
+        return FpVec2.FullDot(way, left - right) > 0 ? new(to, left, right) : null;
+    }
+
+    /// <summary>The open polygon around a point or nearest to it, -1 if there is none; the point moves into it.</summary>
+    internal int Find(ref FpVec2 point, ulong regions)
+    {
+        var at = new FpVec2(Within(point.X), Within(point.Y));
+        for (Fp around = Fp.One; ; around = Fp.Max)
+        {
+            int best = -1;
+            var shortest = around;
+            foreach (int i in boxes.Overlapping((at.X - around).Raw, (at.Y - around).Raw, (at.X + around).Raw, (at.Y + around).Raw, 0))
+            {
+                if (!polygons[i].IsOpen(regions)) continue;
+                var nearest = Nearest(polygons[i].Points, at);
+                var distance = FpVec2.Distance(nearest, at);
+                if (distance >= shortest) continue;
+                (best, shortest, point) = (i, distance, nearest);
+                if (distance == 0) return best;
+            }
+            if (best >= 0 || around == Fp.Max) return best;
+        }
+    }
+
+    /// <summary>Players name places, too: beyond that no map goes, and distances would no longer fit into a number.</summary>
+    static readonly Fp farthest = 10_000;
+
+    static Fp Within(Fp value) => FpMath.Min(FpMath.Max(value, -farthest), farthest);
+
+    static FpVec2 Nearest(FpVec2[] points, FpVec2 at)
+    {
+        bool inside = true;
+        for (int i = 0; i < points.Length; i++)
+        {
+            FpVec2 from = points[i], way = points[(i + 1) % points.Length] - from, to = at - from;
+            if (FpVec2.FullCross(way, to) >= 0) continue;           // on the inner side of this edge
+            inside = false;
+            long along = FpVec2.FullDot(way, to), whole = FpVec2.FullDot(way, way);
+            if (along >= 0 && along <= whole) return from + Part(way, along, whole);
+        }
+        if (inside) return at;
+        var corner = points[0];
+        foreach (var point in points)
+            if (FpVec2.SqrDistance(point, at) < FpVec2.SqrDistance(corner, at)) corner = point;
+        return corner;
+    }
+
+    internal static FpVec2 Part(FpVec2 way, long part, long whole)
+    {
+        long ratio = FpMath.Ratio(part, whole);
+        return new(new(way.X.Raw * ratio >> FpMath.Fine), new(way.Y.Raw * ratio >> FpMath.Fine));
+    }
+}

@@ -1,0 +1,98 @@
+using System.Numerics;
+using System.Runtime.CompilerServices;
+using System.Runtime.InteropServices;
+using System.Runtime.Intrinsics;
+
+namespace Velmora.Engine;
+
+/// <summary>Many upright boxes, of which a search compares eight at a time. Without vectors it finds the same ones.</summary>
+/// <param name="room">for how many at first</param>
+sealed class Boxes(int room = 1)
+{
+    const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width, Row = 5 * Width;
+
+    // Raw numbers; more than thirty bits are cut off, far beyond any map.
+    const int Far = 1 << 30;
+
+    int[] rows = new int[(room + Width - 1) / Width * Row];      // eight boxes in each: all left sides, then all bottoms and so on
+
+    public int Count { get; private set; }
+
+    public void Clear() => Count = 0;
+
+    /// <param name="mark">Bits that a search must allow, all of them, to find this box.</param>
+    public void Add(long left, long bottom, long right, long top, int mark)
+    {
+        int row = Count / Width * Row, column = Count % Width;
+        if (row == rows.Length) Array.Resize(ref rows, row * 2);
+        if (column == 0) rows.AsSpan(row, Width).Fill(int.MaxValue);    // the rest of a row lies where no search reaches
+        var box = rows.AsSpan(row + column, Mark + 1);
+        box[Mark] = mark;
+        box[Top] = Cut(top);
+        box[Right] = Cut(right);
+        box[Bottom] = Cut(bottom);
+        box[Left] = Cut(left);
+        Count++;
+    }
+
+    static int Cut(long raw) => (int)Math.Max(-Far, Math.Min(raw, Far));
+
+    public Search Overlapping(long left, long bottom, long right, long top, int allowed) =>
+        new(this, Cut(left), Cut(bottom), Cut(right), Cut(top), ~allowed);
+
+    public ref struct Search
+    {
+        readonly ReadOnlySpan<int> rows;
+        readonly int left, bottom, right, top, refused;
+        int next, before;
+        ulong found;
+
+        internal Search(Boxes boxes, int left, int bottom, int right, int top, int refused)
+        {
+            rows = boxes.rows.AsSpan(0, (boxes.Count + Width - 1) / Width * Row);
+            this.left = left;
+            this.bottom = bottom;
+            this.right = right;
+            this.top = top;
+            this.refused = refused;
+        }
+
+        public readonly Search GetEnumerator() => this;
+
+        public int Current { get; private set; }
+
+        [MethodImpl(MethodImplOptions.AggressiveInlining)]
+        public bool MoveNext()
+        {
+            if (found == 0 && !Compare()) return false;
+            Current = before + BitOperations.TrailingZeroCount(found);
+            found &= found - 1;
+            return true;
+        }
+
+        // Goes on, sixty-four boxes at once, until some overlap.
+        bool Compare()
+        {
+            Vector256<int> left = Vector256.Create(this.left), bottom = Vector256.Create(this.bottom),
+                right = Vector256.Create(this.right), top = Vector256.Create(this.top), refused = Vector256.Create(this.refused);
+            while (next < rows.Length)
+            {
+                before = next / Row * Width;
+                ulong bits = 0;
+                for (int i = 0; i < 64 && next < rows.Length; i += Width, next += Row)
+                {
+                    ref int row = ref Unsafe.Add(ref MemoryMarshal.GetReference(rows), next);
+                    var apart = Vector256.GreaterThan(Vector256.LoadUnsafe(ref row, Left), right)
+                        | Vector256.GreaterThan(left, Vector256.LoadUnsafe(ref row, Right))
+                        | Vector256.GreaterThan(Vector256.LoadUnsafe(ref row, Bottom), top)
+                        | Vector256.GreaterThan(bottom, Vector256.LoadUnsafe(ref row, Top));
+                    var allowed = Vector256.Equals(Vector256.LoadUnsafe(ref row, Mark) & refused, Vector256<int>.Zero);
+                    bits |= (ulong)Vector256.AndNot(allowed, apart).ExtractMostSignificantBits() << i;
+                }
+                found = bits;
+                if (bits != 0) return true;
+            }
+            return false;
+        }
+    }
+}

@@ -1,0 +1,109 @@
+namespace Velmora.Engine;
+
+/// <summary>Tells the rules who touches a trigger.</summary>
+public sealed class PhysicsSystem2D : GameSystem
+{
+    public override void Update(Frame frame) => frame.Physics.ReportContacts();
+}
+
+public sealed partial class Physics2D
+{
+    // A contact is one number, so that they sort and compare easily: the lower entity, the higher one or a wall,
+    // and the reports to send.
+    const int ReportBits = 2, First = ReportBits + 11, Wall = Frame.MaxEntities;
+
+    int[] touching = new int[4096];
+    int count;
+
+    internal void ReportContacts()
+    {
+        LookUp();
+        FindContacts();
+        var kept = frame.Open(frame.Contacts);
+        for (int i = 0, old = 0; i < count; i++)
+        {
+            while (old < kept.Count && kept[old] >> ReportBits < touching[i] >> ReportBits) old++;
+            bool goesOn = old < kept.Count && kept[old] >> ReportBits == touching[i] >> ReportBits;
+            touching[i] &= ~(int)(goesOn ? ContactReports.Enter : ContactReports.Stay);
+        }
+        if (frame.Contacts.IsNone) frame.Contacts = frame.NewList<int>(256);
+        kept = frame.Open(frame.Contacts);
+        kept.Clear();
+        for (int i = 0; i < count; i++) kept.Add(touching[i]);
+        for (int i = 0; i < count; i++) Report(touching[i]);
+    }
+
+    void FindContacts()
+    {
+        count = 0;
+        var meets = frame.Map.Meets;
+        for (int i = 0; i < boxes.Count; i++)
+        {
+            ref readonly var body = ref bodies[i];
+            if (body.Reports == ContactReports.None) continue;
+            body.Bounds(out long width, out long height);
+            int allowed = Mark(meets[body.Layer], QueryKinds.All | QueryKinds.Triggers);
+            foreach (int j in boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height, allowed))
+            {
+                ref readonly var other = ref bodies[j];
+                if (i == j || j < i && other.Reports != ContactReports.None) continue;      // the other one has found it
+                if ((body.IsTrigger || other.IsTrigger) && body.Touches(other))
+                    Note(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
+            }
+            if (!body.IsTrigger || body.IsBox || (WallMark & ~allowed) != 0) continue;
+            hits.Begin();
+            frame.Map.Walls.Near(new(new(body.X), new(body.Y)), new(body.Radius), hits);
+            foreach (ref readonly var hit in hits.Found) Note(i, Wall + hit.Static, body.Reports);
+        }
+        var found = touching.AsSpan(0, count);
+        found.Sort();
+        count = 0;
+        foreach (int contact in found)
+            if (count == 0 || contact != touching[count - 1]) touching[count++] = contact;     // a wall with a corner counts once
+    }
+
+    void Note(int body, int other, ContactReports reports)
+    {
+        if (count == touching.Length) Array.Resize(ref touching, count * 2);
+        touching[count++] = bodies[body].Entity.Index << First | other << ReportBits | (int)reports;
+    }
+
+    /// <summary>Both hear of it, whichever of them asked.</summary>
+    void Report(int contact)
+    {
+        if ((contact & (int)(ContactReports.Enter | ContactReports.Stay)) == 0) return;
+        bool begins = (contact & (int)ContactReports.Enter) != 0;
+        EntityRef first = At(contact >> First), second = At(contact >> ReportBits & 2 * Wall - 1);
+        Report(first, second, begins);
+        if (!second.IsNone) Report(second, first, begins);
+    }
+
+    EntityRef At(int index) => index >= Wall ? default : new(index, frame.VersionOf(index));
+
+    void Report(EntityRef entity, EntityRef other, bool begins)
+    {
+        if (!frame.Exists(entity) || !other.IsNone && !frame.Exists(other)) return;     // gone since the tick began
+        var info = new TriggerInfo2D(entity, other);
+        if (begins)
+            foreach (var system in frame.Receivers<ISignalOnTriggerEnter2D>())
+                try { system.OnTriggerEnter2D(frame, info); }
+                catch (Exception fault) { frame.Fault(system, fault); }
+        else
+            foreach (var system in frame.Receivers<ISignalOnTrigger2D>())
+                try { system.OnTrigger2D(frame, info); }
+                catch (Exception fault) { frame.Fault(system, fault); }
+    }
+
+    /// <summary>Else the next entity with the same index would seem to have been touching all along.</summary>
+    void StrikeOutTheGone()
+    {
+        var kept = frame.Open(frame.Contacts);
+        int left = 0;
+        for (int i = 0; i < kept.Count; i++)
+        {
+            int contact = kept[i], second = contact >> ReportBits & 2 * Wall - 1;
+            if (frame.Exists(At(contact >> First)) && (second >= Wall || frame.Exists(At(second)))) kept[left++] = contact;
+        }
+        while (kept.Count > left) kept.RemoveAt(kept.Count - 1);
+    }
+}

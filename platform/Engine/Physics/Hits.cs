@@ -1,0 +1,79 @@
+namespace Velmora.Engine;
+
+/// <summary>Something that a search has found.</summary>
+public readonly struct Hit2D
+{
+    /// <summary>
+    /// When the search starts inside something solid, the point that it hits lies so far behind it, seen from the nearest
+    /// way out. Whoever is pushed away from that point gets out.
+    /// </summary>
+    internal const int Behind = 1 << 10;
+
+    /// <summary>Bodies are numbered by their entities, the map's outlines from here on.</summary>
+    const int Wall = Frame.MaxEntities;
+
+    readonly int distance, fromX, fromY, wayX, wayY, number;
+
+    internal Hit2D(in Body body, long distance, long fromX, long fromY, long wayX, long wayY)
+        : this(body.Entity.Index, distance, fromX, fromY, wayX, wayY) => Entity = body.Entity;
+
+    internal Hit2D(int outline, long distance, FpVec2 from, FpVec2 way)
+        : this(Wall + outline, distance, from.X.Raw, from.Y.Raw, way.X.Raw, way.Y.Raw) { }
+
+    Hit2D(int number, long distance, long fromX, long fromY, long wayX, long wayY)
+    {
+        this.number = number;
+        this.distance = (int)distance;
+        (this.fromX, this.fromY) = ((int)fromX, (int)fromY);
+        (this.wayX, this.wayY) = ((int)wayX, (int)wayY);
+    }
+
+    /// <summary>None for a wall.</summary>
+    public EntityRef Entity { get; }
+
+    /// <summary>Which of the map's outlines was hit, or -1 for a body.</summary>
+    public int Static => number < Wall ? -1 : number - Wall;
+
+    /// <summary>From the middle of a circle, or the start of a line, to the point: 0 when that lies inside.</summary>
+    public Fp Distance => new(distance);
+
+    /// <summary>The nearest point of what was hit; for a line, where it enters.</summary>
+    public FpVec2 Point => new FpVec2(new(fromX), new(fromY)) - Normal * new Fp(Math.Max(distance, Behind));
+
+    /// <summary>From the point back to where the search started, with length 1.</summary>
+    public FpVec2 Normal => -new FpVec2(new(wayX), new(wayY)).Normalized;
+
+    internal bool IsBefore(in Hit2D other) =>
+        distance < other.distance || distance == other.distance && number < other.number;
+}
+
+/// <summary>The hits of all searches of a tick, one after the other, each search's in order.</summary>
+sealed class HitList
+{
+    Hit2D[] hits = new Hit2D[4096];
+    int start, end;
+
+    public void Clear() => start = end = 0;
+
+    public void Begin() => start = end;
+
+    public void Add(in Hit2D hit)
+    {
+        if (end == hits.Length) Grow();
+        int at = end++;
+        for (; at > start && hit.IsBefore(hits[at - 1]); at--) hits[at] = hits[at - 1];
+        hits[at] = hit;
+    }
+
+    public ReadOnlySpan<Hit2D> Found => hits.AsSpan(start, end - start);
+
+    // Earlier results stay where they are, for those who still read them.
+    void Grow()
+    {
+        var larger = new Hit2D[hits.Length * 2];
+        Found.CopyTo(larger);
+        hits = larger;
+        end -= start;
+        start = 0;
+    }
+}

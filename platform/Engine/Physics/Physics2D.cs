@@ -1,0 +1,98 @@
+namespace Velmora.Engine;
+
+/// <summary>Whom a search finds. Triggers are bodies of any kind that nobody runs into: they have to be asked for.</summary>
+[Flags]
+public enum QueryKinds { Static = 1, Kinematic = 2, Dynamic = 4, All = 7, Triggers = 8 }
+
+/// <summary>
+/// Searches among the bodies of a frame. All searches of a tick see them as they stood at its start, without those that
+/// have gone since. Results stay valid until the tick ends.
+/// </summary>
+public sealed partial class Physics2D
+{
+    /// <summary>Layers go from 0, where the walls are, to one below this.</summary>
+    public const int Layers = 28;
+
+    const int WallMark = 1 | (int)QueryKinds.Static << Layers;
+
+    readonly Frame frame;
+    readonly Boxes boxes = new(Frame.MaxEntities);
+    readonly HitList hits = new();
+    Body[] bodies = new Body[Frame.MaxEntities];
+    bool isCurrent;
+
+    internal Physics2D(Frame frame) => this.frame = frame;
+
+    /// <summary>What touches a circle, by its distance from the middle.</summary>
+    public ReadOnlySpan<Hit2D> OverlapCircle(FpVec2 center, Fp radius, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
+    {
+        LookUp();
+        hits.Begin();
+        int allowed = Mark(layerMask, kinds);
+        long x = center.X.Raw, y = center.Y.Raw, reach = radius.Raw;
+        foreach (int i in boxes.Overlapping(x - reach, y - reach, x + reach, y + reach, allowed))
+        {
+            ref readonly var body = ref bodies[i];
+            if (body.IsNear(x, y, reach, out long distance, out long wayX, out long wayY) && frame.Exists(body.Entity))
+                hits.Add(new(body, distance, x, y, wayX, wayY));
+        }
+        if ((WallMark & ~allowed) == 0) frame.Map.Walls.Near(center, radius, hits);
+        return hits.Found;
+    }
+
+    /// <summary>What a line meets, by its distance from the start.</summary>
+    public ReadOnlySpan<Hit2D> Line(FpVec2 from, FpVec2 to, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
+    {
+        LookUp();
+        hits.Begin();
+        int allowed = Mark(layerMask, kinds);
+        long x = from.X.Raw, y = from.Y.Raw;
+        var way = to - from;
+        FpVec2 direction = way.Normalized, low = new(FpMath.Min(from.X, to.X), FpMath.Min(from.Y, to.Y));
+        foreach (int i in boxes.Overlapping(low.X.Raw, low.Y.Raw, low.X.Raw + Math.Abs(way.X.Raw), low.Y.Raw + Math.Abs(way.Y.Raw), allowed))
+        {
+            ref readonly var body = ref bodies[i];
+            if (!frame.Exists(body.Entity)) continue;
+            if (body.IsNear(x, y, 0, out long distance, out long wayX, out long wayY))
+                hits.Add(new(body, 0, x, y, wayX, wayY));
+            else if (body.IsOnLine(x, y, direction.X.Raw, direction.Y.Raw, way.Length.Raw, out distance))
+                hits.Add(new(body, distance, x, y, direction.X.Raw, direction.Y.Raw));
+        }
+        if ((WallMark & ~allowed) == 0) frame.Map.Walls.OnLine(from, direction, way.Length, hits);
+        return hits.Found;
+    }
+
+    static int Mark(int layers, QueryKinds kinds) => layers & (1 << Layers) - 1 | (int)kinds << Layers;
+
+    // The first search of a tick writes down where everybody stands.
+    void LookUp()
+    {
+        if (isCurrent) return;
+        isCurrent = true;
+        boxes.Clear();
+        foreach (var entity in frame.With<Transform2D, PhysicsCollider2D>())
+        {
+            ref var collider = ref frame.Get<PhysicsCollider2D>(entity);
+            if (!collider.Enabled) continue;
+            if (boxes.Count == bodies.Length) Array.Resize(ref bodies, boxes.Count * 2);
+            ref var body = ref bodies[boxes.Count];
+            body = new(entity, frame.Get<Transform2D>(entity), collider);
+            body.Bounds(out long width, out long height);
+            var kinds = (QueryKinds)(1 << (int)collider.Kind) | (collider.IsTrigger ? QueryKinds.Triggers : 0);
+            boxes.Add(body.X - width, body.Y - height, body.X + width, body.Y + height, Mark(1 << collider.Layer, kinds));
+        }
+    }
+
+    /// <summary>What was written down or found is no longer true: the frame has changed from outside.</summary>
+    internal void Forget()
+    {
+        isCurrent = false;
+        hits.Clear();
+    }
+
+    internal void EndTick()
+    {
+        Forget();
+        StrikeOutTheGone();
+    }
+}

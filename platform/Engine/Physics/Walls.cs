@@ -1,0 +1,147 @@
+namespace Velmora.Engine;
+
+/// <summary>
+/// The edge of the map and what stands on it, as outlines: ground is what an odd number of them encloses, all else is solid.
+/// </summary>
+public sealed class Walls
+{
+    /// <summary>Ground lies on the left of a wall, which is where its normal points.</summary>
+    readonly record struct Wall(int Outline, FpVec2 From, FpVec2 Way, FpVec2 WayBefore, FpVec2 Normal);
+
+    readonly Wall[] walls;
+    readonly Boxes boxes = new();
+
+    // Squares of ground, one unit wide, that have no wall within one more unit. Most units stand on one.
+    readonly bool[,] open = new bool[0, 0];
+    readonly int left, bottom;
+
+    public Walls(FpVec2[][] outlines)
+    {
+        walls = [.. outlines.SelectMany((outline, number) => Trace(number, Directed(outline, outlines)))];
+        foreach (var wall in walls)
+        {
+            FpVec2 a = wall.From, b = a + wall.Way;
+            boxes.Add(FpMath.Min(a.X, b.X).Raw, FpMath.Min(a.Y, b.Y).Raw, FpMath.Max(a.X, b.X).Raw, FpMath.Max(a.Y, b.Y).Raw, 0);
+        }
+        if (walls.Length == 0) return;
+        (left, bottom) = (walls.Min(w => w.From.X).FloorToInt, walls.Min(w => w.From.Y).FloorToInt);
+        var squares = new bool[walls.Max(w => w.From.X).CeilToInt - left, walls.Max(w => w.From.Y).CeilToInt - bottom];
+        for (int x = 0; x < squares.GetLength(0); x++)
+            for (int y = 0; y < squares.GetLength(1); y++)
+                squares[x, y] = IsGround(new(left + x, bottom + y)) && !AnyWall(left + x - 1, bottom + y - 1, 3);
+        open = squares;
+    }
+
+    bool AnyWall(Fp x, Fp y, Fp size) => boxes.Overlapping(x.Raw, y.Raw, (x + size).Raw, (y + size).Raw, 0).MoveNext();
+
+    bool IsOpen(FpVec2 point)
+    {
+        int x = point.X.FloorToInt - left, y = point.Y.FloorToInt - bottom;
+        return (uint)x < (uint)open.GetLength(0) && (uint)y < (uint)open.GetLength(1) && open[x, y];
+    }
+
+    static IEnumerable<Wall> Trace(int number, FpVec2[] points)
+    {
+        for (int i = 0, n = points.Length; i < n; i++)
+        {
+            FpVec2 before = points[(i + n - 1) % n], from = points[i], way = points[(i + 1) % n] - from;
+            yield return new(number, from, way, from - before, new FpVec2(-way.Y, way.X).Normalized);
+        }
+    }
+
+    /// <summary>The outline's points in the order that has the ground on the left.</summary>
+    static FpVec2[] Directed(FpVec2[] outline, FpVec2[][] all)
+    {
+        Fp area = 0;
+        for (int i = 0; i < outline.Length; i++) area += FpVec2.Cross(outline[i], outline[(i + 1) % outline.Length]);
+        int around = all.Count(other => other != outline && Encloses(other, outline[0]));
+        return area > 0 == (around % 2 == 0) ? outline : [.. outline.Reverse()];
+    }
+
+    static bool Encloses(FpVec2[] outline, FpVec2 point)
+    {
+        bool inside = false;
+        for (int i = 0; i < outline.Length; i++)
+            inside ^= IsAbove(outline[i], outline[(i + 1) % outline.Length] - outline[i], point);
+        return inside;
+    }
+
+    static bool IsAbove(FpVec2 from, FpVec2 way, FpVec2 point)
+    {
+        var to = point - from;
+        return to.X >= 0 != to.X >= way.X && way.X > 0 == FpVec2.FullCross(way, to) < 0;
+    }
+
+    public bool IsGround(FpVec2 point)
+    {
+        if (walls.Length == 0 || IsOpen(point)) return true;
+        bool ground = false;
+        foreach (int i in boxes.Overlapping(point.X.Raw, point.Y.Raw, point.X.Raw, long.MaxValue, 0))
+            ground ^= IsAbove(walls[i].From, walls[i].Way, point);
+        return ground;
+    }
+
+    /// <summary>The walls within reach; from inside something solid, the nearest way out.</summary>
+    internal void Near(FpVec2 point, Fp reach, HitList hits)
+    {
+        if (reach <= Fp.One && IsOpen(point)) return;
+        if (!IsGround(point))
+        {
+            hits.Add(WayOut(point));
+            return;
+        }
+        foreach (int i in boxes.Overlapping((point.X - reach).Raw, (point.Y - reach).Raw, (point.X + reach).Raw, (point.Y + reach).Raw, 0))
+        {
+            ref readonly var wall = ref walls[i];
+            var to = point - wall.From;
+            long along = FpVec2.FullDot(to, wall.Way);
+            if (along >= FpVec2.FullDot(wall.Way, wall.Way)) continue;             // the next wall is nearer
+            if (along > 0)
+            {
+                var distance = FpVec2.Dot(to, wall.Normal);
+                if (distance >= 0 && distance <= reach) hits.Add(new(wall.Outline, distance.Raw, point, -wall.Normal));
+            }
+            else if (FpVec2.FullDot(to, wall.WayBefore) >= 0 && to.Length <= reach)  // a corner that sticks out
+                hits.Add(new(wall.Outline, to.Length.Raw, point, to.Length.Raw < Hit2D.Behind ? -wall.Normal : -to));
+        }
+    }
+
+    Hit2D WayOut(FpVec2 point)
+    {
+        Hit2D best = default;
+        var shortest = Fp.Max;
+        foreach (ref readonly var wall in walls.AsSpan())
+        {
+            FpVec2 to = point - wall.From, way = wall.Way;
+            long along = Math.Clamp(FpVec2.FullDot(to, way), 0, FpVec2.FullDot(way, way));
+            var nearest = along == 0 ? FpVec2.Zero : way * new Fp(FpMath.Ratio(along, FpVec2.FullDot(way, way)) >> FpMath.Fine - Fp.Bits);
+            var distance = (to - nearest).Length;
+            if (distance >= shortest) continue;
+            shortest = distance;
+            best = new(wall.Outline, 0, point, distance.Raw < Hit2D.Behind ? -wall.Normal : to - nearest);
+        }
+        return best;
+    }
+
+    /// <summary>Where a line runs from the ground into something solid.</summary>
+    internal void OnLine(FpVec2 from, FpVec2 direction, Fp length, HitList hits)
+    {
+        if (!IsGround(from))
+        {
+            hits.Add(WayOut(from));
+            return;
+        }
+        var to = from + direction * length;
+        foreach (int i in boxes.Overlapping(FpMath.Min(from.X, to.X).Raw, FpMath.Min(from.Y, to.Y).Raw,
+            FpMath.Max(from.X, to.X).Raw, FpMath.Max(from.Y, to.Y).Raw, 0))
+        {
+            ref readonly var wall = ref walls[i];
+            Fp toward = -FpVec2.Dot(direction, wall.Normal), height = FpVec2.Dot(from - wall.From, wall.Normal);
+            if (toward <= 0 || height < 0) continue;
+            var distance = height / toward;
+            long along = FpVec2.FullDot(from + direction * distance - wall.From, wall.Way);
+            if (distance <= length && along >= 0 && along <= FpVec2.FullDot(wall.Way, wall.Way))
+                hits.Add(new(wall.Outline, distance.Raw, from, direction));
+        }
+    }
+}

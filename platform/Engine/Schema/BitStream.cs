@@ -1,0 +1,152 @@
+using System.Runtime.CompilerServices;
+using System.Text;
+
+namespace Velmora.Engine;
+
+/// <summary>
+/// Bits on their way to other clients. One method of a record serves both directions. What doesn't fit, or promises
+/// more than follows, is an error: nothing is cut.
+/// </summary>
+public sealed class BitStream
+{
+    public const int Capacity = 8192;
+
+    readonly byte[] buffer;
+    readonly int end;
+    int at;
+
+    BitStream(byte[] buffer, int bytes, bool writing) => (this.buffer, end, IsWriting) = (buffer, bytes * 8, writing);
+
+    public bool IsWriting { get; }
+    public bool IsReading => !IsWriting;
+
+    public static byte[] Write(IWire thing)
+    {
+        var stream = new BitStream(new byte[Capacity], Capacity, writing: true);
+        thing.Serialize(stream);
+        return stream.buffer[..((stream.at + 7) / 8)];
+    }
+
+    public static T Read<T>(T thing, ReadOnlySpan<byte> bytes) where T : IWire
+    {
+        thing.Serialize(new(bytes.ToArray(), bytes.Length, writing: false));
+        return thing;
+    }
+
+    int BitsLeft => end - at;
+
+    ulong Bits(ulong value, int count)
+    {
+        if (count > BitsLeft)
+            throw new InvalidDataException(IsWriting ? $"more than {Capacity} bytes" : "the data end too early");
+        ulong read = 0;
+        for (int done = 0; done < count;)
+        {
+            int shift = at & 7, part = Math.Min(8 - shift, count - done);
+            uint mask = (1u << part) - 1;
+            if (IsWriting) buffer[at >> 3] |= (byte)(((uint)(value >> done) & mask) << shift);
+            else read |= (ulong)(buffer[at >> 3] >> shift & mask) << done;
+            at += part;
+            done += part;
+        }
+        return IsWriting ? value : read;
+    }
+
+    public void Serialize(ref bool value) => value = Bits(value ? 1UL : 0, 1) != 0;
+    public void Serialize(ref byte value) => value = (byte)Bits(value, 8);
+    public void Serialize(ref int value) => value = (int)Bits((uint)value, 32);
+
+    /// <summary>An enumeration as 32 bits.</summary>
+    public void SerializeEnum<T>(ref T value) where T : unmanaged, Enum
+    {
+        int number = Unsafe.BitCast<T, int>(value);
+        Serialize(ref number);
+        value = Unsafe.BitCast<int, T>(number);
+    }
+
+    public void Serialize(ref long value)
+    {
+        uint low = (uint)Bits((uint)value, 32), high = (uint)Bits((uint)(value >> 32), 32);
+        value = (long)high << 32 | low;
+    }
+
+    public void Serialize(ref Fp value)
+    {
+        long raw = value.Raw;
+        Serialize(ref raw);
+        value = Fp.FromRaw(raw);
+    }
+
+    public void Serialize(ref FpVec2 value)
+    {
+        Serialize(ref value.X);
+        Serialize(ref value.Y);
+    }
+
+    public void Serialize<T>(ref AssetRef<T> value)
+    {
+        long id = value.Id;
+        Serialize(ref id);
+        value = new(id);
+    }
+
+    /// <summary>One bit that is 1 when the text is absent, then its bytes.</summary>
+    public void Serialize(ref string? value)
+    {
+        bool absent = value == null;
+        Serialize(ref absent);
+        if (absent)
+        {
+            value = null;
+            return;
+        }
+        byte[] bytes = IsWriting ? Encoding.UTF8.GetBytes(value!) : [];
+        if (bytes.Length > ushort.MaxValue) throw new InvalidDataException($"a text of {bytes.Length} bytes");
+        int count = (int)Bits((uint)bytes.Length, 16);
+        if (IsReading) bytes = new byte[Fits(count, 8)];
+        for (int i = 0; i < count; i++) Serialize(ref bytes[i]);
+        if (IsReading) value = Encoding.UTF8.GetString(bytes);
+    }
+
+    /// <summary>One bit that is 1 when the numbers are there, then how many, then each.</summary>
+    public void Serialize(ref int[]? value)
+    {
+        bool present = value != null;
+        Serialize(ref present);
+        if (!present)
+        {
+            value = null;
+            return;
+        }
+        if (IsWriting && value!.Length > ushort.MaxValue) throw new InvalidDataException($"{value.Length} numbers");
+        int count = (int)Bits((uint)(value?.Length ?? 0), 16);
+        if (IsReading) value = new int[Fits(count, 32)];
+        for (int i = 0; i < count; i++) Serialize(ref value![i]);
+    }
+
+    public void Serialize<T>(ref AssetRef<T>[] value)
+    {
+        int count = Length(value, 64);
+        if (IsReading) value = new AssetRef<T>[count];
+        for (int i = 0; i < count; i++) Serialize(ref value[i]);
+    }
+
+    public void Serialize(ref string?[] value)
+    {
+        int count = Length(value, 1);
+        if (IsReading) value = new string?[count];
+        for (int i = 0; i < count; i++) Serialize(ref value[i]);
+    }
+
+    int Length(Array value, int bitsEach)
+    {
+        int count = IsWriting ? value?.Length ?? 0 : 0;
+        Serialize(ref count);
+        return Fits(count, bitsEach);
+    }
+
+    // A damaged length must not make us reserve gigabytes.
+    int Fits(int count, int bitsEach) => count >= 0 && (IsWriting || (long)count * bitsEach <= BitsLeft)
+        ? count
+        : throw new InvalidDataException($"{count} entries can't follow");
+}

@@ -1,0 +1,97 @@
+using System.Text;
+using System.Text.Json;
+
+namespace Velmora.Engine;
+
+/// <summary>A piece of a data file that remembers where it stands, so that every complaint can name file and line.</summary>
+public sealed class DataNode
+{
+    public required string File { get; init; }
+    public required int Line { get; init; }
+    public required JsonTokenType Kind { get; init; }
+
+    /// <summary>A text, number, true or false as written.</summary>
+    public string Text { get; private init; } = "";
+
+    /// <summary>Entries of an object, in their order.</summary>
+    public List<(string Name, DataNode Value)> Fields { get; } = [];
+
+    /// <summary>Entries of a list.</summary>
+    public List<DataNode> Items { get; } = [];
+
+    public bool IsObject => Kind == JsonTokenType.StartObject;
+    public bool IsList => Kind == JsonTokenType.StartArray;
+    public bool IsText => Kind == JsonTokenType.String;
+    public bool IsNumber => Kind == JsonTokenType.Number;
+
+    public DataNode? this[string name]
+    {
+        get
+        {
+            foreach (var (key, value) in Fields)
+                if (key == name) return value;
+            return null;
+        }
+    }
+
+    /// <summary>What lies at the end of a path of names and, in lists, of places; null when it stops on the way.</summary>
+    public DataNode? Find(params ReadOnlySpan<string> path)
+    {
+        var at = this;
+        foreach (string step in path)
+            if ((at.IsList ? at.Items.ElementAtOrDefault(int.Parse(step)) : at[step]) is { } next) at = next;
+            else return null;
+        return at;
+    }
+
+    public override string ToString() => $"{File}:{Line}";
+
+    /// <summary>Reads JSON with comments and trailing commas.</summary>
+    /// <exception cref="DataException">The text is no JSON; it names the line.</exception>
+    public static DataNode Parse(string file, byte[] text)
+    {
+        ReadOnlySpan<byte> rest = text;
+        if (rest.StartsWith("\uFEFF"u8)) rest = rest[3..];
+        var reader = new Utf8JsonReader(rest, new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true });
+        int line = 1, counted = 0;
+        try
+        {
+            if (!reader.Read()) throw new DataException($"{file}:1: the file is empty");
+            return Next(ref reader, rest);
+        }
+        catch (JsonException fault)
+        {
+            throw new DataException($"{file}:{fault.LineNumber + 1}: {fault.Message.Split(" LineNumber")[0]}");
+        }
+
+        DataNode Next(ref Utf8JsonReader reader, ReadOnlySpan<byte> all)
+        {
+            int start = (int)reader.TokenStartIndex;
+            line += all[counted..start].Count((byte)'\n');
+            counted = start;
+            var node = new DataNode
+            {
+                File = file, Line = line, Kind = reader.TokenType,
+                Text = reader.TokenType switch
+                {
+                    JsonTokenType.String => reader.GetString()!,
+                    JsonTokenType.StartObject or JsonTokenType.StartArray => "",
+                    _ => Encoding.UTF8.GetString(reader.ValueSpan),
+                },
+            };
+            if (node.IsObject)
+                while (reader.Read() && reader.TokenType != JsonTokenType.EndObject)
+                {
+                    string name = reader.GetString()!;
+                    reader.Read();
+                    node.Fields.Add((name, Next(ref reader, all)));
+                }
+            else if (node.IsList)
+                while (reader.Read() && reader.TokenType != JsonTokenType.EndArray) node.Items.Add(Next(ref reader, all));
+            return node;
+        }
+    }
+}
+
+/// <summary>The game's data can't be used; the message names file, line and what to mend.</summary>
+public sealed class DataException(string message) : Exception(message);

@@ -1,0 +1,105 @@
+using System.Globalization;
+using System.Text.Json;
+
+namespace Velmora.Engine;
+
+/// <summary>What filling records from data needs from outside: names of assets, and somebody who hears what is wrong.</summary>
+public interface IDataReader
+{
+    /// <summary>The id of an asset that the data name, as seen from where the name stands; 0 with a complaint when there is none.</summary>
+    long Resolve(string name, Type assetClass, DataNode at);
+
+    void Complain(DataNode at, string mend);
+}
+
+/// <summary>
+/// Filling a record from data. Fields that aren't given keep their value, so a prototype can first be filled from the
+/// one it builds on. A breach is reported and the rest goes on.
+/// </summary>
+public sealed unsafe partial class Shape
+{
+    public void Fill(IDataReader reader, Heap heap, byte* at, DataNode data)
+    {
+        switch (Kind)
+        {
+            case ShapeKind.Record when !data.IsObject:
+                reader.Complain(data, $"a {Name} is written {{ … }}");
+                break;
+            case ShapeKind.Record:
+                foreach (var (name, value) in data.Fields)
+                    if (Members.FirstOrDefault(m => m.Name == name) is not { Shape: { } shape } member)
+                        reader.Complain(value,
+                            $"{Name} has no \"{name}\"; it has {string.Join(", ", Members.Where(m => m.IsSetting).Select(m => m.Name).Order())}");
+                    else if (member.IsSetting) shape.Fill(reader, heap, at + member.At, value);
+                    else reader.Complain(value, $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
+                break;
+            case ShapeKind.Union:
+                FillUnion(reader, heap, at, data);
+                break;
+            case ShapeKind.List when data.IsList:
+                int list = data.Items.Count == 0 ? 0 : heap.New(Element!.Size, data.Items.Count);
+                foreach (var item in data.Items) Element!.Fill(reader, heap, heap.Append(list), item);
+                *(int*)at = list;
+                break;
+            case ShapeKind.Array when data.IsList && data.Items.Count <= Length:
+                for (int i = 0; i < data.Items.Count; i++) Element!.Fill(reader, heap, at + i * Element.Size, data.Items[i]);
+                break;
+            case ShapeKind.List or ShapeKind.Map or ShapeKind.Array:
+                reader.Complain(data, Kind == ShapeKind.Array ? $"a list of {Length} at most is written [ … ]" : "a list is written [ … ]");
+                break;
+            default:
+                FillValue(reader, at, data);
+                break;
+        }
+    }
+
+    void FillUnion(IDataReader reader, Heap heap, byte* at, DataNode data)
+    {
+        string tag = data.IsObject && data.Fields.Count == 1 ? data.Fields[0].Name : "";
+        int member = System.Array.FindIndex(Members, m => m.Name.ToUpperInvariant() == tag);
+        if (member < 0)
+        {
+            reader.Complain(data, $"{Name} is one of {string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()))}, written {{ \"NAME\": {{ … }} }}");
+            return;
+        }
+        if (*(int*)at != member + 1) new Span<byte>(at, Size).Clear();
+        *(int*)at = member + 1;
+        Members[member].Shape.Fill(reader, heap, at + 8, data.Fields[0].Value);
+    }
+
+    void FillValue(IDataReader reader, byte* at, DataNode data)
+    {
+        var invariant = CultureInfo.InvariantCulture;
+        if (Type == typeof(Fp) && data.IsNumber) *(Fp*)at = Fp.Parse(data.Text);
+        else if (Type == typeof(FpVec2) && data.IsList && data.Items.Count == 2 && data.Items.All(i => i.IsNumber))
+            *(FpVec2*)at = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text));
+        else if (Type == typeof(FpVec3) && data.IsList && data.Items.Count == 3 && data.Items.All(i => i.IsNumber))
+            *(FpVec3*)at = new(Fp.Parse(data.Items[0].Text), Fp.Parse(data.Items[1].Text), Fp.Parse(data.Items[2].Text));
+        else if (Type == typeof(bool) && data.Kind is JsonTokenType.True or JsonTokenType.False) *(bool*)at = data.Kind == JsonTokenType.True;
+        else if (Type == typeof(int) && data.IsNumber && int.TryParse(data.Text, NumberStyles.AllowLeadingSign, invariant, out int number)) *(int*)at = number;
+        else if (Type == typeof(byte) && data.IsNumber && byte.TryParse(data.Text, NumberStyles.None, invariant, out byte small)) *at = small;
+        else if (Type.IsEnum && data.IsText)
+        {
+            if (!System.Enum.TryParse(Type, data.Text, out var value) || !Known(data.Text))
+                reader.Complain(data, $"{Name} has no \"{data.Text}\"; it has {string.Join(", ", System.Enum.GetNames(Type))}");
+            else if (Size == 4) *(int*)at = Convert.ToInt32(value);
+            else *(long*)at = Convert.ToInt64(value);
+        }
+        else if (Type == typeof(QString64) && data.IsText)
+        {
+            *(QString64*)at = QString64.Cut(data.Text);
+            if (data.Text.Length > QString64.MostUnits) reader.Complain(data, $"\"{data.Text}\" is too long; {QString64.MostUnits} characters fit");
+        }
+        else if (Type.IsGenericType && Type.GetGenericTypeDefinition() == typeof(AssetRef<>) && data.IsText)
+            *(long*)at = data.Text.Length == 0 ? 0 : reader.Resolve(data.Text, Type.GetGenericArguments()[0], data);
+        else reader.Complain(data, $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");
+    }
+
+    // Enum.TryParse also takes numbers.
+    bool Known(string names) => names.Split(',').All(n => System.Enum.IsDefined(Type, n.Trim()));
+
+    string Example() =>
+        Type == typeof(Fp) ? "a number" : Type == typeof(int) || Type == typeof(byte) ? "a whole number"
+        : Type == typeof(bool) ? "true or false" : Type == typeof(FpVec2) ? "[x, y]" : Type == typeof(FpVec3) ? "[x, y, z]"
+        : "a name";
+}

@@ -1,0 +1,43 @@
+using System.Buffers.Binary;
+
+namespace Velmora.Engine;
+
+/// <summary>Where a saved frame goes: plain little-endian values, one after the other.</summary>
+public sealed unsafe class FrameWriter
+{
+    byte[] buffer = new byte[1 << 16];
+    int used;
+
+    public byte[] ToArray() => buffer[..used];
+
+    public void Int(int value) => BinaryPrimitives.WriteInt32LittleEndian(Reserve(4), value);
+
+    public void Bytes(byte* data, int count) => new ReadOnlySpan<byte>(data, count).CopyTo(Reserve(count));
+
+    public void Bytes(ReadOnlySpan<byte> data) => data.CopyTo(Reserve(data.Length));
+
+    Span<byte> Reserve(int count)
+    {
+        while (used + count > buffer.Length) Array.Resize(ref buffer, buffer.Length * 2);
+        used += count;
+        return buffer.AsSpan(used - count, count);
+    }
+}
+
+public sealed unsafe class FrameReader(byte[] buffer)
+{
+    int at;
+
+    public int Left => buffer.Length - at;
+
+    public int Int() => BinaryPrimitives.ReadInt32LittleEndian(Take(4));
+
+    public void Bytes(byte* data, int count) => Take(count).CopyTo(new Span<byte>(data, count));
+
+    public ReadOnlySpan<byte> Take(int count)
+    {
+        if (count < 0 || count > Left) throw new InvalidDataException("the saved frame ends too early");
+        at += count;
+        return buffer.AsSpan(at - count, count);
+    }
+}

@@ -1,0 +1,141 @@
+namespace Velmora.Engine;
+
+/// <summary>
+/// A record taken apart in memory order: unbroken runs of plain data, lists and unions. Whoever doesn't care for names
+/// and wire order goes through a record in a few big steps.
+/// </summary>
+public sealed unsafe partial class Shape
+{
+    enum Do { Run, List, Union }
+
+    readonly record struct Step(Do What, int At, int Bytes, Shape? Shape);
+
+    Step[] Plan => field ??= MakePlan();
+
+    Step[] MakePlan()
+    {
+        var steps = new List<Step>();
+        Collect(this, 0, steps);
+        steps.Sort((a, b) => a.At.CompareTo(b.At));
+        for (int i = steps.Count - 1; i > 0; i--)
+        {
+            var (a, b) = (steps[i - 1], steps[i]);
+            if (a.What != Do.Run || b.What != Do.Run || a.At + a.Bytes != b.At) continue;
+            steps[i - 1] = a with { Bytes = a.Bytes + b.Bytes };
+            steps.RemoveAt(i);
+        }
+        return [.. steps];
+    }
+
+    /// <summary>Takes a record apart now and not at its first use.</summary>
+    internal void Prepare()
+    {
+        foreach (var step in Plan)
+            if (step.What == Do.List) step.Shape!.Prepare();
+            else if (step.What == Do.Union) foreach (var member in step.Shape!.Members) member.Shape.Prepare();
+    }
+
+    static void Collect(Shape shape, int at, List<Step> steps)
+    {
+        switch (shape.Kind)
+        {
+            case ShapeKind.Record:
+                foreach (var member in shape.Members) Collect(member.Shape, at + member.At, steps);
+                break;
+            case ShapeKind.Array:
+                for (int i = 0; i < shape.Length; i++) Collect(shape.Element!, at + i * shape.Element!.Size, steps);
+                break;
+            case ShapeKind.List or ShapeKind.Map:
+                steps.Add(new(Do.List, at, 4, shape.Element));
+                break;
+            case ShapeKind.Union:
+                steps.Add(new(Do.Union, at, shape.Size, shape));
+                break;
+            default:
+                steps.Add(new(Do.Run, at, shape.Size, null));
+                break;
+        }
+    }
+
+    /// <summary>The shape of a union's active member, or null.</summary>
+    Shape? Active(byte* union) => *(int*)union is var tag && tag > 0 && tag <= Members.Length ? Members[tag - 1].Shape : null;
+
+    /// <summary>Frees all lists that a record holds, nested ones too, and sets their handles to 0.</summary>
+    public void FreeLists(Heap heap, byte* at)
+    {
+        if (!HasHandles) return;
+        foreach (var step in Plan)
+            if (step.What == Do.List)
+            {
+                int list = *(int*)(at + step.At);
+                if (step.Shape!.HasHandles)
+                    for (int i = 0, count = heap.Count(list); i < count; i++) step.Shape.FreeLists(heap, heap.At(list, i));
+                heap.Free(list);
+                *(int*)(at + step.At) = 0;
+            }
+            else if (step.What == Do.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
+    }
+
+    /// <summary>After a record's bytes have been copied from another heap: gives it lists of its own, nested ones too.</summary>
+    public void CopyLists(Heap from, Heap to, byte* at)
+    {
+        if (!HasHandles) return;
+        foreach (var step in Plan)
+            if (step.What == Do.List)
+            {
+                int source = *(int*)(at + step.At);
+                if (source == 0) continue;
+                var element = step.Shape!;
+                int count = from.Count(source), list = to.New(element.Size, count);
+                for (int i = 0; i < count; i++)
+                {
+                    byte* copy = to.Append(list);
+                    Buffer.MemoryCopy(from.At(source, i), copy, element.Size, element.Size);
+                    element.CopyLists(from, to, copy);
+                }
+                *(int*)(at + step.At) = list;
+            }
+            else if (step.What == Do.Union) step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
+    }
+
+    /// <summary>A hash of a record's plain data: what lies between the fields doesn't count.</summary>
+    public int Hash(byte* at)
+    {
+        ulong sum = (ulong)Seed;
+        Sum(ref sum, default, at);
+        return (int)(sum ^ sum >> 32);
+    }
+
+    /// <summary>Adds a record with its lists to a checksum.</summary>
+    public void Sum(ref ulong sum, Heap heap, byte* at)
+    {
+        foreach (var step in Plan)
+        {
+            byte* data = at + step.At;
+            switch (step.What)
+            {
+                case Do.Run:
+                    Sum(ref sum, data, step.Bytes);
+                    break;
+                case Do.Union:
+                    Sum(ref sum, data, 4);
+                    step.Shape!.Active(data)?.Sum(ref sum, heap, data + 8);
+                    break;
+                case Do.List:
+                    if (heap.IsNone) break;
+                    int list = *(int*)data, count = heap.Count(list);
+                    Sum(ref sum, (byte*)&count, 4);
+                    for (int i = 0; i < count; i++) step.Shape!.Sum(ref sum, heap, heap.At(list, i));
+                    break;
+            }
+        }
+    }
+
+    internal static void Sum(ref ulong sum, byte* data, int bytes)
+    {
+        ulong s = sum;
+        for (; bytes >= 8; bytes -= 8, data += 8) s = (ulong.RotateLeft(s, 27) ^ *(ulong*)data) * 0x9E3779B97F4A7C15;
+        for (; bytes > 0; bytes--, data++) s = (ulong.RotateLeft(s, 9) ^ *data) * 0x9E3779B97F4A7C15;
+        sum = s;
+    }
+}

@@ -1,0 +1,64 @@
+using System.Runtime.InteropServices;
+
+namespace Velmora.Engine;
+
+/// <summary>A short text inside the frame: at most 31 UTF-16 units.</summary>
+public unsafe struct QString64 : IEquatable<QString64>
+{
+    public const int MostUnits = 31;
+
+    public ushort ByteCount;
+    fixed char units[MostUnits];
+
+    public QString64(string str)
+    {
+        if (str.Length > MostUnits) throw new ArgumentException("String is too long", nameof(str));
+        ByteCount = (ushort)(str.Length * 2);
+        fixed (char* to = units) str.CopyTo(new Span<char>(to, MostUnits));
+    }
+
+    /// <summary>For texts that others have written: keeps the whole characters that fit; none is an empty text.</summary>
+    public static QString64 Cut(string? text)
+    {
+        text ??= "";
+        if (text.Length <= MostUnits) return new(text);
+        int end = char.IsHighSurrogate(text[MostUnits - 1]) ? MostUnits - 1 : MostUnits;
+        return new(text[..end]);
+    }
+
+    public static implicit operator QString64(string str) => new(str);
+    public static implicit operator string(QString64 text) => text.ToString();
+
+    public readonly ReadOnlySpan<char> Units =>
+        MemoryMarshal.CreateReadOnlySpan(ref System.Runtime.CompilerServices.Unsafe.AsRef(in units[0]), ByteCount / 2);
+
+    public readonly bool Equals(QString64 other) => Units.SequenceEqual(other.Units);
+    public override readonly bool Equals(object? other) => other is QString64 text && Equals(text);
+
+    public override readonly int GetHashCode()
+    {
+        int hash = ByteCount;
+        foreach (char unit in Units) hash = hash * 31 + unit;
+        return hash;
+    }
+
+    public override readonly string ToString() => new(Units);
+
+    internal void Save(FrameWriter to)
+    {
+        ushort count = ByteCount;
+        to.Bytes((byte*)&count, 2);
+        to.Bytes(MemoryMarshal.AsBytes(Units));
+    }
+
+    internal void Load(FrameReader from)
+    {
+        ushort bytes;
+        from.Bytes((byte*)&bytes, 2);
+        if (bytes > MostUnits * 2) throw new InvalidDataException($"a short text can't have {bytes} bytes");
+        this = default;
+        var read = MemoryMarshal.Cast<byte, char>(from.Take(bytes));
+        ByteCount = bytes;
+        for (int i = 0; i < read.Length; i++) units[i] = read[i];
+    }
+}

@@ -1,0 +1,162 @@
+using System.Runtime.CompilerServices;
+
+namespace Velmora.Engine;
+
+public enum ShapeKind { Byte, Short, Bool, Int, Long, Raw, Record, Union, List, Map, Array, Text }
+
+/// <summary>A field of a record: its name, where it lies, and what it is.</summary>
+/// <param name="IsSetting">data may set it</param>
+public readonly record struct Member(string Name, int At, Shape Shape, bool IsSetting = true);
+
+/// <summary>
+/// What a type looks like in memory and on the wire. Saving, loading, hashing, clearing, filling from data, printing
+/// and comparing are each one walk over shapes.
+/// </summary>
+public sealed unsafe partial class Shape
+{
+    /// <summary>The type's name as it counts for the wire order.</summary>
+    public string Name { get; private init; } = "";
+    public ShapeKind Kind { get; private init; }
+    public Type Type { get; private init; } = typeof(void);
+
+    /// <summary>Bytes in memory.</summary>
+    public int Size { get; private init; }
+
+    /// <summary>Bytes by declaration: what the wire order goes by. It doesn't follow the compiler's layout.</summary>
+    public int Width { get; private init; }
+
+    int Alignment { get; init; } = 4;
+
+    /// <summary>A record's fields in wire order; a union's members in the order of their tags.</summary>
+    public Member[] Members { get; private init; } = [];
+
+    /// <summary>What a list or array holds; for a dictionary its pair of key and value.</summary>
+    public Shape? Element { get; private init; }
+
+    /// <summary>Elements of a fixed array.</summary>
+    public int Length { get; private init; }
+
+    /// <summary>Whether handles to lists lie in it.</summary>
+    public bool HasHandles { get; private init; }
+
+    /// <summary>What its hash starts from: components without fields differ by it.</summary>
+    int Seed { get; init; } = 17;
+
+    static class Cache<T>
+    {
+        public static readonly Shape Value = Make();
+
+        static Shape Make()
+        {
+            if (typeof(IRecord).IsAssignableFrom(typeof(T)))
+                return (Shape)typeof(Shape).GetMethod(nameof(OfRecord), System.Reflection.BindingFlags.NonPublic | System.Reflection.BindingFlags.Static)!
+                    .MakeGenericMethod(typeof(T)).Invoke(null, null)!;
+            string name = typeof(T).Name;
+            return name switch
+            {
+                nameof(Byte) => Plain<T>(ShapeKind.Byte, "Byte", 1),
+                nameof(UInt16) => Plain<T>(ShapeKind.Short, "UInt16", 2),
+                nameof(Boolean) => Plain<T>(ShapeKind.Bool, "QBoolean", 4),
+                nameof(Int32) => Plain<T>(ShapeKind.Int, "Int32", 4),
+                nameof(PlayerRef) => Plain<T>(ShapeKind.Int, "PlayerRef", 4),
+                nameof(Int64) => Plain<T>(ShapeKind.Long, "Int64", 8),
+                nameof(UInt64) => Plain<T>(ShapeKind.Long, "UInt64", 8),
+                nameof(Fp) => Plain<T>(ShapeKind.Long, "F", 8),
+                nameof(EntityRef) => Plain<T>(ShapeKind.Long, "EntityRef", 8),
+                nameof(FpVec2) => Plain<T>(ShapeKind.Raw, "F", 16),
+                nameof(FpVec3) => Plain<T>(ShapeKind.Raw, "F", 24),
+                nameof(QString64) => Plain<T>(ShapeKind.Text, "QString64", 64),
+                _ when Unsafe.SizeOf<T>() % 8 == 0 => Plain<T>(ShapeKind.Raw, name, Unsafe.SizeOf<T>()),
+                _ => throw new NotSupportedException($"a record can't hold a {name}"),
+            };
+        }
+    }
+
+    static Shape OfRecord<T>() where T : IRecord => T.Shape;
+
+    static readonly System.Collections.Concurrent.ConcurrentDictionary<Type, Shape> byType = new();
+
+    public static Shape Of<T>() where T : unmanaged => Cache<T>.Value;
+
+    public static Shape Of(Type type) => byType.GetOrAdd(type, t =>
+        (Shape)typeof(Cache<>).MakeGenericType(t).GetField("Value")!.GetValue(null)!);
+
+    static Shape Plain<T>(ShapeKind kind, string name, int width) => new()
+    {
+        Name = name, Kind = kind, Type = typeof(T), Size = Unsafe.SizeOf<T>(), Width = width, Alignment = width >= 8 ? 8 : width,
+    };
+
+    public static Shape Enum<T>() where T : unmanaged => Plain<T>(ShapeKind.Int, typeof(T).Name, 4);
+    public static Shape Flags<T>() where T : unmanaged => Plain<T>(ShapeKind.Long, typeof(T).Name, 8);
+    public static Shape Asset<T>() => Plain<AssetRef<T>>(ShapeKind.Long, "AssetRef" + typeof(T).Name, 8);
+
+    // Lists and dictionaries rank together, behind booleans.
+    public static Shape List<T>(Shape element) where T : unmanaged => new()
+    {
+        Name = "QPtr", Kind = ShapeKind.List, Type = typeof(ListOf<T>), Size = 4, Width = 4, Element = element, HasHandles = true,
+    };
+
+    public static Shape Map<TKey, TValue>(Shape key, Shape value)
+        where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
+    {
+        Pair<TKey, TValue> pair = default;
+        int at = (int)((byte*)&pair.Value - (byte*)&pair);
+        return new()
+        {
+            Name = "QPtr", Kind = ShapeKind.Map, Type = typeof(MapOf<TKey, TValue>), Size = 4, Width = 4, HasHandles = true,
+            Element = new()
+            {
+                Name = "Pair", Kind = ShapeKind.Record, Type = typeof(Pair<TKey, TValue>), Size = sizeof(Pair<TKey, TValue>),
+                Width = key.Width + value.Width, Members = [new("Key", 0, key), new("Value", at, value)],
+                HasHandles = value.HasHandles,
+            },
+        };
+    }
+
+    public static Shape Array<T>(int length, Shape element) where T : unmanaged => new()
+    {
+        Name = element.Name, Kind = ShapeKind.Array, Type = typeof(T), Size = sizeof(T), Width = element.Width,
+        Alignment = element.Alignment, Element = element, Length = length, HasHandles = element.HasHandles,
+    };
+
+    /// <summary>Wire order: by width, then by the type's name, then by the field's, upper case first.</summary>
+    /// <param name="order">a component's place in the game's list</param>
+    public static Shape Record<T>(Member[] members, int order = 0) where T : unmanaged
+    {
+        System.Array.Sort(members, (a, b) =>
+            a.Shape.Width != b.Shape.Width ? a.Shape.Width.CompareTo(b.Shape.Width)
+            : string.CompareOrdinal(a.Shape.Name, b.Shape.Name) is not 0 and var byType ? byType
+            : string.CompareOrdinal(WireName(a), WireName(b)));
+        int width = 0, alignment = 4;
+        foreach (var member in members)
+        {
+            int step = Math.Max(member.Shape.Alignment, 1);
+            width = (width + step - 1) / step * step + member.Shape.Width * Math.Max(member.Shape.Length, 1);
+            alignment = Math.Max(alignment, step);
+        }
+        return new()
+        {
+            Name = typeof(T).Name, Kind = ShapeKind.Record, Type = typeof(T), Size = sizeof(T), Members = members,
+            Width = Math.Max((width + alignment - 1) / alignment * alignment, 4), Alignment = alignment,
+            HasHandles = members.Any(m => m.Shape.HasHandles), Seed = order == 0 ? 17 : PrimeFrom(1013, order),
+        };
+    }
+
+    /// <summary>The n-th prime number, counted from one that is the first.</summary>
+    static int PrimeFrom(int prime, int n)
+    {
+        for (; n > 1; n--)
+            do prime++;
+            while (Enumerable.Range(2, 40).Any(divisor => prime % divisor == 0));
+        return prime;
+    }
+
+    public static Shape Union<T>(Member[] members) where T : unmanaged => new()
+    {
+        Name = typeof(T).Name, Kind = ShapeKind.Union, Type = typeof(T), Size = sizeof(T), Members = members,
+        Width = 8 + members.Max(m => m.Shape.Width), Alignment = 8, HasHandles = members.Any(m => m.Shape.HasHandles),
+    };
+
+    public static string WireName(Member member) =>
+        member.Shape.Kind is ShapeKind.List or ShapeKind.Map ? member.Name + "Ptr" : member.Name;
+}

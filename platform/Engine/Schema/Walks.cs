@@ -1,0 +1,142 @@
+using System.Reflection;
+using System.Text;
+
+namespace Velmora.Engine;
+
+/// <summary>Walks in wire order: saving and loading, printing, finding the first difference.</summary>
+public sealed unsafe partial class Shape
+{
+    public void Save(FrameWriter to, Heap heap, byte* at)
+    {
+        switch (Kind)
+        {
+            case ShapeKind.Record:
+                foreach (var member in Members) member.Shape.Save(to, heap, at + member.At);
+                break;
+            case ShapeKind.Array:
+                for (int i = 0; i < Length; i++) Element!.Save(to, heap, at + i * Element.Size);
+                break;
+            case ShapeKind.Union:
+                to.Int(*(int*)at);
+                Active(at)?.Save(to, heap, at + 8);
+                break;
+            case ShapeKind.List or ShapeKind.Map:
+                int list = *(int*)at;
+                to.Int(list == 0 ? -1 : heap.Count(list));
+                for (int i = 0, count = heap.Count(list); i < count; i++) Element!.Save(to, heap, heap.At(list, i));
+                break;
+            case ShapeKind.Bool:
+                to.Int(*at);
+                break;
+            case ShapeKind.Text:
+                ((QString64*)at)->Save(to);
+                break;
+            default:
+                to.Bytes(at, Size);
+                break;
+        }
+    }
+
+    public void Load(FrameReader from, Heap heap, byte* at)
+    {
+        switch (Kind)
+        {
+            case ShapeKind.Record:
+                foreach (var member in Members) member.Shape.Load(from, heap, at + member.At);
+                break;
+            case ShapeKind.Array:
+                for (int i = 0; i < Length; i++) Element!.Load(from, heap, at + i * Element.Size);
+                break;
+            case ShapeKind.Union:
+                int tag = from.Int();
+                if (tag < 0 || tag > Members.Length) throw new InvalidDataException($"{Name} has no member {tag}");
+                new Span<byte>(at, Size).Clear();
+                *(int*)at = tag;
+                Active(at)?.Load(from, heap, at + 8);
+                break;
+            case ShapeKind.List or ShapeKind.Map:
+                int count = from.Int();
+                if (count < -1 || count > from.Left) throw new InvalidDataException($"a list can't have {count} entries");
+                int list = count < 0 ? 0 : heap.New(Element!.Size, count);
+                for (int i = 0; i < count; i++) Element!.Load(from, heap, heap.Append(list));
+                *(int*)at = list;
+                break;
+            case ShapeKind.Bool:
+                *at = from.Int() != 0 ? (byte)1 : (byte)0;
+                break;
+            case ShapeKind.Text:
+                ((QString64*)at)->Load(from);
+                break;
+            default:
+                from.Bytes(at, Size);
+                break;
+        }
+    }
+
+    /// <summary>Writes a record as text, a field a line.</summary>
+    public void Print(StringBuilder to, Heap heap, byte* at, string name, int depth = 0)
+    {
+        to.Append(' ', depth * 2).Append(name);
+        switch (Kind)
+        {
+            case ShapeKind.Record:
+                to.Append('\n');
+                foreach (var member in Members) member.Shape.Print(to, heap, at + member.At, member.Name, depth + 1);
+                break;
+            case ShapeKind.Array:
+                to.Append('\n');
+                for (int i = 0; i < Length; i++) Element!.Print(to, heap, at + i * Element.Size, $"[{i}]", depth + 1);
+                break;
+            case ShapeKind.Union:
+                to.Append('\n');
+                int tag = *(int*)at;
+                if (Active(at) is { } active) active.Print(to, heap, at + 8, Members[tag - 1].Name, depth + 1);
+                break;
+            case ShapeKind.List or ShapeKind.Map:
+                int list = *(int*)at;
+                to.Append(list == 0 ? " none\n" : $" {heap.Count(list)}\n");
+                for (int i = 0, count = heap.Count(list); i < count; i++) Element!.Print(to, heap, heap.At(list, i), $"[{i}]", depth + 1);
+                break;
+            default:
+                to.Append(" : ").Append(Text(at)).Append('\n');
+                break;
+        }
+    }
+
+    /// <summary>A plain value as people read it.</summary>
+    string Text(byte* at) => boxer(at).ToString()!;
+
+    delegate object Boxer(byte* at);
+
+    Boxer boxer => field ??= typeof(Shape).GetMethod(nameof(Box), BindingFlags.NonPublic | BindingFlags.Static)!
+        .MakeGenericMethod(Type).CreateDelegate<Boxer>();
+
+    static object Box<T>(byte* at) where T : unmanaged => *(T*)at;
+
+    /// <summary>The first field that differs between two records, as a path with both values, or null.</summary>
+    public string? Difference(Heap heapA, byte* a, Heap heapB, byte* b, string path)
+    {
+        switch (Kind)
+        {
+            case ShapeKind.Record:
+                foreach (var member in Members)
+                    if (member.Shape.Difference(heapA, a + member.At, heapB, b + member.At, $"{path}.{member.Name}") is { } found) return found;
+                return null;
+            case ShapeKind.Array:
+                for (int i = 0; i < Length; i++)
+                    if (Element!.Difference(heapA, a + i * Element.Size, heapB, b + i * Element.Size, $"{path}[{i}]") is { } found) return found;
+                return null;
+            case ShapeKind.Union:
+                if (*(int*)a != *(int*)b) return $"{path}: member {*(int*)a} / {*(int*)b}";
+                return Active(a)?.Difference(heapA, a + 8, heapB, b + 8, $"{path}.{Members[*(int*)a - 1].Name}");
+            case ShapeKind.List or ShapeKind.Map:
+                int listA = *(int*)a, listB = *(int*)b, count = heapA.Count(listA);
+                if (count != heapB.Count(listB)) return $"{path}: {count} / {heapB.Count(listB)} entries";
+                for (int i = 0; i < count; i++)
+                    if (Element!.Difference(heapA, heapA.At(listA, i), heapB, heapB.At(listB, i), $"{path}[{i}]") is { } found) return found;
+                return null;
+            default:
+                return new Span<byte>(a, Size).SequenceEqual(new Span<byte>(b, Size)) ? null : $"{path}: {Text(a)} / {Text(b)}";
+        }
+    }
+}

@@ -1,0 +1,44 @@
+namespace Velmora.Engine;
+
+/// <summary>A match on this machine alone: every tick is verified at once.</summary>
+public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Session(setup, localSlots)
+{
+    readonly TickInput input = new();
+    readonly Queue<IWire>[] commands = NewQueues(), records = NewQueues();
+    TickClock clock = new(setup.TickRate);
+
+    public override Frame Predicted => Verified;
+    public override double TickFraction => clock.Fraction;
+
+    public override TickLog Recording { get; } = new(setup.Rules);
+
+    public override void SendCommand(int slot, IWire command) => commands[slot].Enqueue(command);
+    public override void SendRecord(int slot, IWire record) => records[slot].Enqueue(record);
+
+    protected override void Advance(double seconds)
+    {
+        for (int due = clock.Take(seconds); due > 0; due--) RunTick();
+    }
+
+    /// <summary>Runs one tick, whatever the time.</summary>
+    public void RunTick()
+    {
+        input.Clear();
+        for (int slot = 0; slot < Verified.PlayerCount; slot++)
+        {
+            ref var given = ref input.Slots[slot];
+            records[slot].TryDequeue(out given.Record);
+            if (!Verified.IsLocal(slot))
+            {
+                given.Flags = SlotTick.NotPresent;
+                continue;
+            }
+            given.Input = PollInput?.Invoke(slot) ?? 0;
+            commands[slot].TryDequeue(out given.Command);
+        }
+        Recording.Add(input);
+        RunVerified(input);
+    }
+
+    internal static Queue<IWire>[] NewQueues() => [.. Enumerable.Range(0, Frame.MaxPlayers).Select(_ => new Queue<IWire>())];
+}

@@ -1,0 +1,166 @@
+using System.Security.Cryptography;
+
+namespace Velmora.Engine;
+
+/// <summary>
+/// The closed ticks of a match, each as the difference from the one before: a dozen bytes. The same bytes go over the
+/// network and into a recording.
+/// </summary>
+public sealed class TickLog(GameRules rules)
+{
+    const int HasInput = 1, HasFlags = 2, HasCommand = 4, HasRecord = 8;
+
+    readonly List<int> ends = [];
+    readonly TickInput last = new();
+    byte[] bytes = new byte[4096];
+    int used;
+
+    public GameRules Rules => rules;
+
+    public int Count => ends.Count;
+
+    /// <summary>The last tick.</summary>
+    public TickInput Last => last;
+
+    public ReadOnlySpan<byte> this[int tick] => Between(tick, tick + 1);
+
+    public ReadOnlySpan<byte> Between(int from, int to) => bytes.AsSpan(Start(from), Start(to) - Start(from));
+
+    int Start(int tick) => tick == 0 ? 0 : ends[tick - 1];
+
+    public void Add(TickInput tick)
+    {
+        int changed = 0, at = used;
+        Reserve(2);
+        for (int slot = 0; slot < Frame.MaxPlayers; slot++)
+        {
+            ref var now = ref tick.Slots[slot];
+            ref var before = ref last.Slots[slot];
+            int what = (now.Input != before.Input ? HasInput : 0) | (now.Flags != before.Flags ? HasFlags : 0)
+                     | (now.Command != null ? HasCommand : 0) | (now.Record != null ? HasRecord : 0);
+            if (what == 0) continue;
+            changed |= 1 << slot;
+            Put((byte)what);
+            if ((what & HasInput) != 0) BitConverter.TryWriteBytes(Reserve(16), now.Input);
+            if ((what & HasFlags) != 0) Put(now.Flags);
+            if ((what & HasCommand) != 0) PutWire(now.Command!, (byte)CommandType(now.Command!));
+            if ((what & HasRecord) != 0) PutWire(now.Record!, 0);
+        }
+        BitConverter.TryWriteBytes(bytes.AsSpan(at), (ushort)changed);
+        ends.Add(used);
+        last.CopyFrom(tick);
+    }
+
+    /// <summary>Takes over closed ticks that somebody else has written.</summary>
+    public void Add(ReadOnlySpan<byte> ticks)
+    {
+        while (ticks.Length > 0) ticks = ticks[AddNext(ticks)..];
+    }
+
+    /// <summary>Takes over the first of these ticks and says how many bytes it has.</summary>
+    public int AddNext(ReadOnlySpan<byte> ticks)
+    {
+        int length = Read(ticks, last);
+        ticks[..length].CopyTo(Reserve(length));
+        ends.Add(used);
+        return length;
+    }
+
+    /// <summary>Turns the tick before into the one that the bytes hold, and says how many bytes it took.</summary>
+    public int Read(ReadOnlySpan<byte> from, TickInput tick)
+    {
+        int changed = BitConverter.ToUInt16(from), at = 2;
+        for (int slot = 0; slot < Frame.MaxPlayers; slot++)
+        {
+            ref var given = ref tick.Slots[slot];
+            (given.Command, given.Record) = (null, null);
+            if ((changed >> slot & 1) == 0) continue;
+            int what = from[at++];
+            if ((what & HasInput) != 0)
+            {
+                given.Input = BitConverter.ToUInt128(from[at..]);
+                at += 16;
+            }
+            if ((what & HasFlags) != 0) given.Flags = from[at++];
+            if ((what & HasCommand) != 0)
+            {
+                int type = from[at++];
+                given.Command = TakeWire(type < rules.Commands.Count ? rules.Commands[type]() : null, from, ref at);
+            }
+            if ((what & HasRecord) != 0)
+            {
+                at++;
+                given.Record = TakeWire(rules.NewRecord(), from, ref at);
+            }
+        }
+        return at;
+    }
+
+    /// <summary>The number of a command's kind.</summary>
+    public int CommandType(IWire command)
+    {
+        for (int i = 0; i < rules.Commands.Count; i++)
+            if (rules.CommandTypes[i] == command.GetType()) return i;
+        throw new ArgumentException($"{command.GetType().Name} is no command of this game");
+    }
+
+    void PutWire(IWire thing, byte type)
+    {
+        byte[] written = BitStream.Write(thing);
+        Put(type);
+        BitConverter.TryWriteBytes(Reserve(2), (ushort)written.Length);
+        written.CopyTo(Reserve(written.Length));
+    }
+
+    /// <summary>What a peer has sent damaged is left out whole, by all clients alike.</summary>
+    static IWire? TakeWire(IWire? thing, ReadOnlySpan<byte> from, ref int at)
+    {
+        int start = at + 2, length = BitConverter.ToUInt16(from[at..]);
+        at = start + length;
+        try
+        {
+            if (thing != null) return BitStream.Read(thing, from[start..at]);
+            Log.Warning("a command of an unknown kind is left out");
+        }
+        catch (InvalidDataException fault)
+        {
+            Log.Warning($"a damaged {thing!.GetType().Name} is left out: {fault.Message}");
+        }
+        return null;
+    }
+
+    void Put(byte value) => Reserve(1)[0] = value;
+
+    Span<byte> Reserve(int count)
+    {
+        while (used + count > bytes.Length) Array.Resize(ref bytes, bytes.Length * 2);
+        used += count;
+        return bytes.AsSpan(used - count, count);
+    }
+
+    // ---- recordings: a checksum, the settings of the match, then its ticks
+
+    static ReadOnlySpan<byte> Mark => "VELMORA1"u8;
+
+    public void Save(Stream file, byte[] config)
+    {
+        byte[] content = [.. BitConverter.GetBytes(config.Length), .. config, .. bytes.AsSpan(0, used)];
+        file.Write(Mark);
+        file.Write(SHA256.HashData(content));
+        file.Write(content);
+    }
+
+    /// <exception cref="InvalidDataException">It isn't as it was saved.</exception>
+    public static TickLog Load(Stream file, GameRules rules, out byte[] config)
+    {
+        using var reader = new BinaryReader(file, System.Text.Encoding.UTF8, leaveOpen: true);
+        if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark)) throw new InvalidDataException("this is no recording of a match");
+        byte[] sum = reader.ReadBytes(SHA256.HashSizeInBytes), content = reader.ReadBytes((int)(file.Length - file.Position));
+        if (!SHA256.HashData(content).AsSpan().SequenceEqual(sum)) throw new InvalidDataException("the recording is damaged or not whole");
+        int ticks = 4 + BitConverter.ToInt32(content);
+        config = content[4..ticks];
+        var log = new TickLog(rules);
+        log.Add(content.AsSpan(ticks));
+        return log;
+    }
+}

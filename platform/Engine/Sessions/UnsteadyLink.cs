@@ -1,0 +1,103 @@
+namespace Velmora.Engine;
+
+/// <summary>
+/// A road to a relay in this process that delays, loses and re-orders from a seed. As on the real one, each packet down
+/// holds all closed ticks that the client hasn't confirmed and what is known of the next, each packet up all inputs not
+/// yet closed; commands and records are sent again until they arrive, in their order.
+/// </summary>
+public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0, double loss = 0) : IRelayLink
+{
+    const double Pause = 1 / 30.0;      // from one packet down to the next
+
+    readonly Random random = new(seed);
+    readonly PriorityQueue<Action, (double, int)> travelling = new();
+    readonly List<(int Slot, int Tick, UInt128 Input)> open = [];
+    int packets, read, confirmed;
+    InputPace pace;
+    int? slot;
+    double now, waited, reliableAt, backAt;
+
+    public byte[] Config { get; } = relay.Join(settings);
+    public TickLog Log { get; } = new(relay.Log.Rules);
+    public int Next => read + 1;
+    public IReadOnlyList<EarlyInput> Early { get; private set; } = [];
+    public int Margin { get; private set; } = 2;
+    public int Ping => (int)((delay + jitter / 2) * 2000);
+
+    /// <summary>Nothing gets through for so long; what can't get lost arrives afterwards.</summary>
+    public void BreakFor(double seconds) => backAt = now + seconds;
+
+    public void Update(double seconds)
+    {
+        now += seconds;
+        pace.Wait(seconds);
+        while (travelling.TryPeek(out var arrive, out var at) && at.Item1 <= now)
+        {
+            travelling.Dequeue();
+            arrive();
+        }
+        waited += seconds;
+        int known = Log.Count, last = relay.Log.Count;
+        if (last <= confirmed || waited < Pause) return;
+        waited = 0;
+        int from = confirmed;
+        byte[] bytes = relay.Log.Between(from, last).ToArray();
+        int margin = slot is { } own ? relay.Margin(own) : Margin;
+        EarlyInput[] early = [.. relay.Early()];
+        Send(() => Arrive(from, bytes, margin, early));
+        Send(() => confirmed = Math.Max(confirmed, known));
+    }
+
+    void Arrive(int from, byte[] bytes, int margin, EarlyInput[] early)
+    {
+        Margin = margin;
+        if (from > Log.Count) return;
+        int known = Log.Between(from, Log.Count).Length;
+        if (known >= bytes.Length) return;
+        Log.Add(bytes.AsSpan(known));
+        Early = early;
+        open.RemoveAll(i => i.Tick <= Log.Count);
+    }
+
+    public bool Receive(TickInput tick)
+    {
+        if (read == Log.Count) return false;
+        Log.Read(Log[read++], tick);
+        return true;
+    }
+
+    public void SendInput(int slot, int tick, UInt128 input)
+    {
+        this.slot = slot;
+        open.Add((slot, tick, input));
+        pace.Add(input);
+    }
+
+    public void Flush()
+    {
+        if (open.Count == 0 || !pace.Take()) return;
+        var all = open.ToArray();
+        Send(() =>
+        {
+            foreach (var i in all) relay.Input(i.Slot, i.Tick, i.Input);
+        });
+    }
+
+    public void SendCommand(int slot, int tick, IWire command) => SendReliably(() => relay.Command(slot, command, tick));
+
+    public void SendRecord(int slot, IWire record) => SendReliably(() => relay.Record(slot, record));
+
+    void Send(Action arrive)
+    {
+        if (now < backAt || random.NextDouble() < loss) return;
+        travelling.Enqueue(arrive, (now + delay + random.NextDouble() * jitter, packets++));
+    }
+
+    void SendReliably(Action arrive)
+    {
+        double at = Math.Max(now, backAt) + delay + random.NextDouble() * jitter;
+        while (random.NextDouble() < loss) at += delay * 2 + 0.05;
+        reliableAt = Math.Max(reliableAt, at);
+        travelling.Enqueue(arrive, (reliableAt, packets++));
+    }
+}

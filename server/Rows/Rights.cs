@@ -1,0 +1,125 @@
+using System.Text.Json;
+
+namespace Velmora.Server;
+
+/// <summary>How many rows of a class there are.</summary>
+enum Rows { OneEach, Many, Global }
+
+/// <summary>Who writes a class of rows: its owner, chat administrators, nobody.</summary>
+enum Writers { Owner, Administrators, Nobody }
+
+/// <summary>Who reads a class of rows beside its owner.</summary>
+enum Readers { Nobody, Friends, Everybody }
+
+/// <summary>What a class of records holds and who may do what with it.</summary>
+sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers = Readers.Nobody)
+{
+    /// <summary>When given, the only fields that others read.</summary>
+    public string[]? Shown { get; init; }
+
+    /// <summary>Who reads them in place of <see cref="Readers"/> while their player has switched on this field of his permissions.</summary>
+    public (string Permission, Readers Readers)? Wish { get; init; }
+
+    /// <summary>How many characters a row holds when a player has written it, and how many rows he has. What the server writes fits in any case.</summary>
+    public int Size { get; init; } = 4 << 10;
+    public int Most { get; init; } = 1000;
+
+    /// <summary>A field that finds rows beside their own and their player's id.</summary>
+    public string? FoundBy { get; init; }
+
+    /// <summary>All rows may be listed, the highest first in these fields.</summary>
+    public string[]? Ladder { get; init; }
+
+    /// <summary>A long field that others read. Its owner's game doesn't need it, see <see cref="ForOwner"/>.</summary>
+    public string? Told { get; init; }
+
+    /// <summary>When given, the only fields that players change, and how many characters each holds. They don't make such a row either.</summary>
+    public Dictionary<string, int>? Open { get; init; }
+
+    public bool IsGlobal => Rows == Rows.Global;
+
+    /// <summary>What has worth changes by deeds alone.</summary>
+    static readonly Rights earned = new(Rows.OneEach, Writers.Nobody);
+    static readonly Rights oneEach = new(Rows.OneEach), large = oneEach with { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody, Readers.Everybody);
+
+    static readonly Dictionary<string, Rights> all = new()
+    {
+        [Account.Class] = oneEach with
+        {
+            Size = 64 << 10, Readers = Readers.Everybody,
+            Shown = ["userId", nameof(Account.userName), nameof(Account.userAvatar), nameof(Account.unlockHero), nameof(Account.unlockSkins)],
+            FoundBy = nameof(Account.userName),
+            Open = new() { [nameof(Account.skinsIndex)] = 16 << 10, [nameof(Account.userAvatar)] = Limits.Avatar }
+        },
+        [Experience.Class] = earned,
+        [Gear.Class] = earned,
+        [SeasonPass.Class] = earned,
+        [TodaysTasks.Class] = earned,
+        [MonthlyCard.Class] = earned,
+        [PetInfo.Class] = earned with
+        {
+            Readers = Readers.Friends, Shown = ["userId", nameof(PetStories.meowFriendCircles)], Told = nameof(PetStories.meowFriendCircles)
+        },
+        [Battles.Class] = earned,
+        [PlayerRank.Class] = earned with { Readers = Readers.Everybody, Ladder = [nameof(PlayerRank.level), nameof(PlayerRank.stars)] },
+        [Credit.Class] = earned with { Readers = Readers.Everybody },
+        [Suspension.Class] = earned,
+        [Mute.Class] = new(Rows.OneEach, Writers.Administrators, Readers.Everybody),
+
+        [Custom.Class] = large,
+        [LastSearch.Class] = oneEach,
+        [Permissions.Class] = oneEach with { Readers = Readers.Everybody },
+        [Community.Class] = oneEach,
+
+        [FinishedMatch.Class] = new(Rows.Many, Writers.Nobody, Readers.Everybody),
+        [PlayedMatch.Class] = new(Rows.Many, Writers.Nobody, Readers.Everybody) { Wish = (nameof(Permissions.hideRecord), Readers.Nobody) },
+        [PlayerMail.Class] = new(Rows.Many) { Open = new() { [nameof(PlayerMail.type)] = 100 }, Size = 16 << 10 },
+        [Purchase.Class] = new(Rows.Many, Writers.Nobody),
+        [HandoutForPlayer.Class] = new(Rows.Many, Writers.Nobody),
+
+        [HandoutForEverybody.Class] = global,
+        [Prices.Class] = global,
+        [Tier.Class] = global,
+        [SignInRewards.Class] = global,
+        [BattlePassRewardConfig.Class] = global,
+        [TaskCatalogue.Class] = global,
+        [Testers.Class] = global,
+        [Helpers.Class] = global
+    };
+
+    /// <summary>Classes of which a player has one row.</summary>
+    public static IEnumerable<string> OneEach => all.Where(static rights => rights.Value.Rows == Rows.OneEach).Select(static rights => rights.Key);
+
+    /// <summary>What his own game holds of a row.</summary>
+    public static RowData ForOwner(RowData row)
+    {
+        if (Find(row.Class)?.Told is { } field) row.Fields.Remove(field);
+        return row;
+    }
+
+    /// <summary>What other players' games get of a row.</summary>
+    public RowData ForOthers(RowData row) => Shown == null ? row : row with { Fields = row.Fields.Where(field => Shown.Contains(field.Key)).ToDictionary() };
+
+    /// <summary>Null for what the server keeps for itself.</summary>
+    public static Rights? Find(string className) => all.GetValueOrDefault(className);
+
+    public static Rights Of(string className) => Find(className)
+        ?? throw new CloudException(Refused.NotFound, "there are no store named " + className);
+
+    /// <summary>Fields that a player gives a new row.</summary>
+    public void CheckNew(Dictionary<string, JsonElement> fields)
+    {
+        if (Open != null && (Rows == Rows.OneEach || fields.Count > 0)) throw NotTheirs;
+    }
+
+    /// <summary>Fields that he changes in one that exists: <paramref name="after"/> is what it would hold then.</summary>
+    public void Check(IEnumerable<string> fields, Dictionary<string, JsonElement> after)
+    {
+        if (Open == null) return;
+        foreach (string field in fields)
+            if (Limits.SizeOf(after[field]) > Open.GetValueOrDefault(field, -1))
+                throw Open.ContainsKey(field) ? new CloudException(Refused.TooLarge, $"{field} holds {Open[field]} characters at most") : NotTheirs;
+    }
+
+    static CloudException NotTheirs => new(Refused.Forbidden, "players don't write this");
+}

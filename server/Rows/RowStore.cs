@@ -1,0 +1,214 @@
+using System.Text.Json;
+using Dapper;
+
+namespace Velmora.Server;
+
+using Values = Dictionary<string, JsonElement>;
+
+/// <summary>A row as the database gives it.</summary>
+sealed record Stored(string Id, string Owner, long Created, long Updated, string Data)
+{
+    public const string Columns = "id, owner, created, updated, data", Where = $"select {Columns} from record where";
+
+    public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
+
+    public RowData In(string className) => new(className, Id, Created, Updated, Fields);
+
+    /// <summary>What it holds, as a row of that kind.</summary>
+    public T As<T>() where T : class, IRow, new() => new Row(In(T.Class)).As<T>();
+}
+
+/// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
+sealed class RowStore(Database database, Ids ids, TimeProvider clock)
+{
+    public DateTime WorldTime => clock.GetUtcNow().UtcDateTime;
+
+    long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
+
+    public void Open(Desk desk)
+    {
+        desk.Answers<FindRows, RowData[]>(async (who, find) =>
+        {
+            var query = new Query(database, find.Search, who);
+            return await database.Read(async connection =>
+            {
+                var (rows, size) = (new List<RowData>(), 0);
+                await foreach (var row in connection.QueryUnbufferedAsync<Stored>(query.Rows, query.Values))
+                {
+                    if ((size += row.Data.Length) > Limits.LargestAnswer) throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
+                    rows.Add(row.Owner == who ? row.In(find.Search.Class) : Rights.Of(find.Search.Class).ForOthers(row.In(find.Search.Class)));
+                }
+                return rows.ToArray();
+            });
+        });
+        desk.Answers<CountRows, int>((who, count) =>
+        {
+            var query = new Query(database, count.Search, who, counts: true);
+            return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
+        });
+        desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes));
+    }
+
+    async Task<RowData?[]> Save(Work work, string who, Change[] changes)
+    {
+        if (changes.Length > Limits.Changes) throw new CloudException(Refused.TooLarge, $"a call changes {Limits.Changes} rows at most");
+        var rows = new RowData?[changes.Length];
+        (string, string)? last = null;
+        // Always in the same order, the account first, or two calls wait for each other's rows.
+        foreach (int i in Enumerable.Range(0, rows.Length).OrderBy(i => changes[i].Class != Account.Class)
+            .ThenBy(i => changes[i].Class, StringComparer.Ordinal).ThenBy(i => Which(changes[i]), StringComparer.Ordinal))
+        {
+            var (change, which) = (changes[i], (changes[i].Class, Which(changes[i])));
+            if (which == last && (change.Id != null || Rights.Of(change.Class).Rows != Rows.Many))
+                throw new CloudException(Refused.BadRequest, "a call changes each row once");
+            last = which;
+            int before = work.Written, most = Rights.Of(change.Class).Size;
+            rows[i] = await Save(work, who, change);
+            if (work.Written - before > most) throw new CloudException(Refused.TooLarge, $"a row of {change.Class} holds {most} characters at most");
+        }
+        return rows;
+
+        string Which(Change change) => change.Id ?? change.Of ?? who;
+    }
+
+    async Task<RowData?> Save(Work work, string who, Change change)
+    {
+        var rights = Rights.Of(change.Class);
+        Content.Check(change.First);
+        Content.Check(change.Set);
+        string owner = change.Of ?? who;
+        await Permit(work, rights, who, owner, change);
+        if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class);
+        var row = await Lock(work, change.Class, change.Id, owner);
+        if (row == null && change is { Id: null, First: not null })
+        {
+            if (await Insert(work, change.Class, owner, rights, Merge(change.First, change.Set)) is { } created) return created.In(change.Class);
+            row = await Lock(work, change.Class, null, owner);      // somebody was quicker
+        }
+        if (row == null) return null;
+        if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
+        if (change.Set == null) return row.In(change.Class);
+        rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), Merge(row.Fields, change.Set));
+        return (await Write(work, change.Class, row, change.Set)).In(change.Class);
+    }
+
+    /// <summary>Puts new values into a row that the caller holds.</summary>
+    public async Task<Stored> Write(Work work, string className, Stored row, Values set)
+    {
+        Values before = row.Fields, after = Merge(before, set);
+        if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
+        return await Replace(work, className, row, after);
+    }
+
+    static Values Merge(Values before, Values? set)
+    {
+        var after = new Values(before);
+        foreach (var (name, value) in set ?? [])
+            if (name.Split('/', 2) is not [var map, var entry]) after[name] = value;
+            else
+                after[map] = CloudJson.Write(
+                    new Values(after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : [])
+                        { [entry] = value });
+        return after;
+    }
+
+    public async Task<Stored> Replace(Work work, string className, Stored row, Values fields)
+    {
+        row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
+        work.Written += row.Data.Length;
+        await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @className and id = @Id",
+            new { row.Data, row.Updated, className, row.Id });
+        return row;
+    }
+
+    /// <summary>Holds a row until the change is through. That alone changes no time in it.</summary>
+    public Task<Stored?> Lock(Work work, string className, string? id, string owner) => work.First<Stored>($"""
+        update record set revision = revision + 1 where class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")}
+        returning {Stored.Columns}
+        """, new { className, id, owner });
+
+    /// <summary>The rows of a class that belongs to everybody.</summary>
+    public Task<Stored[]> Everybodys(Work work, string className) =>
+        work.All<Stored>($"{Stored.Where} class = @className and owner = '' order by id", new { className });
+
+    /// <summary>Writes what the server itself has changed in a player's row, or makes that row.</summary>
+    public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
+    {
+        var fields = row?.Fields ?? [];
+        foreach (var (name, value) in set) fields[name] = value;
+        if (row == null) fields["userId"] = CloudJson.Write(owner);
+        if (row != null) return await Replace(work, className, row, fields);
+        return await Insert(work, className, ids.Next(), owner, fields, isOnly: Rights.Find(className)?.Rows != Rows.Many)
+            ?? throw new CloudException(Refused.Later, "this row is just being made");
+    }
+
+    /// <summary>
+    /// Changes what a player has of a kind: <c>Change&lt;Gear&gt;(work, who, gear => gear.keyCount++)</c>. Who has none yet gets a new one.
+    /// </summary>
+    public async Task<Stored> Change<T>(Work work, string owner, Action<T> change) where T : class, IRow, new()
+    {
+        var held = await Lock(work, T.Class, null, owner);
+        var row = held != null ? new Row(held.In(T.Class)) : Row.Empty(T.Class);
+        change(row.As<T>());
+        return await Keep(work, T.Class, owner, held, row.Changed);
+    }
+
+    /// <summary>Gives a player one more of a kind of which he has many.</summary>
+    /// <param name="owner">empty: it belongs to nobody</param>
+    /// <returns>null: there is one with this id</returns>
+    public Task<Stored?> Add<T>(Work work, string owner, T all, string? id = null) where T : class, IRow
+    {
+        var fields = Fields.Of(all);
+        if (owner != "") fields["userId"] = owner;
+        return Insert(work, T.Class, id ?? ids.Next(), owner, fields, isOnly: false);
+    }
+
+    /// <summary>What a player has of a kind; null: nothing yet.</summary>
+    public static async Task<T?> Read<T>(Work work, string owner) where T : class, IRow, new() =>
+        (await work.First<Stored>($"{Stored.Where} class = @Class and owner = @owner and slot = ''", new { T.Class, owner }))?.As<T>();
+
+    /// <summary>What everybody has of a kind, such as prices.</summary>
+    public async Task<T[]> Everybodys<T>(Work work) where T : class, IRow, new() => [.. (await Everybodys(work, T.Class)).Select(static row => row.As<T>())];
+
+    /// <summary>Null when the owner has such a row already.</summary>
+    async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
+    {
+        rights.CheckNew(given);
+        var fields = new Values(given);
+        if (className != FinishedMatch.Class) fields["userId"] = CloudJson.Write(owner);
+        if (rights.Rows == Rows.Many
+            && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
+            throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
+        return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
+    }
+
+    public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields, bool isOnly)
+    {
+        long now = Now;
+        var row = new Stored(id, owner, now, now, Text(fields));
+        int made = await work.Execute($"""
+            insert into record (class, id, owner, slot, revision, created, updated, data)
+            values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
+            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = isOnly ? "" : id });
+        if (made == 0) return null;
+        work.Written += row.Data.Length;
+        return row;
+    }
+
+    async Task Permit(Work work, Rights rights, string who, string owner, Change change)
+    {
+        if (change.First != null && change.First.TryGetValue("userId", out var named) && named.ValueEquals(owner) == false)
+            throw new CloudException(Refused.Forbidden, "a row belongs to whom its userId names");
+        bool may = rights.Writers switch
+        {
+            Writers.Owner => owner == who,
+            Writers.Administrators => await IsAdministrator(work, who),
+            _ => false
+        };
+        if (!may) throw new CloudException(Refused.Forbidden, "this player doesn't write " + change.Class);
+    }
+
+    async Task<bool> IsAdministrator(Work work, string who) => (await Everybodys<Helpers>(work)).FirstOrDefault()?.administrators.Contains(who) == true;
+
+    static string Text(Values fields) => JsonSerializer.Serialize(fields, CloudJson.Options);
+}

@@ -1,0 +1,61 @@
+using System.Text.Json;
+using System.Text.Json.Nodes;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The rows that belong to everybody: ranks, prices, rewards. They follow the game's data at each start. What operators
+/// write, testers and chat administrators, is only made when it is missing.
+/// </summary>
+/// <param name="sells">otherwise nobody has a monthly card, nor its task</param>
+sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
+{
+    static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
+
+    public async Task<bool> Write(Work work)
+    {
+        await Write(work, Testers.Class, edition.TestUsers, Fields.Of(new Testers()), follows: false);
+        await Write(work, Helpers.Class, edition.ChatManagers, Fields.Of(new Helpers()), follows: false);
+        await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
+        var tasks = Read("online/tasks.json").AsObject();
+        if (!sells) tasks["challenges"]!.AsArray().RemoveAll(static task => (string?)task!["challengeId"] == TaskConstants.MonthlyCard);
+        await Write(work, TaskCatalogue.Class, "tasks", tasks, follows: edition.TaskAddress == "");
+        foreach (var (className, rows) in Read("online/rows.json").AsObject())
+            for (int i = 0; i < rows!.AsArray().Count; i++)
+            {
+                var row = rows[i]!.AsObject();
+                if (className == Prices.Class) AddPrices(row);
+                await Write(work, className, i.ToString("x24"), row, follows: true);
+            }
+        return true;
+    }
+
+    public Task Write(Work work, string className, string id, JsonObject row, bool follows) =>
+        Write(work, className, id, row.Deserialize<Dictionary<string, JsonElement>>(CloudJson.Options)!, follows);
+
+    async Task Write(Work work, string className, string id, Dictionary<string, JsonElement> fields, bool follows)
+    {
+        if (await store.Insert(work, className, id, "", fields, isOnly: false) != null || !follows) return;
+        var known = (await store.Lock(work, className, id, ""))!;
+        if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await store.Replace(work, className, known, fields);
+    }
+
+    /// <summary>Heroes without a price belong to everybody and stand in no list.</summary>
+    void AddPrices(JsonObject list)
+    {
+        var prices = new Prices();
+        foreach (var folder in Read("heroes/order.json").AsArray())
+        {
+            var hero = Read($"heroes/{folder}/hero.json");
+            string name = hero["HeroName"]!.GetValue<string>();
+            if (hero["Price"] is { } price) (prices.heroPrice[name], prices.heroVoucher[name]) = ((int)price["Coins"]!, (int)price["Vouchers"]!);
+            var looks = hero["Skins"]?.AsArray().Select((skin, i) => new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
+            prices.skins.Add(new() { heroName = name, skins = [.. looks ?? []] });
+        }
+        list[nameof(prices.heroPrice)] = JsonSerializer.SerializeToNode(prices.heroPrice, CloudJson.Options);
+        list[nameof(prices.heroVoucher)] = JsonSerializer.SerializeToNode(prices.heroVoucher, CloudJson.Options);
+        list[nameof(prices.skins)] = JsonSerializer.SerializeToNode(prices.skins, CloudJson.Options);
+    }
+
+    JsonNode Read(string file) => JsonNode.Parse(File.ReadAllText(Path.Combine(data, file)), documentOptions: comments)!;
+}

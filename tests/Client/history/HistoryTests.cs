@@ -1,0 +1,119 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Profile;
+using Velmora.Client.History;
+using Velmora.Client.Tests.Core;
+using Velmora.Server.Tests;
+
+namespace Velmora.Client.Tests.History;
+
+[Trait("Needs", "server")]
+public sealed class HistoryTests
+{
+    static UserManager Own => UserManager.Instance;
+    static TapDataStorage Store => TapDataStorage.Instance;
+
+    static PlayerInfo Cat(string name, string id) =>
+        new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/",
+            score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
+
+    /// <summary>A match that was, or nonsense from long ago.</summary>
+    static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
+    {
+        string match = await server.Give("", FinishedMatch.Class,
+            new() { ["totalScore"] = kills, ["TeamA"] = teamA, ["TeamB"] = teamB, ["winTeam"] = 1, ["gameDuration"] = 754 });
+        await server.Give(Own.ObjectId, PlayedMatch.Class, new()
+        {
+            ["userName"] = Own.UserName, ["competitionInfoId"] = match, ["heroGuid"] = GameData.Heroes[2].Player.Id,
+            ["type"] = "Matching", ["teamId"] = team, ["isFinish"] = true, ["isWin"] = true,
+            ["isMvp"] = true, ["kda"] = "3/1/7", ["equipmentId"] = "1301/0//5/", ["gameDuration"] = 754, ["score"] = 7.86f
+        });
+    }
+
+    [Fact]
+    public void Each_match_opens_with_both_teams_on_both_pages_and_nonsense_says_that_there_is_nothing() => Device.Play(async device =>
+    {
+        string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
+            foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
+        await Play(device.Server, "12/7", own, PlayerInfo.Join([Cat("d", Sim.LobbySystem.BotUserId), Cat("e", Sim.LobbySystem.BotUserId)]));
+        await Play(device.Server, "12", foes + "+{\"userName\":null}+{\"kda\":[", own, team: 1);
+        await Play(device.Server, "+/+", "+nonsense", "+{\"userName\":null}");
+        device.Show(new MainMenu());
+        device.Tap("Player");
+        device.Screen.Run(.5f, .05f);
+        device.Screen.App.Stage.Tap(Panel.Of<PlayerView>(device.Screen.App.Scenes.All[^1]).Widgets.Find("toggle1"));
+        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var rows = history.Widgets.Find<Rows>("parent");
+        await device.Until(() => rows.Count == 3 && rows.Kids.Count > 2);
+        Assert.Equal("3 / 1 / 7", rows.Kids[0].Find<Widget>("kdaTxt").Text);
+
+        // The newest is on top.
+        device.Screen.App.Stage.Tap(rows.Kids[0]);
+        await device.Until(() => Says(device.Screen.App.Scenes.All[^1].Root, "暂无详细信息"));
+        Assert.False(device.IsShown("FinishView"));
+        Assert.Equal(3, rows.Count);
+        foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
+        {
+            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Kids[row].Find("detailBtn"));          // impatient
+            await device.Until(() => device.IsShown("FinishView"));
+            var numbers = Panel.Of<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
+            Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " " + numbers.Find<Widget>("totalKillRed").Text);
+            Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots make no friends
+            foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
+            {
+                device.Tap(page + "Btn");
+                device.Screen.Run(.1f, .05f);
+                var names = numbers.Find(page).FindAll<Widget>(name).Where(widget => widget.IsShown).Select(widget => widget.Text).ToArray();
+                Assert.Equal(["<color=#FFD800>a+b</color>", "<color=#83E0F5>c</color>"], names[..2]);
+                Assert.Equal(4, names.Length);
+            }
+            device.Tap("backLobbyBtn");
+            device.Screen.Run(.1f, .05f);
+            Assert.Equal((true, false), (history.IsOpen, numbers.Parent!.Kids.Any(static page => page.IsShown && page.Component<FinishView>() != null)));
+        }
+
+        static bool Says(Node node, string text) => node.IsShown && (node is Widget widget && widget.Text == text || node.Kids.Any(kid => Says(kid, text)));
+    });
+
+    [Fact]
+    public void Whether_others_see_his_matches_is_the_same_on_all_his_devices() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        history.Show(Own.ObjectId);
+        device.Tap("hideRecordToggle");
+        var (somebody, _) = await device.Server.Enter();
+        await device.Until(async () => await somebody.Ask(new FindRows(new Search(Permissions.Class).Where("userId", Own.ObjectId))) is [var row]
+            && new Row(row).As<Permissions>().hideRecord);
+        var shown = history.Widgets.Find<Widget>("isHidden");
+        Assert.Equal("toggle_on", shown.Look);
+        await device.Have<Permissions>(static own => own.hideRecord = false);               // as another device has it
+        await device.Until(() => shown.Look == "toggle_off");
+    });
+
+    [Fact]
+    public void An_answer_that_comes_late_belongs_to_nobody_else() => Device.Play(async device =>
+    {
+        await Play(device.Server, "12/7", "", "");
+        device.Show(new MainMenu());
+        var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
+        var (late, isAsked) = (new TaskCompletionSource(), false);
+        device.Delay = request =>
+        {
+            if (!request.Body.GetRawText().Contains(Own.ObjectId) || !request.Body.GetRawText().Contains(PlayedMatch.Class)) return Task.CompletedTask;
+            isAsked = true;
+            return late.Task;
+        };
+        history.Show(Own.ObjectId);
+        await device.Until(() => isAsked);
+        history.Show("somebody");
+        var rows = history.Widgets.Find<Rows>("parent");
+        var nothing = history.Widgets.Find("emptyContent");             // other panels have one, too
+        await device.Until(() => nothing.IsShown);
+        late.SetResult();
+        for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);              // meanwhile it has come
+        Assert.Equal(0, rows.Count);
+        history.Show(Own.ObjectId);
+        await device.Until(() => rows.Count == 1);
+    });
+}

@@ -1,0 +1,107 @@
+using Velmora.Client.Match;
+using Velmora.Client.History;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Client.Tests.History;
+
+public sealed class ReplayTests : IDisposable
+{
+    const float Frame = 1 / 60f;
+
+    readonly TestScene test = new();
+    readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
+    readonly List<string> errors = [];
+
+    public ReplayTests()
+    {
+        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
+        UserManager.Instance.ObjectId = "own";
+        Log.Heard += (kind, text) => { if (kind == LogKind.Error) errors.Add(text); };
+    }
+
+    public void Dispose()
+    {
+        test.Dispose();
+        folder.Delete(true);
+    }
+
+    string[] Kept => Directory.Exists(ReplayDataManager.folderPath) ? Directory.GetDirectories(ReplayDataManager.folderPath) : [];
+
+    /// <summary>Plays for some seconds and leaves, twice as impatient people do; answers where the match ended.</summary>
+    (int Tick, ulong Sum) PlayAndLeave(float seconds)
+    {
+        test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
+        test.Run(seconds, Frame);
+        var match = MatchSimulation.Session!;
+        match.SendRecord(0, LocalMatch.Player(GameData.Heroes[3], 1, "a+b"));
+        test.Run(1, Frame);
+        var end = (match.Verified.Tick, match.Verified.Checksum());
+        GameManager.Leave(test.App);
+        GameManager.Leave(test.App);
+        return end;
+    }
+
+    [Fact]
+    public void A_match_is_seen_again_to_its_last_checksum_with_pause_speeds_and_jumps()
+    {
+        var (tick, sum) = PlayAndLeave(20);
+        Assert.Equal(["checksum.json", "db.json", "replay.json"], Directory.GetFiles(Assert.Single(Kept)).Select(Path.GetFileName).Order());
+        LocalReplay.Read(Kept[0]).Play(test.App);
+        test.Run(2, Frame);
+        var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
+        Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
+        Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "choosing is passed over");
+        while (replay.Verified.Global.Status < GamePlayStatus.Game) test.Run(Frame, Frame);
+        test.Run(.1f, Frame);
+        Assert.Equal("own", replay.Verified.Get<PlayerData>(GameManager.GetLocalPlayer()).UserId.ToString());
+
+        int at = Ticks(1);
+        Assert.Equal(60, at, 2.0);
+        test.App.Stage.Tap("pause");
+        foreach (int _ in (int[])[1, 2, 3, 4]) test.App.Stage.Tap("speedDropdown");     // 1.5, 2, 3, 4
+        Assert.Equal(0, Ticks(1));
+        test.App.Stage.Tap("pause");
+        Assert.Equal(240, Ticks(1), 4.0);
+        test.App.Stage.Tap("speedDropdown");
+        Assert.Equal(30, Ticks(1), 2.0);
+
+        var view = test.App.Scenes.All[^1].Root.ComponentBelow<ReplayControlView>()!;
+        double had = replay.Progress;
+        view.OnSliderChanged(.1f);
+        test.Run(Frame, Frame);
+        Assert.Equal(had, replay.Progress, .01);
+        view.OnSliderChanged(1);
+        test.Run(1, Frame);
+        Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
+        Assert.Equal("录像到这里就结束了", ((Widget)Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Rows)).Text);
+        Assert.DoesNotContain(errors, told => told.Contains("replay"));
+
+        int Ticks(float seconds)
+        {
+            int from = replay.Verified.Tick;
+            test.Run(seconds, Frame);
+            return replay.Verified.Tick - from;
+        }
+    }
+
+    /// <summary>Its list is the newest first, and what is no replay or a broken one does no harm.</summary>
+    [Fact]
+    public void Of_kept_matches_the_newest_comes_first_and_a_damaged_one_says_so()
+    {
+        foreach (string name in (string[])["1798064757850", "1798064817850", "notes", "99", "1798064757851.new"])
+            Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, name));
+        foreach (string file in (string[])["replay.json", "db.json"])
+            File.WriteAllText(Path.Combine(ReplayDataManager.folderPath, "1798064817850", file), "{ \"x\": \"y\" }");
+        var view = Panel.Of<ReplayView>(test.Scene);
+        view.Open();
+        test.Run(.5f, .05f);
+        var rows = view.Widgets.Find<Rows>("content");
+        string At(long seconds) => DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
+        Assert.Equal([At(1798064817), At(1798064757)], rows.Kids.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text));
+        foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath)) Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));
+        test.App.Stage.Tap(rows.Kids[0].Find("deleteBtn"));
+        test.Run(.1f, .05f);
+        Assert.Equal((1, 4), (rows.Count, Kept.Length));
+    }
+}

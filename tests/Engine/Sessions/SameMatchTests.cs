@@ -1,0 +1,265 @@
+using Velmora.Engine.Tests.Toy;
+
+namespace Velmora.Engine.Tests.Sessions;
+
+/// <summary>Whatever happens on the way, every client lives through the same match.</summary>
+public class SameMatchTests
+{
+    const int Ticks = 20_000;
+
+    [Fact]
+    public void The_drill_leaves_no_trace()
+    {
+        var random = new Random(5);
+        using var drill = new Drill(ToyWorld.Setup(1), 12, 2, ToyWorld.Anything);
+        using var straight = ToyWorld.Setup(1).FirstFrame();
+        var input = new TickInput();
+        for (int tick = 1; tick <= 3000; tick++)
+        {
+            for (int slot = 0; slot < ToyWorld.Players; slot++) input.Slots[slot] = ToyWorld.Anything(random, slot);
+            drill.RunTick(input);
+            straight.Step(input, verified: true);
+            Assert.True(drill.Frame.Checksum() == straight.Checksum(), $"tick {tick}: {drill.Frame.Difference(straight)}");
+        }
+    }
+
+    [Fact]
+    public void Clients_on_a_bad_network_agree_with_a_straight_run()
+    {
+        var rules = new ToyWorld();
+        var relay = new Relay(rules);
+        var sums = new List<ulong>[ToyWorld.Players];
+        var clients = new RelaySession[ToyWorld.Players];
+        int shown = 0, cancelled = 0;
+        for (int i = 0; i < clients.Length; i++)
+        {
+            var random = new Random(i);
+            var mine = sums[i] = [];
+            var link = new UnsteadyLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);      // the first one's seed holds
+            clients[i] = new(link, settings => ToyWorld.Setup(settings[0]), i)
+            {
+                PollInput = slot => ToyWorld.Anything(random, slot).Input,
+            };
+            clients[i].TickClosed += frame => mine.Add(frame.Checksum());
+            clients[i].Events.Subscribe<EventBorn>(this, _ => shown++, _ => cancelled++);
+        }
+
+        var others = new Random(77);
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Close();
+            for (int i = 0; i < clients.Length; i++)
+            {
+                var wish = ToyWorld.Anything(others, i);
+                if (wish.Command != null) clients[i].SendCommand(i, wish.Command);
+                if (wish.Record != null) clients[i].SendRecord(i, wish.Record);
+                clients[i].Update(1 / 60.0);
+            }
+        }
+        for (int i = 0; i < 600; i++) foreach (var client in clients) client.Update(1 / 60.0);
+
+        using var straight = ToyWorld.Setup(9).FirstFrame();
+        var input = new TickInput();
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], input);
+            straight.Step(input, verified: true);
+            ulong sum = straight.Checksum();
+            foreach (var mine in sums) Assert.Equal(sum, mine[tick]);
+        }
+        // Every birth was shown once to each client, apart from those that were taken back.
+        Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), shown - cancelled);
+        Assert.True(cancelled > 0);
+        foreach (var client in clients) client.Dispose();
+    }
+
+    /// <summary>
+    /// What he does stands in the first of the ticks that a picture brings, which is the first to come too late. Now and then his machine
+    /// stands still.
+    /// </summary>
+    [Theory]
+    [InlineData(1, 1, 0.0)]
+    [InlineData(4, 8, 0.0)]
+    [InlineData(4, 12, 0.03)]
+    public void Who_has_few_pictures_a_second_still_plays(int fewest, int most, double delay)
+    {
+        const int Pause = 200, Stall = 100, Absent = 60;       // pictures from one stall to the next; ticks
+        var relay = new Relay(new ToyWorld());
+        var random = new Random(4);
+        UInt128 press = 0;
+        using var client = new RelaySession(new UnsteadyLink(relay, [1], 2, delay, jitter: delay / 3), settings => ToyWorld.Setup(settings[0]), 0)
+        {
+            PollInput = _ => (press, press = 0).Item1,
+        };
+        int pressed = 0, pictures = 0;
+        while (relay.Log.Count < Ticks)
+        {
+            int ticks = ++pictures % Pause == 0 ? Stall : random.Next(fewest, most + 1);
+            for (int i = 0; i < ticks; i++) relay.Close();
+            if (pictures % Pause > 5 && press == 0) press = (UInt128)(++pressed % 250 + 1);
+            client.Update(ticks / 60.0);
+        }
+        var seen = new TickInput();
+        UInt128 last = 0;
+        int arrived = 0, away = 0;
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], seen);
+            if (seen.Slots[0].Input != last && seen.Slots[0].Input != 0) arrived++;
+            if (seen.Slots[0].Flags == SlotTick.NotPresent) away++;
+            last = seen.Slots[0].Input;
+        }
+        Assert.True(arrived > pressed * .9, $"{arrived} of {pressed} presses have arrived");
+        Assert.InRange(away, 1, pictures / Pause * (Stall - Absent + 20));
+    }
+
+    [Fact]
+    public void A_press_is_seen_before_its_tick_has_come()
+    {
+        const int Presses = 100, Pause = 20;
+        var relay = new Relay(new ToyWorld());
+        int pressed = 0;
+        using var player = Enter(0, () => pressed);
+        using var other = Enter(1, () => 0);
+        var foreseen = new HashSet<ToyInput>();
+        for (int tick = 0; tick < Presses * Pause; tick++)
+        {
+            if (tick % Pause == 0) pressed++;
+            relay.Close();
+            player.Update(1 / 60.0);
+            other.Update(1 / 60.0);
+            var seen = Pressed(other.Predicted);
+            if (!seen.Equals(Pressed(other.Verified))) foreseen.Add(seen);
+        }
+        Assert.InRange(foreseen.Count, Presses * .9, Presses);
+
+        RelaySession Enter(int slot, Func<int> press) =>
+            new(new UnsteadyLink(relay, [1], slot, delay: 0.02), settings => ToyWorld.Setup(settings[0]), slot) { PollInput = _ => (UInt128)press() };
+        static ToyInput Pressed(Frame frame) => frame.Globals<ToyGlobals>().Inputs[0];
+    }
+
+    /// <summary>
+    /// Inputs travel ahead of their ticks, commands don't: whoever lets go and presses at once has let go first, and sees at once what he
+    /// has pressed.
+    /// </summary>
+    [Theory]
+    [InlineData(0.0)]
+    [InlineData(0.02)]
+    [InlineData(0.1)]
+    public void What_a_player_does_in_one_order_happens_in_that_order(double delay)
+    {
+        const int Presses = 50, Pause = 30;
+        var relay = new Relay(new ToyWorld());
+        int step = 0, foreseen = 0;
+        using var player = new RelaySession(new UnsteadyLink(relay, [1], 3, delay), settings => ToyWorld.Setup(settings[0]), 0)
+            { PollInput = _ => (UInt128)step };
+        for (int tick = -200; tick < Presses * Pause; tick++)         // at first he finds out how far ahead he has to be
+        {
+            relay.Close();
+            if (tick > 0 && tick % Pause == 0)
+            {
+                player.SendCommand(0, new BirthCommand { Count = ++step });
+                int before = player.Predicted.Globals<ToyGlobals>().Born;
+                player.Update(1 / 60.0);
+                player.Update(1 / 60.0);
+                if (player.Predicted.Globals<ToyGlobals>().Born >= before + step) foreseen++;
+            }
+            else player.Update(1 / 60.0);
+        }
+        var seen = new TickInput();
+        int found = 0;
+        for (int tick = 0; tick < relay.Log.Count; tick++)
+        {
+            relay.Log.Read(relay.Log[tick], seen);
+            if (seen.Slots[0].Command is not BirthCommand birth) continue;
+            Assert.Equal(++found, birth.Count);
+            Assert.Equal((UInt128)birth.Count, seen.Slots[0].Input);
+        }
+        Assert.InRange(found, Presses - 1, Presses);
+        Assert.InRange(foreseen, Presses * .9, Presses);
+    }
+
+    /// <summary>What is new is said three times without a pause; who has nothing to say is heard all the same.</summary>
+    [Fact]
+    public void A_client_speaks_when_it_has_something_to_say()
+    {
+        var pace = new InputPace();
+        Assert.Equal("...x...x...x", Said(0, 12));
+        Assert.Equal("xxx...x...x.", Said(1, 12));
+        Assert.Equal("x", Said(2, 1));
+        Assert.Equal("xxx...x", Said(3, 7));
+
+        string Said(int input, int pictures) => string.Concat(Enumerable.Range(0, pictures).Select(_ =>
+        {
+            pace.Wait(1 / 60.0);
+            pace.Add((UInt128)input);
+            return pace.Take() ? 'x' : '.';
+        }));
+    }
+
+    [Fact]
+    public void A_saved_frame_and_a_recording_give_the_match_back()
+    {
+        var random = new Random(3);
+        var setup = ToyWorld.Setup(4);
+        using var session = new LocalSession(setup, 0, 1, 2)
+        {
+            PollInput = slot => ToyWorld.Anything(random, slot).Input,
+        };
+        for (int tick = 0; tick < 500; tick++)
+        {
+            if (tick % 20 == 0) session.SendRecord(tick % 3, new ToyPlayer { Name = "cat", Strength = tick });
+            session.RunTick();
+        }
+
+        using var loaded = setup.NewFrame();
+        loaded.Load(session.Verified.Save());
+        Assert.Null(session.Verified.Difference(loaded));
+        Assert.Equal(FrameDumper.Dump(session.Verified), FrameDumper.Dump(loaded));
+
+        using var file = new MemoryStream();
+        session.Recording.Save(file, [1, 2, 3]);
+        file.Position = 0;
+        using var replay = new ReplaySession(setup, TickLog.Load(file, setup.Rules, out var config));
+        while (!replay.IsOver) replay.RunTick();
+        Assert.Equal([1, 2, 3], config);
+        Assert.Equal(session.Verified.Checksum(), replay.Verified.Checksum());
+
+        var input = new TickInput();
+        session.Verified.Step(input, verified: true);
+        loaded.Step(input, verified: true);
+        Assert.Equal(session.Verified.Checksum(), loaded.Checksum());
+        loaded.Globals<ToyGlobals>().Bumps++;
+        Assert.StartsWith("globals.Bumps", session.Verified.Difference(loaded));
+    }
+
+    /// <summary>Whoever was away, or jumps ahead in a replay, learns all that counts and isn't flooded with the rest.</summary>
+    [Theory]
+    [InlineData(true)]
+    [InlineData(false)]
+    public void What_happens_for_good_is_heard_however_many_ticks_run_at_once(bool isReplay)
+    {
+        const int past = 3000;
+        var relay = new Relay(new ToyWorld());
+        for (int tick = 0; tick < past; tick++) relay.Close();
+        Session session = isReplay ? new ReplaySession(ToyWorld.Setup(1), relay.Log)
+            : new RelaySession(new UnsteadyLink(relay, [1], seed: 1), settings => ToyWorld.Setup(settings[0]));
+        using var _ = session;
+        int counted = 0, late = 0, born = 0;
+        session.Events.Subscribe<EventCounted>(this, _ => (counted, late) = (counted + 1, late + (session.IsHurrying ? 1 : 0)));
+        session.Events.Subscribe<EventBorn>(this, _ => born++);
+        if (session is ReplaySession replay)
+        {
+            replay.JumpTo(0.5);
+            for (int i = 0; i < 10 && replay.Progress < 0.5; i++) replay.Update(0);
+            Assert.Equal((past / 2, past / 2, 0), (counted, late, born));
+            replay.JumpTo(0.1);                     // there is no way back
+            replay.Update(0.1);
+            Assert.Equal(past / 2 + 6, replay.Verified.Tick);
+            replay.JumpTo(1);
+        }
+        for (int i = 0; i < 40; i++) session.Update(1 / 60.0);
+        Assert.Equal((past, past), (session.Verified.Tick, counted));
+        Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} births were told");
+    }
+}

@@ -1,0 +1,56 @@
+namespace Velmora.Server.Tests.Rows;
+
+public sealed class DeedTests
+{
+    /// <summary>The other has looked in the same second, so there is nothing left to change.</summary>
+    [Fact]
+    public async Task A_device_hears_what_another_one_has_changed()
+    {
+        await using var server = await TestServer.Start(new Clock());
+        using var key = DeviceKey.Make();
+        Connection[] devices = [server.Connect(), server.Connect()];
+        string who = (await devices[0].SignIn(key, isNew: true)).Id;
+        await devices[1].SignIn(key, isNew: false);
+        await devices[0].Ask(new ComeIn());
+        await server.Give(who, (PetInfo home) => home.petCatInfos.Add(new()));
+        var seen = new List<long>();
+        foreach (var device in devices) seen.Add((await device.Ask(new LookIn(Enters: true))).Rows.Single(static row => row.Class == PetInfo.Class).Updated);
+        Assert.Equal(seen[0], seen[1]);
+    }
+
+    /// <summary>They all know the same, and press at the same moment.</summary>
+    [Fact]
+    public async Task What_a_player_does_on_eight_devices_at_once_is_done_once()
+    {
+        await using var server = await TestServer.Start();
+        using var key = DeviceKey.Make();
+        var devices = Enumerable.Range(0, 8).Select(_ => server.Connect()).ToArray();
+        string who = (await devices[0].SignIn(key, isNew: true)).Id;
+        foreach (var device in devices[1..]) await device.SignIn(key, isNew: false);
+        await devices[0].Ask(new ComeIn());
+        await server.Give(who, PetInfo.Class,
+            new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 5, count = Household.Back }, money = 130 } } });
+
+        await Once(new GivePocketMoney(0, 100, Had: 130));
+        await Once(new OpenCatLetter(0, Left: 5));
+        await Once(new RollDice(From: 0, Multiple: 20));
+        await server.Give(who, (PetInfo home) => home.draw = 1);
+        await Once(new DrawCard(new bool[5]));
+        await Once(new TakeDailyGift());
+
+        async Task Once<T>(Deed<T> deed)
+        {
+            int done = 0;
+            await Task.WhenAll(devices.Select(async device =>
+            {
+                try
+                {
+                    await device.Ask(deed);
+                    Interlocked.Increment(ref done);
+                }
+                catch (CloudException refusal) { Assert.Equal((Refused.Already, deed), (refusal.Code, deed)); }
+            }));
+            Assert.Equal((1, deed), (done, deed));
+        }
+    }
+}

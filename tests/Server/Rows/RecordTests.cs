@@ -1,0 +1,169 @@
+using System.Text.Json;
+
+namespace Velmora.Server.Tests.Rows;
+
+public sealed class RecordTests : IAsyncLifetime
+{
+    TestServer server = null!;
+    Connection mimi = null!;
+    User user = null!;
+
+    public async Task InitializeAsync()
+    {
+        server = await TestServer.Start();
+        (mimi, user) = await server.Enter();
+    }
+
+    public async Task DisposeAsync() => await server.DisposeAsync();
+
+    static Dictionary<string, JsonElement> Fields(object values) => CloudJson.Write(values).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
+
+    static async Task<Row> Save(Connection who, Change change) => new((await who.Ask(new SaveRows(change)))[0]!);
+
+    public sealed class Everything : IRow
+    {
+        public static string Class => Custom.Class;
+
+        public long large;
+        public float small;
+        public bool flag;
+        public string text = "";
+        public DateTime time;
+        public Dictionary<string, int> map = [];
+        public List<int>? list;
+    }
+
+    [Fact]
+    public async Task A_row_comes_back_as_it_was_written()
+    {
+        var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
+        var made = await Save(mimi, new(Custom.Class)
+        {
+            First = Fields(new { large = 9007199254740993, small = 0.1f, flag = true, text = "a\"+'\\ 猫🐈", time,
+                map = new Dictionary<string, int> { ["圣女"] = 3 }, list = new int[0] })
+        });
+        var read = new Row((await mimi.Ask(new FindRows(new Search(Custom.Class).Where("userId", user.Id)))).Single());
+        var all = read.As<Everything>();
+        Assert.Equal((9007199254740993, 0.1f, true, "a\"+'\\ 猫🐈", time, 3, 0),
+            (all.large, all.small, all.flag, all.text, all.time, all.map["圣女"], all.list!.Count));
+        Assert.Matches("^[0-9a-f]{24}$", read.Id);
+        Assert.Equal((made.Id, read.CreatedAt), (read.Id, read.UpdatedAt));
+    }
+
+    [Fact]
+    public async Task A_player_has_one_row_however_many_first_writes_there_are()
+    {
+        var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new(Custom.Class)
+        {
+            Set = Fields(new Dictionary<string, int> { ["field" + i] = i }), First = Fields(new { first = true })
+        }));
+        await Task.WhenAll(writes);
+        var row = await Save(mimi, new(Custom.Class) { First = Fields(new { first = false }) });
+        Assert.Equal((1, true), (await mimi.Ask(new CountRows(new Search(Custom.Class).Where("userId", user.Id))), row.Find("first")?.GetBoolean()));
+        Assert.Equal(Enumerable.Range(0, 8).Cast<int?>(), Enumerable.Range(0, 8).Select(i => row.Find("field" + i)?.GetInt32()));
+    }
+
+    [Fact]
+    public async Task Nobody_writes_what_isnt_his()
+    {
+        var (other, guest) = await server.Enter();
+        string match = await server.Give("", FinishedMatch.Class, new() { ["winTeam"] = 0 });
+        string mail = await server.Give(user.Id, PlayerMail.Class, new() { ["title"] = "secret" });
+        Change[] refused =
+        [
+            new(Account.Class) { First = Fields(new { voucher = 1 }) },
+            new(Account.Class) { First = Fields(new { userId = user.Id }) },
+            new(Account.Class, Of: user.Id) { Set = Fields(new { coin = 1 }) },
+            new(PlayerMail.Class, mail) { Set = Fields(new { type = 1 }) },
+            new(FinishedMatch.Class, match) { Set = Fields(new { winTeam = 1 }) },
+            new(PetInfo.Class) { First = Fields(new { diamond = 1 }) },
+            new(FinishedMatch.Class) { First = Fields(new { winTeam = 0 }) },
+            new(PlayedMatch.Class) { First = Fields(new { isFinish = true }) },
+            new(Mute.Class, Of: user.Id) { First = Fields(new { endTime = DateTime.MaxValue }) },
+            new(Tier.Class, 0.ToString("x24")) { Set = Fields(new { maxStars = 0 }) },
+            new(HandoutForPlayer.Class) { First = Fields(new { rewardType = 1 }) },
+            new(Person.Class, guest.Id) { Set = Fields(new { score = 9000 }) }
+        ];
+        foreach (var change in refused) await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(change)));
+        await server.Give(guest.Id, Account.Class, []);
+        foreach (string field in (string[])["voucher", "unlockHero/圣女"])
+            await Assert.ThrowsAsync<CloudException>(() => other.Ask(new SaveRows(new Change(Account.Class) { Set = new Fields { [field] = 1 } })));
+        Assert.Equal(guest.Id, (await Save(other, new(Custom.Class) { First = [], Set = Fields(new { userId = user.Id }) })).Owner);
+        Assert.Empty(await other.Ask(new FindRows(new Search(PlayerMail.Class).Where("userId", user.Id))));
+    }
+
+    [Fact]
+    public async Task Searches_compare_order_and_page()
+    {
+        for (int i = 0; i < 12; i++)
+            await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
+        // no number, and no error either
+        await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });
+        Search All() => new Search(PlayedMatch.Class).Where("userId", user.Id);
+        async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
+
+        Assert.Equal((int[])[10, 8, 6], await Find((All() with { Limit = 3 }).Where("isFinish", true).By("number", descending: true)));
+        Assert.Equal((int[])[4, 6], await Find((All() with { Limit = 2, Skip = 2 }).Where("isFinish", true).By(Search.UpdatedAt)));
+        Assert.Equal((int[])[9, 10, 11], await Find(All().AtLeast("score", 4.5).By("number")));
+        Assert.Equal((int[])[2, 7], await Find(All().OneOf("kda", ["1/2/7", "1/2/2", "'"]).By("number")));
+        Assert.Empty(await Find(All().OneOf("userId", [])));
+        Assert.Equal(6, await mimi.Ask(new CountRows(All().Where("isFinish", false).Where("userId", user.Id))));
+        await Assert.ThrowsAsync<CloudException>(() => Find(All().Where("a' or 'a", 1)));
+    }
+
+    [Fact]
+    public async Task Every_server_has_ranks_and_prices_and_keeps_what_operators_write()
+    {
+        await server.Sql<int>("""update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1""");
+        await server.Restart();
+        var prices = new Row((await mimi.Ask(new FindRows(new(Prices.Class)))).Single()).As<Prices>();
+        Assert.Equal(2888, prices.heroPrice["电猫"]);
+        Assert.Equal(Enumerable.Range(1, 25),
+            (await mimi.Ask(new FindRows(new Search(Tier.Class).By("level")))).Select(static row => new Row(row).As<Tier>().level));
+        Assert.Equal(["mimi"], new Row((await mimi.Ask(new FindRows(new("ChatManageForm")))).Single()).As<Helpers>().administrators);
+    }
+
+    [Fact]
+    public async Task A_long_letter_to_everybody_keeps_nobody_out()
+    {
+        await server.Operate("give", "everybody", "0", "News", new('a', 10_000));
+        await mimi.Ask(new ComeIn());
+        var letter = (await mimi.Ask(new FindRows(new(PlayerMail.Class)))).Single(static letter => new Row(letter).As<PlayerMail>().content.Length == 10_000);
+        Assert.Equal(1, (await Save(mimi, new(PlayerMail.Class, letter.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
+    }
+
+    /// <summary>A changed game asks for it all the same.</summary>
+    [Fact]
+    public async Task What_is_hidden_or_told_to_friends_reaches_nobody_else()
+    {
+        var (tom, _) = await server.Enter();
+        var (stranger, _) = await server.Enter();
+        await mimi.Ask(new ComeIn());
+        await tom.Ask(new AskFriendship(user.Id));
+        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 10))).Single().Id, FriendAnswer.Accept));
+        await mimi.Ask(new SetPresence(true, new() { ["status"] = "here" }));
+        await server.Give(user.Id, PlayedMatch.Class, new() { ["isFinish"] = true, ["isWin"] = true });
+
+        Search Matches() => new Search(PlayedMatch.Class).Where("userId", user.Id).Where("isFinish", true);
+        Assert.Equal((1, 1), await Sees(stranger, Matches()));
+        await mimi.Ask(new SaveRows(new Change(Permissions.Class) { Set = new Fields { [nameof(Permissions.hideRecord)] = true } }));
+        Assert.Equal((0, 1), await Sees(stranger, Matches()));                           // how many he has played everybody may know
+        Assert.Equal(0, await stranger.Ask(new CountRows(Matches().Where("isWin", true))));
+        Assert.Equal((1, 1), await Sees(mimi, Matches()));
+        string ended = await server.Give("", FinishedMatch.Class, new() { ["TeamA"] = user.Id });
+        Assert.Equal((1, 1), await Sees(stranger, new Search(FinishedMatch.Class).Where(Search.Id, ended)));          // he was in it, too
+        Assert.Equal((0, 0), await Sees(stranger, new Search(FinishedMatch.Class).Where("userId", "")));
+
+        var home = new Search(PetInfo.Class).Where("userId", user.Id);
+        int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new CountRows(home))));
+        Assert.Equal([1, 1, 0], homes);
+        var read = (await tom.Ask(new FindRows(home))).Single();
+        Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);                // friends read the stories, and not his purse
+        var told = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new FindPlayers(Id: user.Id))));
+        Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
+        Assert.Equal(0, await tom.Ask(new CountRows(new Search(Gear.Class).Where("userId", user.Id))));
+
+        static async Task<(int, int)> Sees(Connection who, Search search) =>
+            ((await who.Ask(new FindRows(search))).Length, await who.Ask(new CountRows(search)));
+    }
+}

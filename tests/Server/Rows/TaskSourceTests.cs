@@ -1,0 +1,33 @@
+using System.Net;
+using System.Text;
+
+namespace Velmora.Server.Tests.Rows;
+
+public sealed class TaskSourceTests
+{
+    [Fact]
+    public async Task A_day_has_the_last_tasks_until_its_own_have_come()
+    {
+        await using var server = await TestServer.Start();
+        using var web = new HttpListener();
+        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
+        web.Prefixes.Add(address);
+        web.Start();
+        await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
+        var (mimi, _) = await server.Enter();
+        var asked = await web.GetContextAsync();
+        Assert.Equal("start_match", (await Tasks())[0].challengeId);
+
+        asked.Response.Close(Encoding.UTF8.GetBytes("""
+            { "startDate": "0", "challenges": [
+              { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2", "rewardId": "coin", "rewardAmount": "70" } ] }
+            """), willBlock: true);
+        List<DailyChallenge> tasks;
+        do tasks = await Tasks(); while (tasks.Count > 1);
+        Assert.Equal(("sing", 2, 70), (tasks[0].challengeId, tasks[0].maxProgress, tasks[0].rewardAmount));
+        await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
+        Assert.Equal("sing", (await Tasks())[0].challengeId);
+
+        async Task<List<DailyChallenge>> Tasks() => new Row((await mimi.Ask(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>().challenges;
+    }
+}
