@@ -21,11 +21,11 @@ public sealed class GameLobby : IRoomListener
     float kept;
 
     /// <summary>The search that he has just left: its match may have begun without his knowing.</summary>
-    LobbyState.Search? calledOff;
+    internal LobbyState.Search? CalledOff { get; set; }
 
     GameLobby()
     {
-        Guide = new(() => State, this, Seek, TurnAway);
+        Guide = new(() => State, this, client => State.Seek(this, client), TurnAway);
         (Team, Rooms) = (new(this), new(this));
         (Talk, Into, Gates, Doing) = (new(this), new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
@@ -62,7 +62,7 @@ public sealed class GameLobby : IRoomListener
     };
 
     /// <summary>Null while nothing is searched.</summary>
-    public SearchRoom? Search { get; private set; }
+    public SearchRoom? Search { get; internal set; }
 
     /// <summary>How many players are about.</summary>
     public int Crowd { get; private set; }
@@ -126,13 +126,7 @@ public sealed class GameLobby : IRoomListener
     void Hear(Online.Room room)
     {
         isNews = false;
-        switch (State)
-        {
-            case LobbyState.Team team: Team.Hear(room, team); break;
-            case LobbyState.Search: Search!.Hear(room); break;
-            case LobbyState.OwnRoom: Rooms.Hear(room); break;
-            case LobbyState.Match match: Into.Enter(room, match); break;
-        }
+        State.Hear(this, room);
         Tell();
     }
 
@@ -156,32 +150,12 @@ public sealed class GameLobby : IRoomListener
     void Enter(LobbyState next)
     {
         var before = State;
-        State = next;
-        Mode = next switch
-        {
-            LobbyState.Team team => team.Mode, LobbyState.Search looks => looks.Mode, LobbyState.Match match => match.Mode, LobbyState.OwnRoom room => room.Mode,
-            LobbyState.List => MatchModeType.CreateRoom, _ => Mode
-        };
+        (State, Mode, CalledOff, isNews) = (next, next.ModeAfter(Mode), null, true);
         Log.Message($"Lobby: {before.GetType().Name} -> {next}");
-        isNews = true;
-        if (before is LobbyState.Search { Party: { } party } && next is LobbyState.Team) Team.ComeFrom(Guide.Here?.Room ?? "", party.All, []);
-        calledOff = next is LobbyState.Home or LobbyState.Team ? before as LobbyState.Search : null;
-        if (next is LobbyState.Search search) Search = new(this, search, waited: before is LobbyState.Search ? Search!.Waited : 0);
-        else if (next is not LobbyState.Match) Search = null;
-        if (next is not LobbyState.Match) Into.Left();
-        bool isElsewhere = next.Place != before.Place;
-        if (next is LobbyState.Team && isElsewhere) Team.Open();
-        if (next is not LobbyState.Team) Team.Wanted = null;
-        if (next is not LobbyState.Team || isElsewhere) Team.Uncall();
-        if (next is LobbyState.Search { Party: { } friends } && before is LobbyState.Team)
-            _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(friends.Room, friends.IsTeam, string.Join('&', friends.All), (int)Mode));
-        if (next is LobbyState.Search && before is not LobbyState.Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
-        if (next is LobbyState.Home or LobbyState.List
-            || isElsewhere && (next is LobbyState.OwnRoom || next is LobbyState.Team && before is not (LobbyState.Search or LobbyState.Match)))
-            Talk.Clear();
+        before.End(this, next);
+        next.Begin(this, before);
         Keep();
         Tell();
-        if (next is LobbyState.Match { Where: "" } alone) Into.Practise(alone);
     }
 
     /// <summary>How his match has ended: whoever closes his game then has nothing to come back for.</summary>
@@ -237,19 +211,6 @@ public sealed class GameLobby : IRoomListener
         while (messages != null && unread.TryDequeue(out var text)) messages.AddMessageRaw(text, "", MessageLevel.None);
     }
 
-    /// <summary>For the first time, or anew because the room is no more.</summary>
-    void Seek(RoomClient client)
-    {
-        switch (State)
-        {
-            case LobbyState.Team { IsGuest: true } team: client.JoinRoom(team.Room); break;
-            case LobbyState.Team team: client.JoinOrCreateRoom(team.Room, Team.Options(team.Mode)); break;
-            case LobbyState.OwnRoom room: OwnRooms.Seek(client, room); break;
-            case LobbyState.Search search: SearchRoom.Seek(client, search); break;
-            case LobbyState.Match match: Take(new IsOff("你回来时，这场对局已经结束了")); break;
-        }
-    }
-
     /// <summary>He sees his match, and has no seat in it.</summary>
     public void Watch()
     {
@@ -286,7 +247,7 @@ public sealed class GameLobby : IRoomListener
         while (State is not (LobbyState.Home or LobbyState.Match)) Take(new Leaves());
     }
 
-    string Asked => Guide.Here?.Room ?? State switch { LobbyState.Team team => team.Room, LobbyState.OwnRoom room => room.Room, _ => "" };
+    string Asked => Guide.Here?.Room ?? State.RoomByName();
 
     // ---- what comes from the server
 
@@ -298,12 +259,7 @@ public sealed class GameLobby : IRoomListener
         isNews = true;
         Keep();
         if (Guide.Room is not { } room) return;
-        switch (State)
-        {
-            case LobbyState.Team: Team.Greet(room); break;
-            case LobbyState.OwnRoom: OwnRooms.Greet(room); break;
-            case LobbyState.Search: SearchRoom.Greet(); break;
-        }
+        State.Greet(this, room);
         Talk.Resume();
     }
 
@@ -311,7 +267,7 @@ public sealed class GameLobby : IRoomListener
     {
         var left = Guide.Here;
         Guide.Left();
-        if (!UIMain.Client!.IsExpected || calledOff is not { } search || left?.For != search.Place) return;
+        if (!UIMain.Client!.IsExpected || CalledOff is not { } search || left?.For != search.Place) return;
         Guide.Here = left with { IsKept = false };
         Take(new CantStop(search));
     }

@@ -87,8 +87,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
             return;
         }
         asked = Place;
-        if (state() is LobbyState.List) client.JoinLobby();
-        else seek(client);
+        seek(client);
     }
 
     public void Entered(string room)
@@ -110,23 +109,16 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? asked, room);
         else if (before != null && before.For != Place) wait = 0;                                     // he only wanted to leave it
         else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound) Here = before with { IsKept = false };
-        else if (before != null
-            && (now is LobbyState.Search
-                || code == JoinFailure.GameDoesNotExist
-                    && now is not (LobbyState.Match or LobbyState.Team { IsGuest: true } or LobbyState.OwnRoom { Key: null, Room: not "" })))
-            wait = 0;
-        else refused(Words(code, now));
+        else if (before != null && now.CanSeekAnew(code)) wait = 0;
+        else refused(now.Refusal(code, IsCutOff) ?? Words(code));
     }
 
-    string Words(JoinFailure code, LobbyState where) => code switch
+    static string Words(JoinFailure code) => code switch
     {
-        JoinFailure.GameDoesNotExist or JoinFailure.GameClosed when where is LobbyState.Match => "你回来时，这场对局已经结束了",
-        JoinFailure.GameClosed when where is LobbyState.Search => IsCutOff ? "你离开太久，匹配已取消" : "有好友离开了，匹配已取消",
-        JoinFailure.GameDoesNotExist => (where as LobbyState.OwnRoom)?.IfNone ?? "该房间已解散",
+        JoinFailure.GameDoesNotExist => "该房间已解散",
         JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
         JoinFailure.GameClosed => "该房间已关闭",
         JoinFailure.GameFull => "该房间已满",
-        JoinFailure.InvalidOperation when where is LobbyState.Search search && Gates.Hindrance(search.Mode) is { } why => why,
         JoinFailure.InvalidOperation => Reason.IsBusy,
         _ when Enum.IsDefined(code) => "加入房间失败:" + (int)code,
         _ => Reason.Of((int)code)

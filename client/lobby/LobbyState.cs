@@ -13,7 +13,8 @@ public sealed record Party(string Room, string[] All, string Leader)
 
 /// <summary>
 /// What a player is about, and whatever belongs to that. It says where he should be; the <see cref="Guide"/> brings him there. A
-/// broken line changes nothing here, and he who closes his game finds it again.
+/// broken line changes nothing here, and he who closes his game finds it again. What follows from what stands in
+/// <see cref="After"/>; what each state does on its way in and out, and with its room, stands in the state itself.
 /// </summary>
 [JsonDerivedType(typeof(Home), "home"), JsonDerivedType(typeof(List), "list"), JsonDerivedType(typeof(OwnRoom), "own")]
 [JsonDerivedType(typeof(Team), "team"), JsonDerivedType(typeof(Search), "search"), JsonDerivedType(typeof(Match), "match")]
@@ -22,13 +23,53 @@ public abstract record LobbyState
     /// <summary>The same words for the same place among others; none: he is by himself.</summary>
     [JsonIgnore] public virtual string Place => "";
 
+    /// <summary>What he plays there, or has played last.</summary>
+    public virtual MatchModeType ModeAfter(MatchModeType last) => last;
+
+    /// <summary>The room that he asks for by its name.</summary>
+    public virtual string RoomByName() => "";
+
+    /// <summary>When the room is no more, he may look for it anew.</summary>
+    public virtual bool CanSeekAnew(JoinFailure why) => why == JoinFailure.GameDoesNotExist;
+
+    /// <summary>What he reads when he isn't let in. Null: the same as everywhere.</summary>
+    /// <param name="wasAway">his line has been broken for long</param>
+    public virtual string? Refusal(JoinFailure code, bool wasAway) => null;
+
+    /// <summary>He comes from <paramref name="before"/>.</summary>
+    public virtual void Begin(GameLobby lobby, LobbyState before) { }
+
+    /// <summary>He goes on to <paramref name="next"/>.</summary>
+    public virtual void End(GameLobby lobby, LobbyState next) { }
+
+    /// <summary>Looks for its room, for the first time or anew.</summary>
+    public virtual void Seek(GameLobby lobby, RoomClient client) { }
+
+    /// <summary>He has come in.</summary>
+    public virtual void Greet(GameLobby lobby, Online.Room room) { }
+
+    /// <summary>What its room says now: whatever was said while he was away is in it.</summary>
+    public virtual void Hear(GameLobby lobby, Online.Room room) { }
+
     /// <param name="Why">for who didn't want to be there</param>
-    public sealed record Home(string Why = "") : LobbyState;
+    public sealed record Home(string Why = "") : LobbyState
+    {
+        public override void Begin(GameLobby lobby, LobbyState before) => lobby.Talk.Clear();
+
+        public override void End(GameLobby lobby, LobbyState next)
+        {
+            if (next is not Team) lobby.Team.Wanted = null;
+        }
+    }
 
     /// <summary>Looks at the rooms that players have opened.</summary>
     public sealed record List : LobbyState
     {
         public override string Place => "list";
+        public override MatchModeType ModeAfter(MatchModeType last) => MatchModeType.CreateRoom;
+
+        public override void Begin(GameLobby lobby, LobbyState before) => lobby.Talk.Clear();
+        public override void Seek(GameLobby lobby, RoomClient client) => client.JoinLobby();
     }
 
     /// <summary>In a custom room, or a duel.</summary>
@@ -41,6 +82,20 @@ public abstract record LobbyState
         : LobbyState
     {
         public override string Place => $"own {Mode} {Room}{Number}";
+        public override MatchModeType ModeAfter(MatchModeType last) => Mode;
+
+        public override string RoomByName() => Room;
+        public override bool CanSeekAnew(JoinFailure why) => base.CanSeekAnew(why) && (Key != null || Room == "");
+        public override string? Refusal(JoinFailure code, bool wasAway) => code == JoinFailure.GameDoesNotExist ? IfNone : null;
+
+        public override void Begin(GameLobby lobby, LobbyState before)
+        {
+            if (before.Place != Place) lobby.Talk.Clear();
+        }
+
+        public override void Seek(GameLobby lobby, RoomClient client) => OwnRooms.Seek(client, this);
+        public override void Greet(GameLobby lobby, Online.Room room) => OwnRooms.Greet(room);
+        public override void Hear(GameLobby lobby, Online.Room room) => lobby.Rooms.Hear(room);
     }
 
     /// <summary>With friends, or where they may come.</summary>
@@ -49,6 +104,32 @@ public abstract record LobbyState
     public sealed record Team(MatchModeType Mode, string Room, bool IsGuest = false, long Ended = 0) : LobbyState
     {
         public override string Place => "team " + Room;
+        public override MatchModeType ModeAfter(MatchModeType last) => Mode;
+
+        public override string RoomByName() => Room;
+        public override bool CanSeekAnew(JoinFailure why) => base.CanSeekAnew(why) && !IsGuest;
+
+        public override void Begin(GameLobby lobby, LobbyState before)
+        {
+            if (before.Place == Place) return;
+            lobby.Team.Open();
+            if (before is not (Search or Match)) lobby.Talk.Clear();                   // friends who have searched and played together talk on
+        }
+
+        public override void End(GameLobby lobby, LobbyState next)
+        {
+            if (next is not Team) lobby.Team.Wanted = null;
+            if (next.Place != Place) lobby.Team.Uncall();
+        }
+
+        public override void Seek(GameLobby lobby, RoomClient client)
+        {
+            if (IsGuest) client.JoinRoom(Room);
+            else client.JoinOrCreateRoom(Room, lobby.Team.Options(Mode));
+        }
+
+        public override void Greet(GameLobby lobby, Online.Room room) => lobby.Team.Greet(room);
+        public override void Hear(GameLobby lobby, Online.Room room) => lobby.Team.Hear(room, this);
     }
 
     /// <summary>Looks for a match.</summary>
@@ -56,6 +137,35 @@ public abstract record LobbyState
     public sealed record Search(MatchModeType Mode, Party? Party, long Number) : LobbyState
     {
         public override string Place => "search " + Number;
+        public override MatchModeType ModeAfter(MatchModeType last) => Mode;
+
+        public override bool CanSeekAnew(JoinFailure why) => true;
+
+        public override string? Refusal(JoinFailure code, bool wasAway) => code switch
+        {
+            JoinFailure.GameClosed => wasAway ? "你离开太久，匹配已取消" : "有好友离开了，匹配已取消",
+            JoinFailure.InvalidOperation => Gates.Hindrance(Mode),
+            _ => null
+        };
+
+        public override void Begin(GameLobby lobby, LobbyState before)
+        {
+            lobby.Search = new(lobby, this, waited: lobby.Search?.Waited ?? 0);
+            if (before is not Search) GUISoundManager.Instance?.PlayEnterMatchingStageSound();
+            if (before is Team && Party is { } party)
+                _ = Cloud.Alone(() => TapDataStorage.Instance.SetMatchingForm(party.Room, party.IsTeam, string.Join('&', party.All), (int)Mode));
+        }
+
+        public override void End(GameLobby lobby, LobbyState next)
+        {
+            if (next is Team && Party is { } party) lobby.Team.ComeFrom(lobby.Guide.Here?.Room ?? "", party.All, []);
+            if (next is Home or Team) lobby.CalledOff = this;
+            if (next is not (Search or Match)) lobby.Search = null;
+        }
+
+        public override void Seek(GameLobby lobby, RoomClient client) => SearchRoom.Seek(client, this);
+        public override void Greet(GameLobby lobby, Online.Room room) => SearchRoom.Greet();
+        public override void Hear(GameLobby lobby, Online.Room room) => lobby.Search!.Hear(room);
     }
 
     /// <summary>In a match, which has a room behind it.</summary>
@@ -65,7 +175,28 @@ public abstract record LobbyState
     /// <param name="Opened">the room, if players have opened it themselves</param>
     public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, OwnRoom? Opened = null) : LobbyState
     {
+        public const string HasEnded = "你回来时，这场对局已经结束了";
+
         public override string Place => Where;
+        public override MatchModeType ModeAfter(MatchModeType last) => Mode;
+
+        public override bool CanSeekAnew(JoinFailure why) => false;
+        public override string? Refusal(JoinFailure code, bool wasAway) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed ? HasEnded : null;
+
+        public override void Begin(GameLobby lobby, LobbyState before)
+        {
+            if (Where == "" && before is not Match) lobby.Into.Practise(this);
+        }
+
+        public override void End(GameLobby lobby, LobbyState next)
+        {
+            if (next is Match) return;
+            lobby.Search = null;
+            lobby.Into.Left();
+        }
+
+        public override void Seek(GameLobby lobby, RoomClient client) => lobby.Take(new IsOff(HasEnded));
+        public override void Hear(GameLobby lobby, Online.Room room) => lobby.Into.Enter(room, this);
     }
 
     /// <summary>What follows from something that has happened. Whatever isn't named changes nothing: second presses, late answers.</summary>

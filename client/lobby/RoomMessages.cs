@@ -91,7 +91,8 @@ public sealed class RoomMessages(GameLobby lobby)
     void Chat(RoomPlayer player, string text)
     {
         if (lobby.Team.Party is { } party && !party.All.Contains(player.UserId)) return;
-        string colour = (lobby.State is LobbyState.OwnRoom ? player.Properties.Get(InPlayer.Side) : 0) switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
+        int side = lobby.State is LobbyState.OwnRoom ? player.Properties.Get(InPlayer.Side) : 0;
+        string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
         said.Add($"<color={colour}>{RichText.Plain(player.NickName)}：</color>{RichText.Plain(text)}");
         if (said.Count > MostLines) said.RemoveAt(0);
         if (player.IsLocal) unheard.Remove(text);
