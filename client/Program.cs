@@ -123,6 +123,7 @@ static class Program
     {
         if (name == Home) return new MainMenu();
         if (name == "crowd") return new CrowdScene();
+        if (name == "garden") return GardenVisit.Open(app.Texts.Language);
         if (name == "lessons") return new MenuLessonScene();
         if (name == "ranks") return new RankShowScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();

@@ -50,6 +50,9 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
             case GiftKind.Hero: Account.unlockHero[gift.Key] = true; break;
             case GiftKind.Skin: Account.unlockSkins[gift.Key] = true; break;
             case GiftKind.Emoticon: Account.unlockEmoticon[gift.Key] = true; break;
+            case GiftKind.EmoticonPack:
+                foreach (string emoticon in Own<Prices>().emoticonPacks[gift.Key]) Account.unlockEmoticon[emoticon] = true;
+                break;
             default: throw new ArgumentOutOfRangeException(nameof(gift));
         }
         return gift;
@@ -64,6 +67,7 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
         GiftKind.Hero => Account.unlockHero.GetValueOrDefault(key) || !Own<Prices>().heroPrice.ContainsKey(key),
         GiftKind.Skin => Account.unlockSkins.GetValueOrDefault(key),
         GiftKind.Emoticon => Account.unlockEmoticon.GetValueOrDefault(key),
+        GiftKind.EmoticonPack => Own<Prices>().IsUnlockEmoticonGiftPack(key, Account.unlockEmoticon),
         _ => false
     };
 }

@@ -3,7 +3,7 @@ using System.Text.Json.Serialization;
 namespace Velmora.Rules;
 
 [JsonConverter(typeof(JsonStringEnumConverter<GiftKind>))]
-public enum GiftKind { Coins, Vouchers, Tickets, Xp, Hero, Skin, Emoticon }
+public enum GiftKind { Coins, Vouchers, Tickets, Xp, Hero, Skin, Emoticon, EmoticonPack }
 
 /// <summary>What a player can be given.</summary>
 /// <param name="Key">of a hero or a skin, as "圣女" or "圣女_1"</param>

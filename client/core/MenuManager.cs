@@ -8,6 +8,8 @@ namespace Velmora.Client;
 /// </summary>
 public partial class MenuManager : Component
 {
+    const string Chinese = "zh-CN";
+
     static readonly Living<MenuManager> instance = new();
     public static MenuManager? Instance { get => instance.Value; private set => instance.Value = value; }
 
@@ -39,6 +41,16 @@ public partial class MenuManager : Component
     public void UpdateVoucher()
     {
         if (voucherTxt != null) voucherTxt.Text = UserManager.Instance.Voucher.ToString(CultureInfo.InvariantCulture);
+    }
+
+    /// <summary>What is written in Chinese shows in the current language, if a service translates it; else it stays as it is.</summary>
+    /// <returns>whether it has changed</returns>
+    public static async Task<bool> TranslateText(Widget widget, string content)
+    {
+        string language = LocalizationUtil.Table?.Language ?? Chinese;
+        if (await Translator.Translate(content, Chinese, language) is not { } translation || widget.IsDestroyed || widget.Text != content) return false;
+        widget.Text = translation;
+        return true;
     }
 
     /// <summary>A text in the current language. Works everywhere, with or without a lobby.</summary>

@@ -273,7 +273,17 @@ public sealed class GameLobby : IRoomListener
     }
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Guide.Lost(cause);
-    void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message) => Guide.Refused(code, Asked);
+    /// <summary>These come with rooms that end, and with lines that break.</summary>
+    static bool IsExpected(JoinFailure code) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
+        or JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.JoinFailedWithRejoinerNotFound
+        or JoinFailure.AlreadyJoined;
+
+    void IRoomListener.OnJoinRoomFailed(JoinFailure code, string message)
+    {
+        if (!IsExpected(code))
+            Analytics.Track("#OnJoinRoomFailed", new() { ["#lastRoomName"] = Asked, ["#errorCode"] = Numbers.Of((int)code), ["#message"] = message });
+        Guide.Refused(code, Asked);
+    }
     void IRoomListener.OnJoinRandomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");
     void IRoomListener.OnCreateRoomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");
 

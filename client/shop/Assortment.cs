@@ -21,7 +21,12 @@ static class Assortment
         where hero != null
         select Offer.OfDiscount(hero, discount));
 
-    public static List<Offer> Emoticons() => Lay(EmoticonList.emoticonPacks.SelectMany(static pack => pack.emoticonInfos).Select(Offer.OfEmoticon));
+    /// <summary>Whole packs come first, as long as each costs less than what he lacks of it.</summary>
+    public static List<Offer> Emoticons() =>
+    [
+        .. EmoticonList.emoticonPacks.Select(Offer.OfPack).Where(static pack => !pack.IsOwned),
+        .. Lay(EmoticonList.emoticonPacks.SelectMany(static pack => pack.emoticonInfos).Select(Offer.OfEmoticon))
+    ];
 
     /// <summary>The newest of what is for sale lies in front.</summary>
     static List<Offer> Lay(IEnumerable<Offer> offers)

@@ -4,9 +4,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Shop;
 
-public enum UnlockType { Hero, Skin, Emoticon }
+public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 
-/// <summary>A hero, skin or feeling for sale: its price now, and what the account writes down when it is bought.</summary>
+/// <summary>A hero, a skin, a feeling or a pack of them for sale: its price now, and what the account writes down when it is bought.</summary>
 /// <param name="Key">what it is called among what the player has unlocked</param>
 /// <param name="Name">the hero's, also for his skins</param>
 /// <param name="Look">its picture, in the words of the screens' tables</param>
@@ -20,25 +20,28 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     /// <summary>How to get what isn't sold.</summary>
     public string Describe { get; private init; } = "";
 
-    public GiftKind Kind => Type switch { UnlockType.Hero => GiftKind.Hero, UnlockType.Skin => GiftKind.Skin, _ => GiftKind.Emoticon };
+    public GiftKind Kind => Enum.Parse<GiftKind>(Type.ToString());
     public Dictionary<string, bool> Owned =>
         Type switch { UnlockType.Hero => Player.unlockHero, UnlockType.Skin => Player.unlockSkin, _ => Player.unlockEmoticon };
 
     /// <summary>Heroes without a price belong to everybody.</summary>
-    public bool IsOwned => Owned.GetValueOrDefault(Key) || Type == UnlockType.Hero && !Player.herosPrice.ContainsKey(Key);
+    public bool IsOwned => Type == UnlockType.EmoticonPack ? Player.Prices.IsUnlockEmoticonGiftPack(Key, Player.unlockEmoticon)
+        : Owned.GetValueOrDefault(Key) || Type == UnlockType.Hero && !Player.herosPrice.ContainsKey(Key);
 
     /// <summary>What a card calls it. Several heroes have a skin of the same name, so a skin's has his in front.</summary>
     public string Title { get; private init; } = MenuManager.Localization(Name);
 
     /// <summary>The same at its best, for who looks closer.</summary>
-    public string Portrait => Type == UnlockType.Emoticon ? Look : Look + ":show";
+    public string Portrait => IsFeeling ? Look : Look + ":show";
+
+    bool IsFeeling => Type is UnlockType.Emoticon or UnlockType.EmoticonPack;
 
     /// <summary>The same at today's price.</summary>
     public Offer Now
     {
         get
         {
-            if (Type == UnlockType.Emoticon) return this;
+            if (IsFeeling) return this;
             var hero = GameData.Heroes.First(hero => hero.HeroName == Name);
             return Type == UnlockType.Hero ? OfHero(hero) : OfSkin(hero, int.Parse(Key[(Name.Length + 1)..], CultureInfo.InvariantCulture));
         }
@@ -70,4 +73,10 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
 
     public static Offer OfEmoticon(EmoticonInfo feeling) =>
         new(UnlockType.Emoticon, feeling.Key, feeling.name, feeling.icon, 0, Prices.Emoticon, 0);
+
+    public static Offer OfPack(EmoticonPack pack) =>
+        new(UnlockType.EmoticonPack, pack.name, pack.name, pack.emoticonInfos[0].icon, 0, Prices.EmoticonPack, 0)
+        {
+            Title = $"{MenuManager.Localization(pack.name)} ×{pack.emoticonInfos.Length}"
+        };
 }

@@ -75,7 +75,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         {
             Unlocking.Ask(Scene, offer, () => Unlocked(offer));
         }
-        else if (offer.Type != UnlockType.Emoticon) Say("已拥有");
+        else if (offer.Type is UnlockType.Hero or UnlockType.Skin) Say("已拥有");
     }
 
     /// <summary>A hero may lie on two shelves: each card looks by itself whether he is the player's.</summary>

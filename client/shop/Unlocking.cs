@@ -49,6 +49,7 @@ public static class Unlocking
         {
             (UnlockType.Hero, true) => "购买英雄《{0}》失败，点券不足。", (UnlockType.Hero, false) => "购买英雄《{0}》失败。",
             (UnlockType.Skin, true) => "购买皮肤《{0}》失败，点券不足。", (UnlockType.Skin, false) => "购买皮肤《{0}》失败。",
+            (UnlockType.EmoticonPack, true) => "购买表情礼包《{0}》失败，点券不足。", (UnlockType.EmoticonPack, false) => "购买表情礼包《{0}》失败。",
             (_, true) => "购买表情《{0}》失败，点券不足。", _ => "购买表情《{0}》失败。"
         };
     });
@@ -82,20 +83,23 @@ public static class Unlocking
             Say(scene, payment is Payment.TooLittle ? failure(payment) : payment.Why(failure(payment)), offer.Title);
             return;
         }
-        if (offer.Type == UnlockType.Emoticon) Put(scene, offer);
+        Put(scene, offer);
         if (!scene.IsLoaded) return;
         onUnlock();
         GUISoundManager.Instance?.PlayPurchaseSound();
         Say(scene, "解锁成功");
     });
 
-    /// <summary>A new feeling is at hand in the next match, if there is room.</summary>
+    /// <summary>New feelings are at hand in the next match, if there is room.</summary>
     static void Put(Scene scene, Offer offer)
     {
+        var bought = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticonInfos.Where(feeling => offer.Type switch
+        {
+            UnlockType.Emoticon => feeling.Key == offer.Key, UnlockType.EmoticonPack => pack.name == offer.Key, _ => false
+        })).Select(static feeling => feeling.index).ToArray();
+        if (bought.Length == 0) return;
         var device = scene.App.Preferences;
-        var bar = Scheme.Emoticons.Read(device);
-        int index = EmoticonList.emoticonPacks.SelectMany(static pack => pack.emoticonInfos).First(info => info.Key == offer.Key).index;
-        if (!bar.Contains(index) && bar.Count < Scheme.Emoticons.Places) Scheme.Emoticons.Store(device, [.. bar, index]);
+        Scheme.Emoticons.Store(device, [.. Scheme.Emoticons.Read(device).Union(bought).Take(Scheme.Emoticons.Places)]);
     }
 
     static void Say(Scene scene, string term, string name = "")

@@ -42,6 +42,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
         heroSkinView.Find<Widget>("portraitImg").Look = Portrait(mail);
         float height = mail.HasReward ? Short : Long;
         (scrollView.Size.Y, scrollView.At.Y) = (height, top + height / 2);
+        if (mail.Content.Any(static letter => letter is >= '一' and <= '鿿')) _ = Cloud.Alone(() => Translate(mail.Content));
     }
 
     public void Show(Received received)
@@ -63,9 +64,17 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
         (cancelLabel.Text, cancelLabel.Visible) = (MenuManager.Localization(cancel), cancel != "");
         Exit = cancelLabel.Visible ? cancelLabel : confirmLabel;
         confirmLabel.At.X = cancelLabel.Visible ? right : 0;
-        (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = Longest }).Y, 0);
+        Fit();
         (confirmAction, receivedAllRewardView.Visible) = (confirmed, false);
         Open();
+    }
+
+    void Fit() => (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = Longest }).Y, 0);
+
+    /// <summary>Who writes to everybody writes in Chinese.</summary>
+    async Task Translate(string content)
+    {
+        if (await MenuManager.TranslateText(page, content)) Fit();
     }
 
     void ShowPrize(Node row, int i)

@@ -25,11 +25,12 @@ namespace Velmora.Online;
 /// <param name="TaskAddress">Where each day's tasks come from; empty: the game's data have them.</param>
 /// <param name="PictureHosts">Only from there players' pictures are fetched.</param>
 /// <param name="Server">Where the game plays, as after --server; empty: at one of its own.</param>
+/// <param name="Translator">Of the service that translates letters; empty: they stay as they are.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages,
     string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
     string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null,
         OruChannel? Oru = null, bool SupportReplay = false, GatewaySettings? Gateway = null, string TaskAddress = "", string[]? PictureHosts = null,
-        string Server = "")
+        string Server = "", string Translator = "")
 {
     public bool IsRegionCN => Region == "cn";
 

@@ -34,7 +34,10 @@ public sealed class Prices : IRow
 {
     public static string Class => "HeroPriceList";
 
-    public const int Emoticon = 80;
+    public const int Emoticon = 80, EmoticonPack = 488;
+
+    /// <summary>So many feelings alone cost more than their pack.</summary>
+    const int FillsPack = 7;
 
     /// <summary>In coins and in vouchers, by the hero's name. Who has no price belongs to everybody.</summary>
     public Dictionary<string, int> heroPrice = [], heroVoucher = [];
@@ -51,6 +54,13 @@ public sealed class Prices : IRow
     /// <summary>What looks cost, by the hero.</summary>
     public List<Skin> skins = [];
 
+    /// <summary>The feelings that lie in a pack, by its name.</summary>
+    public Dictionary<string, string[]> emoticonPacks = [];
+
+    /// <summary>He has a pack, or so much of it that the rest costs less alone.</summary>
+    public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked) =>
+        emoticonPacks.TryGetValue(pack, out var all) && all.Count(emoticon => !unlocked.GetValueOrDefault(emoticon)) < FillsPack;
+
     /// <returns>0: it isn't sold so</returns>
     public int Of(GiftKind kind, string key, bool inVouchers)
     {
@@ -62,12 +72,13 @@ public sealed class Prices : IRow
                 var skin = skins.SelectMany(static hero => hero.skins).FirstOrDefault(skin => skin.name == key);
                 return skin.price < 0 ? 0 : inVouchers ? skin.voucher : skin.price;
             case GiftKind.Emoticon: return inVouchers ? Emoticon : 0;
+            case GiftKind.EmoticonPack: return inVouchers && emoticonPacks.ContainsKey(key) ? EmoticonPack : 0;
             default: return 0;
         }
     }
 }
 
-/// <summary>Buys a hero, a skin or a feeling.</summary>
+/// <summary>Buys a hero, a skin, a feeling or a pack of them.</summary>
 /// <param name="Price">that he was shown</param>
 public sealed record Buy(GiftKind Kind, [Most(Most.Id)] string Key, bool WithVouchers, [Most(1_000_000)] int Price) : Deed<bool>()
 {

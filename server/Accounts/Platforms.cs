@@ -8,11 +8,19 @@ interface IPlatform
 
     /// <summary>The address of his picture there.</summary>
     Task<string> FindAvatar(string accessToken, string macKey);
+
+    /// <summary>Whom he follows there and who follows him, so many after the cursor.</summary>
+    /// <param name="name">what it calls him</param>
+    /// <param name="cursor">what it called the last one that he has been told of; empty: from the first</param>
+    Task<PlatformFriend[]> FindFriends(string name, string cursor, int size);
 }
 
 /// <summary>Whoever vouches for players is connected here, by the name that the game calls it.</summary>
 static class Platforms
 {
+    /// <summary>The one in whose store the game is.</summary>
+    public const string Store = "tap";
+
     /// <returns>null: nobody signs in with it</returns>
     public static IPlatform? Of(string name, bool hasStandIns) => name switch
     {
@@ -31,4 +39,9 @@ sealed class LocalPlatform : IPlatform
             : throw new CloudException(Refused.BadRequest, "a name is missing");
 
     public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
+
+    /// <summary>Everybody there has the same few friends, but not himself.</summary>
+    public Task<PlatformFriend[]> FindFriends(string name, string cursor, int size) => Task.FromResult<PlatformFriend[]>(
+        [.. ((string[])["biscuit", "mittens", "pepper"]).Where(friend => friend != name && string.CompareOrdinal(friend, cursor) > 0).Take(size)
+            .Select(static friend => new PlatformFriend(friend, "avatar/cat", friend))]);
 }

@@ -52,6 +52,9 @@ sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
             var looks = hero["Skins"]?.AsArray().Select((skin, i) => new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
             prices.skins.Add(new() { heroName = name, skins = [.. looks ?? []] });
         }
+        foreach (var pack in Read("emoticons.json").AsArray())
+            prices.emoticonPacks[(string)pack!["name"]!] = [.. pack["emoticons"]!.AsArray().Select(static one => $"{one!["name"]}_{one["index"]}")];
+        list[nameof(prices.emoticonPacks)] = JsonSerializer.SerializeToNode(prices.emoticonPacks, CloudJson.Options);
         list[nameof(prices.heroPrice)] = JsonSerializer.SerializeToNode(prices.heroPrice, CloudJson.Options);
         list[nameof(prices.heroVoucher)] = JsonSerializer.SerializeToNode(prices.heroVoucher, CloudJson.Options);
         list[nameof(prices.skins)] = JsonSerializer.SerializeToNode(prices.skins, CloudJson.Options);

@@ -33,7 +33,7 @@ public sealed class OwnedTests
         "CompetitionRecordForm: userName competitionInfoId heroGuid type teamId gameDuration isFinish isWin isMvp kda equipmentId score")]
     [InlineData(typeof(FinishedMatch), "CompetitionInfoForm: totalScore TeamA TeamB winTeam gameDuration")]
     [InlineData(typeof(Purchase), "RechargeOrderForm: userName channel product productPrice productName state rechargeAmount thirdPartyOrderNumber")]
-    [InlineData(typeof(Prices), "HeroPriceList: heroPrice heroVoucher limitedHeroExemption roomHeroExemption discounts skins")]
+    [InlineData(typeof(Prices), "HeroPriceList: heroPrice heroVoucher limitedHeroExemption roomHeroExemption discounts skins emoticonPacks")]
     [InlineData(typeof(Tier), "RankData: level maxStars levelName maxIntegral protectIntegral")]
     [InlineData(typeof(SignInRewards), "SignInData: firstWeekRewards dayOne dayTwo dayThree dayFourth dayFive daySix daySeven")]
     [InlineData(typeof(BattlePassRewardConfig), "SeasonRewards: skin ordinary elite")]

@@ -44,4 +44,20 @@ public sealed class PriceTests
         player[Account.Class] = new { coin = 887 };
         Assert.Equal((Refused.TooLittle, 887), (player.Refuses(new Buy(GiftKind.Hero, "虎妞", false, 888)), player.Coins));
     }
+
+    [Fact]
+    public void A_pack_of_feelings_is_sold_as_long_as_it_saves_something()
+    {
+        string[] all = [.. Enumerable.Range(1, 8).Select(static i => $"purr_{i}")];
+        player[Prices.Class] = new { emoticonPacks = new Dictionary<string, string[]> { ["purrs"] = all } };
+        Assert.Equal(Refused.NotAvailable, player.Refuses(new Buy(GiftKind.EmoticonPack, "barks", true, 0)));
+        player.Do(new Buy(GiftKind.Emoticon, all[0], true, 80));
+        player.Do(new Buy(GiftKind.EmoticonPack, "purrs", true, 488));
+        Assert.Equal(all, player.Own<Account>().unlockEmoticon.Keys.Order());
+        Assert.Equal(1000 - 80 - 488, player.Own<Account>().voucher);
+
+        player[Account.Class] = new { voucher = 1000 };
+        foreach (string one in all[..2]) player.Do(new Buy(GiftKind.Emoticon, one, true, 80));
+        Assert.Equal(Refused.Already, player.Refuses(new Buy(GiftKind.EmoticonPack, "purrs", true, 488)));
+    }
 }

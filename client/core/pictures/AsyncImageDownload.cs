@@ -34,11 +34,12 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     public static AsyncImageDownload Instance => own.Value;
 
     /// <summary>A row that isn't on the screen yet gets its picture once it is; one that has gone gets none.</summary>
-    /// <param name="isLocal">the player's own picture</param>
+    /// <param name="isLocal">the player's own picture, which is shown large</param>
     /// <param name="callback">runs when the picture shows, or the one for everybody in its place</param>
     public async void SetAsyncImage(string url, Widget image, bool isLocal = false, Action? callback = null)
     {
         if (image.IsDestroyed) return;
+        if (isLocal && !url.StartsWith(RandomAvatarData.Own)) url = ImageMogr2Util.ConvertImageUrl(url.Split('?')[0], ImageMogr2Util.ImageMogrSize.SIZE_270);
         wanted.AddOrUpdate(image, url);
         if (image.Scene is not { } scene)
         {

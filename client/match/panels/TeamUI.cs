@@ -6,7 +6,8 @@ namespace Velmora.Client.Match;
 
 public enum WifiState { Green, Yellow, Red }
 
-/// <summary>The band at the top: kills of both sides with the own one on the left, the clock, the own score, and how well the game runs.</summary>
+/// <summary>The band at the top: kills of both sides with the own one on the left, the clock, the own score, and how well the game runs.
+/// Below the clock everybody's numbers come and go with a tap on it.</summary>
 public sealed unsafe class TeamUI : Component
 {
     const int MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
@@ -31,6 +32,7 @@ public sealed unsafe class TeamUI : Component
         PingText = Number("PingText", "ms");
         (TimeUI, FpsText, WifiIcon) = (Node.Find<Widget>("TimeUI"), Node.Find<Widget>("FpsText"), Node.Find<Widget>("WifiIcon"));
         FinalScorePanel = Node.Find("FinalScorePanel");
+        Node.Find<Widget>("clockBtn").Clicked += () => FinalScorePanel.Visible = !FinalScorePanel.Visible;
         (FinalScoreTeam0, FinalScoreTeam1) = (Node.Find<Widget>("FinalScoreTeam0"), Node.Find<Widget>("FinalScoreTeam1"));
     }
 

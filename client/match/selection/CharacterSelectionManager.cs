@@ -134,6 +134,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
             seconds = left;
             Scene.Root.Add(TimeLeft);                               // over everything: a question hides nobody how long he has for it
             if (left == LastTouches && !isLast) HideOffer();        // or chance chooses while he wonders what to buy
+            if (isLast) ShowNames(frame);
             TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");
             if (left <= LastTouches) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
         }

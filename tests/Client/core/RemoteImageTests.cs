@@ -49,12 +49,13 @@ public sealed class RemoteImageTests : IDisposable
     public void A_reused_row_shows_whom_it_was_asked_for_last() => MainLoop.Run(async () =>
     {
         var (loader, row, other) = (NewLoader(), test.Root.Add(new Widget()), test.Root.Add(new Widget()));
-        foreach (string name in (string[])["a", "b"]) host.Files[$"https://pictures/{name}"] = new();
+        string own = ImageMogr2Util.ConvertImageUrl("https://pictures/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
+        foreach (string url in (string[])["https://pictures/a", own]) host.Files[url] = new();
         bool isCalled = false;
         loader.SetAsyncImage("http://pictures/a", row, callback: () => isCalled = true);
-        var second = Load(loader, "http://pictures/b", row, isLocal: true);
+        var second = Load(loader, "http://pictures/b?huge", row, isLocal: true);
         var same = Load(loader, "http://pictures/a", other);
-        host.Files["https://pictures/b"].SetResult(Picture(4));
+        host.Files[own].SetResult(Picture(4));
         await second;
         string shown = row.Look;
         host.Files["https://pictures/a"].SetResult(Picture(8));

@@ -115,6 +115,8 @@ public sealed class EditionTests
             var record = LoginManager.Record;
             kit.Hear(PlayTime.MayPlay, "");                                  // it says so again while he plays
             Assert.Same(record, LoginManager.Record);
+            Assert.Equal(["biscuit", "mittens"], (await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2))!.Select(static friend => friend.Name));
+            Assert.Equal("pepper", Assert.Single((await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2))!).Name);
 
             kit.Hear(PlayTime.Switches, "");
             await device.Until(() => device.IsShown("tapLogin"));

@@ -46,6 +46,17 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
+    public void A_tap_on_the_clock_tells_what_everybody_has_done_until_the_next()
+    {
+        match.App.Stage.Tap("clockBtn");
+        match.Run(.1f);
+        Assert.StartsWith("你 (1) - 0/0/0 - farm: 0", Text("FinalScoreTeam0"));
+        Assert.Equal(5, Text("FinalScoreTeam1").TrimEnd().Split('\n').Length);
+        match.App.Stage.Tap("clockBtn");
+        Assert.False(match.Scene.Root.Find("FinalScorePanel").Visible);
+    }
+
+    [Fact]
     public void Slow_pictures_are_counted_too()
     {
         while (match.Frame.Tick % 2 == 0) match.App.Update(1 / 60f);

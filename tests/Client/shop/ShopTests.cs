@@ -84,6 +84,17 @@ public sealed class ShopTests
     });
 
     [Fact]
+    public void A_pack_of_feelings_fills_the_bar_and_leaves_the_shelf() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    {
+        await till.Device.Have((Account account) => account.voucher = 500);
+        var pack = Assortment.Emoticons()[0];
+        await Unlocking.VoucherUnlock(till.Device.Screen.Scene, pack, static () => { });
+        Assert.Equal((12, 11), (Player.Voucher, Player.unlockEmoticon.Count));
+        Assert.Equal(Scheme.Emoticons.Places, Scheme.Emoticons.Read(till.Device.Screen.App.Preferences).Count);
+        Assert.DoesNotContain(Assortment.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
+    });
+
+    [Fact]
     public void An_answer_from_before_the_gift_does_not_take_it_back() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
@@ -105,7 +116,7 @@ public sealed class ShopTests
     public void Where_no_money_is_taken_he_reads_what_is_missing_and_who_runs_the_server_gives_it() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         var device = till.Device;
-        var wanted = Assortment.Emoticons()[0];
+        var wanted = Assortment.Emoticons()[^1];
         await Unlocking.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         device.Screen.Run(.1f, .05f);
         Assert.Equal(("点券不足", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Rows[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));

@@ -1,3 +1,6 @@
+using System.Net;
+using System.Text;
+using System.Text.Json.Nodes;
 using Velmora.Client.Social;
 using Velmora.Client.Tests.Core;
 
@@ -129,6 +132,37 @@ public sealed class MailTests
         Assert.False(mail.Widgets.Find("cancelLabel").IsShown);
         device.Press(Key.Escape);
         Assert.Equal((false, true), (mail.Widgets.Find("confirmLabel").IsShown, mail.IsOpen));
+    });
+
+    [Fact]
+    public void A_chinese_letter_is_translated_where_somebody_does_it() => Device.Play(async device =>
+    {
+        using var service = new HttpListener();
+        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
+        service.Prefixes.Add(address);
+        service.Start();
+        Cloud.Edition = Cloud.Edition with { Translator = address };
+        device.Screen.App.Texts.Language = "en";
+        var label = device.Screen.Root.Add(new Widget { Text = "花园" });
+
+        Assert.True(await Asked("""{"translation":"garden"}"""));
+        Assert.Equal("garden", label.Text);
+        label.Text = "花园";
+        foreach (string wrong in (string[])["", "{}", """{"error":"too long"}"""]) Assert.False(await Asked(wrong));
+        service.Stop();
+        Assert.False(await MenuManager.TranslateText(label, "花园"));
+        Assert.Equal("花园", label.Text);
+
+        async Task<bool> Asked(string answer)
+        {
+            var translating = MenuManager.TranslateText(label, "花园");
+            var question = await service.GetContextAsync();
+            var asked = JsonNode.Parse(question.Request.InputStream)!;
+            Assert.Equal(("zh-CN", "en", "花园"), ((string?)asked["from"], (string?)asked["to"], (string?)asked["text"]));
+            question.Response.ContentType = "application/json";
+            question.Response.Close(Encoding.UTF8.GetBytes(answer), willBlock: true);
+            return await translating;
+        }
     });
 
     [Fact]

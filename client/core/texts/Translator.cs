@@ -1,0 +1,33 @@
+using System.Net.Http.Json;
+using System.Text.Json;
+
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Translates what isn't among the game's texts, where the edition names a service for it: it is sent <c>from</c>, <c>to</c> and <c>text</c>,
+/// and answers with a <c>translation</c> or an <c>error</c>.
+/// </summary>
+public static class Translator
+{
+    sealed record Answer(string? Translation = null, string? Error = null);
+
+    static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(15), MaxResponseContentBufferSize = 1 << 20 };
+
+    /// <returns>null: there is no service, or it can't</returns>
+    public static async Task<string?> Translate(string text, string from, string to)
+    {
+        if (Cloud.Edition.Translator.Length == 0 || from == to) return null;
+        Answer answer;
+        try
+        {
+            using var reply = await http.PostAsJsonAsync(Cloud.Edition.Translator, new { from, to, text });
+            answer = await reply.Content.ReadFromJsonAsync<Answer>() ?? new();
+        }
+        catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or JsonException or InvalidOperationException or UriFormatException)
+        {
+            answer = new(Error: fault.Message);
+        }
+        Engine.Log.Message($"---:{text} {answer.Translation} {answer.Error}");
+        return answer.Translation is { Length: > 0 } translation ? translation : null;
+    }
+}

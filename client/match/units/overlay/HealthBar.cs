@@ -1,0 +1,63 @@
+using Velmora.Engine;
+using Velmora.Sim;
+
+namespace Velmora.Client.Match;
+
+/// <summary>A plain bar with a name, over whoever it follows. It needs nothing of the battle screen but its canvas.</summary>
+public sealed class HealthBar
+{
+    readonly EntityView followed;
+    readonly Widget background, health, energy, level;
+
+    /// <summary>Where it hangs, from his feet, in canvas units.</summary>
+    public Vector2 positionCorrection = new(-80, -225);
+
+    public HealthBar(EntityView followed, Node canvas, string name)
+    {
+        this.followed = followed;
+        background = (Widget)canvas.Add(followed.Scene!.App.Screens.Part("hud", "plainBar"));
+        (background.Anchor, background.Pivot) = (Vector2.Zero, Vector2.Zero);
+        (health, energy, level) = (background.Find<Widget>("health"), background.Find<Widget>("energy"), background.Find<Widget>("level"));
+        background.Find<Widget>("nick").Text = name;
+    }
+
+    public bool IsShown { set => background.Visible = value; }
+
+    public void SetColor(Color colour) => background.Tint = colour;
+
+    public void OnLevelChanged(int now) => level.Text = Numbers.Of(now);
+
+    public void Show(float healthShare, float energyShare)
+    {
+        (health.Fill, energy.Fill) = (Math.Clamp(healthShare, 0, 1), Math.Clamp(energyShare, 0, 1));
+        background.At = followed.World.ToCanvas(followed.Ground, followed.Height) + positionCorrection;
+    }
+
+    public void Destroy() => background.Destroy();
+}
+
+/// <summary>Gives a unit its plain bar, and says in it how he fares.</summary>
+public sealed class HealthBarUpdater : Component
+{
+    HealthBar bar = null!;
+    int level = -1;
+
+    EntityView View => (EntityView)Node;
+
+    protected override void OnStart() =>
+        bar = new(View, Scene.Root.Find("Canvas"), View.Has<PlayerData>() ? GameManager.NameOf(View.Frame!, View.Entity) : "");
+
+    protected override void OnLateUpdate(float time)
+    {
+        bar.IsShown = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead && View.Component<FogOfWarClient>() is not { IsVisible: false };
+        if (!View.Has<CharacterData>()) return;
+        ref readonly var unit = ref View.Get<CharacterData>();
+        bar.Show(Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue).ToFloat(),
+            Fp.SafeDiv(unit.BaseStats.Energy.Value, unit.BaseStats.Energy.MaxValue).ToFloat());
+        if (level == unit.Level) return;
+        if (level >= 0) FloatingText.Show(View, $"Lv {unit.Level + 1}");
+        bar.OnLevelChanged((level = unit.Level) + 1);
+    }
+
+    protected override void OnDestroy() => bar?.Destroy();
+}
