@@ -1,7 +1,5 @@
-using System.Data.Common;
 using System.Security.Cryptography;
 using System.Text;
-using Dapper;
 
 namespace Velmora.Server;
 
@@ -98,11 +96,6 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         await work.Execute("delete from record where class = '_User' and id = @account", new { account });      // made twice at the same moment
         return (await Owner(work, proofClass, proof))!;
     }
-
-    /// <summary>What a platform calls him; null: he doesn't sign in with it.</summary>
-    public static async Task<string?> NameAt(DbConnection connection, string who, string platform) =>
-        (await connection.QueryFirstOrDefaultAsync<string>("select id from record where class = @Links and owner = @who and id like @start",
-            new { Links, who, start = platform + ":%" }))?[(platform.Length + 1)..];
 
     static Task<string?> Owner(Work work, string className, string id) =>
         work.First<string>("select owner from record where class = @className and id = @id", new { className, id });

@@ -10,9 +10,8 @@ interface IPlatform
     Task<string> FindAvatar(string accessToken, string macKey);
 
     /// <summary>Whom he follows there and who follows him, so many after the cursor.</summary>
-    /// <param name="name">what it calls him</param>
     /// <param name="cursor">what it called the last one that he has been told of; empty: from the first</param>
-    Task<PlatformFriend[]> FindFriends(string name, string cursor, int size);
+    Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size);
 }
 
 /// <summary>Whoever vouches for players is connected here, by the name that the game calls it.</summary>
@@ -40,8 +39,8 @@ sealed class LocalPlatform : IPlatform
 
     public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
 
-    /// <summary>Everybody there has the same few friends, but not himself.</summary>
-    public Task<PlatformFriend[]> FindFriends(string name, string cursor, int size) => Task.FromResult<PlatformFriend[]>(
-        [.. ((string[])["biscuit", "mittens", "pepper"]).Where(friend => friend != name && string.CompareOrdinal(friend, cursor) > 0).Take(size)
+    /// <summary>Everybody there has the same few friends.</summary>
+    public Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size) => Task.FromResult<PlatformFriend[]>(
+        [.. ((string[])["biscuit", "mittens", "pepper"]).Where(friend => string.CompareOrdinal(friend, cursor) > 0).Take(size)
             .Select(static friend => new PlatformFriend(friend, "avatar/cat", friend))]);
 }

@@ -32,12 +32,9 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             (_, _, { } name) => Users(who, "lower(data->>'nickname') = lower(@value)", new { value = name, Most }),
             _ => Task.FromResult(Array.Empty<FriendRecord>())
         });
-        desk.Answers<ListPlatformFriends, PlatformFriend[]>(async (who, list) =>
-        {
-            var platform = platforms(Platforms.Store) ?? throw new CloudException(Refused.NotAvailable, "the platform's friends are not available here");
-            string? name = await database.Read(c => Accounts.NameAt(c, who, Platforms.Store));
-            return name == null ? [] : await platform.FindFriends(name, list.Cursor, Math.Clamp(list.Size, 0, Most));
-        });
+        desk.Answers<ListPlatformFriends, PlatformFriend[]>((_, list) =>
+            platforms(Platforms.Store)?.FindFriends(list.AccessToken, list.MacKey, list.Cursor, Math.Clamp(list.Size, 0, Most))
+                ?? throw new CloudException(Refused.NotAvailable, "the platform's friends are not available here"));
 
         desk.Changes<AskFriendship, bool>(async (who, ask, work) =>
         {

@@ -23,7 +23,8 @@ public static class Translator
             using var reply = await http.PostAsJsonAsync(Cloud.Edition.Translator, new { from, to, text });
             answer = await reply.Content.ReadFromJsonAsync<Answer>() ?? new();
         }
-        catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or JsonException or InvalidOperationException or UriFormatException)
+        catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or JsonException
+            or InvalidOperationException or UriFormatException)
         {
             answer = new(Error: fault.Message);
         }

@@ -21,7 +21,8 @@ public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)
     : IRequest<FriendRecord[]>;
 
 /// <summary>People whom the player knows at the platform.</summary>
-public sealed record ListPlatformFriends([Most(1000)] string Cursor, [Most(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
+public sealed record ListPlatformFriends([Most(4000)] string AccessToken, [Most(4000)] string MacKey,
+    [Most(1000)] string Cursor, [Most(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
 
 public sealed record AskFriendship([Most(Most.Id)] string? Id = null, [Most(Most.Id)] string? ShortId = null) : IPosted<bool>;

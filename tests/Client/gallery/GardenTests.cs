@@ -13,12 +13,15 @@ public sealed class GardenTests
         test.Run(.5f, .05f);
         var scene = test.App.Scenes.All[^1];
         Assert.Equal(6, scene.Root.FindAll<Widget>("plainBar").Count);
-        var camera = TopDownCameraControllerRoom.Instance!;
-        float before = Distance();
-        test.App.Keys.Press(Key.C);
-        test.Run(.05f, .05f);
-        Assert.False(camera.Enabled);
-
-        float Distance() => Vector2.Distance(((GameScene)scene).World.Center, camera.Target!.Ground + camera.BaseOffset);
+        var (camera, world) = (TopDownCameraControllerRoom.Instance!, ((GameScene)scene).World);
+        world.Center = world.Inside(default);
+        var start = world.Center;
+        test.Run(.1f, .05f);
+        Assert.NotEqual(start, world.Center);
+        test.App.Keys.Down(Key.C);
+        test.App.Update(.05f);
+        var stays = world.Center;
+        test.Run(.2f, .05f);
+        Assert.Equal((stays, false), (world.Center, camera.Enabled));
     }
 }

@@ -138,7 +138,7 @@ public sealed class MailTests
     public void A_chinese_letter_is_translated_where_somebody_does_it() => Device.Play(async device =>
     {
         using var service = new HttpListener();
-        string address = $"http://127.0.0.1:{TestServer.FreePort()}/";
+        string address = $"http://127.0.0.1:{Server.Tests.TestServer.FreePort()}/";
         service.Prefixes.Add(address);
         service.Start();
         Cloud.Edition = Cloud.Edition with { Translator = address };
