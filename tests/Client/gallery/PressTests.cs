@@ -44,7 +44,7 @@ public sealed class PressTests
     /// <summary>A letter that he has read is told again when he looks into the box next time.</summary>
     const string ReadsLetter = "mail, mail/MailView/itemParent/";
 
-    /// <summary>They need a room with others in it: <c>RoomRoadTests</c> press them there, while the line breaks.</summary>
+    /// <summary>They need a room with others in it: <c>BrokenLineTests</c> press them there, while the line breaks.</summary>
     public static readonly string[] InRooms =
     [
         "rooms/joinPrivateRoomBtn", "rooms/joinPrivateRoomInputField", "rooms/joinRoom",

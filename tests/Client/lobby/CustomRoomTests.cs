@@ -1,0 +1,135 @@
+using Velmora.Client.Heroes;
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Sim;
+using static Velmora.Client.Tests.Lobby.LobbySteps;
+
+namespace Velmora.Client.Tests.Lobby;
+
+/// <summary>Rooms that players open for others: who gets which place, who says how it is played, and what is left when he goes.</summary>
+[Trait("Needs", "server")]
+public sealed class CustomRoomTests
+{
+    [Fact]
+    public void A_private_room_is_played_again_with_the_same_digits() => Device.Play(async device =>
+    {
+        await Open(device);
+        string? first = null;
+        for (int evening = 0; evening < 2; evening++)
+        {
+            Menu.PlayGame((int)MatchModeType.CreateRoom);
+            await device.Until(static () => Menu.IsInLobby);
+            Menu.CreateRoom("123456");
+            await device.Until(static () => MenuManager.Room != null && Menu.CountTeam(0) + Menu.CountTeam(1) == 1);
+            Menu.ChangeFillAiState();
+            await device.Until(static () => MenuManager.Room!.Properties.Get(InRoom.HasBots));
+            Menu.StartGame();
+            await device.Press("confirmLabel");
+            await device.Until(static () => RunningMatches.Current != null);
+            string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current!)!;
+            Assert.NotEqual(first, match);
+            first = match;
+            Game.Leave(null);
+            device.Show(new MainMenu());
+            await device.Until(static () => Game.Guide.Here == null);
+        }
+    });
+
+    [Fact]
+    public void Somebody_new_in_the_room_of_a_duel_gets_the_free_side_and_the_third_one_watches() => Device.Play(async device =>
+    {
+        await Open(device);
+        Menu.PlayGame((int)MatchModeType.Solo);
+        await device.Until(static () => Here != null);
+        Mate[] both = [await Mate.Come(device), await Mate.Come(device)];
+        await Task.WhenAll(both.Select(mate => mate.Enter(Seeking.Join, Here)));
+        var wish = new Properties { { InPlayer.WantedSide, 2 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } };
+        await Task.WhenAll(both.Select(mate => mate.Write(Here!, wish, ofHimself: true)));
+        await device.Until(static () => Game.Guide.Room!.Players.Select(static player => player.Properties.Get(InPlayer.Side, -1)).Order()
+            .SequenceEqual([0, 1, 2]));
+    });
+
+    [Fact]
+    public void The_choices_of_a_room_hold_when_the_one_who_made_them_leaves() => Device.Play(async device =>
+    {
+        var host = await JoinSomebody(device);
+        await device.Until(static () => Here == "open");
+        await host.Leave("open");
+        await device.Until(static () => MenuManager.IsMaster);
+        Menu.ChangeFillAiState();
+        await device.Until(static () => !MenuManager.Room!.Properties.Get(InRoom.HasBots, true));
+        Menu.Leave();
+        await device.Until(() => Menu is { IsInLobby: true, Page: MenuPage.RoomList } && device.IsShown("emptyRooms"));
+    });
+
+    [Fact]
+    public void Who_stops_watching_is_in_the_room_again_as_long_as_its_players_are() => Device.Play(async device =>
+    {
+        await Open(device);
+        var host = await Mate.Come(device);
+        var has = new Properties
+            { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion },
+                { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+        await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+        await host.Write("open",
+            new() { { InPlayer.WantedSide, 0 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } }, ofHimself: true);
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Menu.IsInLobby);
+        Menu.OnQuicklyJoinRoomClick();
+        await device.Until(static () => Menu.CountTeam(0) + Menu.CountTeam(1) == 2);
+        Menu.SwitchObserver();
+        await device.Until(static () => Menu.TeamID == MenuManager.ObserverTeamId);
+        await host.Write("open", new() { { InRoom.HasBegun, true } });
+        await device.Until(static () => RunningMatches.Current != null);
+        GameManager.StopWatching(device.Screen.App);
+        await device.Until(static () => Menu.Page == MenuPage.Room && Here == "open" && RunningMatches.Current == null);
+        Assert.True(device.IsShown("observers"));
+        await host.Leave("open");
+        await device.Until(static () => Menu.Page == MenuPage.RoomList);
+    });
+
+    [Fact]
+    public void A_master_who_is_silent_keeps_nobody_from_his_hero_and_chooses_for_nobody() => Device.Play(async device =>
+    {
+        var host = await JoinSomebody(device);
+        await device.Until(static () => Menu.CountTeam(0) == 1);
+        await host.Write("open", new() { { InRoom.HasBegun, true } });
+        await device.Until(static () => RunningMatches.Current?.Verified.GetPlayerData(0) != null);
+        var choice = device.Screen.App.Scenes.All[^1].Root.ComponentBelow<CharacterSelectionManager>()!;
+        int wanted = Array.FindIndex(GameData.Heroes, static hero => Wardrobe.Has(hero)),
+            other = Array.FindLastIndex(GameData.Heroes, static hero => Wardrobe.Has(hero));
+        await host.WriteOf(UIMain.Client!.LocalPlayer.Number, "open", new() { { InPlayer.Hero, other }, { InPlayer.Message, "ConfirmChosenHero" } });
+        await device.Until(() => UIMain.Client!.LocalPlayer.Properties.Get(InPlayer.Hero) == other);
+        Assert.Equal(-1, choice.CurrentHeroIndex);
+        choice.OnHeroSelection(wanted, isLock: false, playSound: false);
+        await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
+    });
+
+    [Theory]
+    [InlineData(MatchModeType.CreateRoom)]
+    [InlineData(MatchModeType.Solo)]
+    public void A_newcomer_can_be_found_where_he_waits_for_people(MatchModeType mode) => Device.Play(async device =>
+    {
+        Own.matchData.totalField = 0;
+        device.Show(new MainMenu());
+        Menu.PlayGame((int)mode);
+        if (mode == MatchModeType.CreateRoom)
+        {
+            await device.Until(static () => Menu.IsInLobby);
+            Menu.OnQuicklyJoinRoomClick();
+        }
+        await device.Until(static () => MenuManager.Room != null);
+        Assert.True(MenuManager.Room!.IsVisible);
+    });
+
+    [Fact]
+    public void A_duel_to_which_nobody_comes_is_played_against_a_bot() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        Menu.PlayGame((int)MatchModeType.Solo);
+        await device.Until(static () => Menu.CountTeam(0) + Menu.CountTeam(1) == 1);
+        Menu.StartGame();
+        await device.Until(static () => Game.State is LobbyState.Match);
+    });
+}

@@ -1,0 +1,95 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Client.Tests.Lobby;
+
+/// <summary>How a player gets to where a test of the lobby begins, and what he reads there.</summary>
+static class LobbySteps
+{
+    /// <summary>Bots wait longest for who has played so much.</summary>
+    public const int Countless = 1_000_000;
+
+    const int HighestRank = 26;
+
+    public static UserManager Own => UserManager.Instance;
+    public static MenuManager Menu => MenuManager.Instance!;
+    public static GameLobby Game => GameLobby.Instance;
+    public static string? Here => Game.Guide.Room?.Name;
+
+    /// <summary>Home, for somebody who may meet others.</summary>
+    public static async Task Open(Device device, int level = MatchLevel.Highest, int played = Countless)
+    {
+        Own.isCompletedNoviceGuidance = true;
+        await device.Have((PlayerRank rank) => rank.level = HighestRank);
+        await device.Have(Battles.Class, Experience(level, played));
+        device.Show(new MainMenu());
+        LineBand.ShowIn(device.Screen.App);
+    }
+
+    public static Fields Experience(int level, int played) =>
+        new() { ["matchData"] = new Dictionary<string, int> { ["totalField"] = played, ["level"] = level } };
+
+    /// <summary>Somebody whom the player has called into his team's room, and who has come.</summary>
+    public static async Task<Mate> Call(Device device, int played = Countless)
+    {
+        var friend = await Mate.Come(device, played);
+        var home = Game.Guide.Room!;
+        Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => friend.Enter(Seeking.Join, home.Name))).Code);
+        home.SetProperties(new() { { InRoom.Invited, [friend.Id] } });
+        await device.Until(() => friend.IsLetInto(home.Name));
+        return friend;
+    }
+
+    /// <summary>In his team room, from where he may search.</summary>
+    public static async Task<string> Gather(Device device, int played = Countless)
+    {
+        await Open(device, played: played);
+        Menu.PlayGame((int)MatchModeType.Matching);
+        Menu.PlayGame((int)MatchModeType.Matching);                                     // a second press opens no second room
+        await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
+        return Here!;
+    }
+
+    /// <summary>On his way into the open room of a stranger, whom it returns.</summary>
+    public static async Task<Mate> JoinSomebody(Device device)
+    {
+        await Open(device);
+        var host = await Mate.Come(device);
+        var has = new Properties
+            { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion },
+                { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
+        await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Menu.IsInLobby);
+        Menu.OnQuicklyJoinRoomClick();
+        return host;
+    }
+
+    /// <summary>With a friend in the room of a search: he has found it by asking like everybody.</summary>
+    public static async Task<(string Home, string Search, Mate Friend)> Search(Device device)
+    {
+        string home = await Gather(device);
+        var friend = await Call(device);
+        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        Menu.Team.OnStartMatching();
+        Menu.Team.OnStartMatching();
+        await device.Until(() => Menu.isMatching && Here != null && Here != home);
+        Assert.Equal(Here, (await friend.Search(home)).Name);
+        await device.Until(static () => Game.Guide.Room?.PlayerCount == 2);
+        return (home, Here!, friend);
+    }
+
+    public static void ChooseLanguage(App app) => app.Scenes.Load(new LoginScene());
+
+    public static void SeeAgain(App app)
+    {
+        var old = new Relay(new MatchRules());
+        for (int tick = 0; tick < 900; tick++) old.Close();
+        app.Scenes.Load(new GameScene(new ReplaySession(GameData.Content.NewMatch(GameData.Content.NewConfig()), old.Log)));
+    }
+
+    public static bool Reads(string term) => Menu.MessagesUI!.Rows.Any(row => ((Widget)row).Text.Contains(MenuManager.Localization(term)));
+}

@@ -1,0 +1,91 @@
+using Velmora.Client.Tests.Core;
+using Velmora.Sim;
+using static Velmora.Client.Tests.Lobby.LobbySteps;
+
+namespace Velmora.Client.Tests.Lobby;
+
+/// <summary>Somebody else, without a lobby of his own.</summary>
+sealed class Mate(Connection road, User user)
+{
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+
+    /// <summary>His game says one thing after the other.</summary>
+    readonly SemaphoreSlim turn = new(1);
+    int run = 1, asked;
+    long heard;
+    string? here;
+
+    public string Id => user.Id;
+    public int Place { get; private set; }
+
+    public static async Task<Mate> Come(Device device, int played = Countless)
+    {
+        var (road, user) = await device.Server.Enter();
+        await road.Ask(new ComeIn());
+        await device.Server.Give(user.Id, "BattleData", Experience(MatchLevel.Highest, played));
+        return new(road, user);
+    }
+
+    /// <summary>His region is another one: that parts nobody.</summary>
+    RoomGuest Guest => new("sa", GameData.Content.Fingerprint, road.Id, run);
+
+    public async Task<RoomState> Enter(Seeking how, string? name, RoomOptions? options = null, MatchSearch? match = null)
+    {
+        await turn.WaitAsync();
+        try
+        {
+            var room = await road.Ask(new SeekRoom(Guest, ++asked, how, name, null, options, match));
+            (Place, heard, here) = (room.You, room.Number, room.Name);
+            _ = Task.Run(() => Stay(room.Name));
+            return room;
+        }
+        finally { turn.Release(); }
+    }
+
+    /// <summary>Every game asks now and then what is new in its room: whose doesn't has gone, however slow the machine is.</summary>
+    async Task Stay(string room)
+    {
+        while (true)
+        {
+            await Task.Delay(pause);
+            await turn.WaitAsync();
+            try
+            {
+                if (here != room) return;
+                await Hear(room);
+            }
+            catch (CloudException refusal) when (refusal.MayPass) { }
+            catch (Exception end) when (end is CloudException or OperationCanceledException) { return; }
+            finally { turn.Release(); }
+        }
+    }
+
+    public async Task<bool> IsLetInto(string room)
+    {
+        try { return await Enter(Seeking.Join, room) != null; }
+        catch (CloudException early) when (early.Code == (int)JoinFailure.GameClosed) { return false; }
+    }
+
+    public Task Write(string room, Properties changes, bool ofHimself = false) => WriteOf(ofHimself ? Place : 0, room, changes);
+    public Task WriteOf(int player, string room, Properties changes) => road.Ask(new WriteRoom(Guest, room, [new(++asked, player, changes)]));
+
+    public Task<RoomState> Search(string home = "") => Enter(Seeking.Match, null, match: new((int)MatchModeType.Matching, home));
+
+    public async Task Leave(string room, bool comesBack = false, bool goesHome = false)
+    {
+        await turn.WaitAsync();
+        await road.Ask(new LeaveRoom(Guest, room, comesBack, goesHome));
+        (run, here) = (run + 1, null);
+        turn.Release();
+    }
+
+    public async Task<bool> HasHeard(string room, Func<Properties, bool> what) => (await Hear(room)).Any(what);
+
+    /// <summary>All that was written there since he came.</summary>
+    public async Task<IEnumerable<Properties>> Hear(string room) =>
+        (await road.Ask(new HearRooms(Guest, room, heard))).Changes.OfType<PropertiesWritten>().Select(static change => change.Set);
+
+    /// <summary>Who has a place in his room: the answer to an old question is what holds now.</summary>
+    public async Task<string[]> See(string room) =>
+        [.. (await road.Ask(new SeekRoom(Guest, 0, Seeking.Join, room))).Players.Select(static player => player.UserId)];
+}

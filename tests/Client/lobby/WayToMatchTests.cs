@@ -1,0 +1,195 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Match;
+using Velmora.Client.Tests.Core;
+using Velmora.Sim;
+using static Velmora.Client.Tests.Lobby.LobbySteps;
+
+namespace Velmora.Client.Tests.Lobby;
+
+/// <summary>From the press on "Match" to the first tick: who is led to whom, and what ends a search.</summary>
+[Trait("Needs", "server")]
+public sealed class WayToMatchTests
+{
+    [Fact]
+    public void Who_searches_goes_on_in_the_same_room_when_his_line_is_back() => Device.Play(async device =>
+    {
+        var (_, room, _) = await Search(device);
+        foreach (var cause in new[] { DisconnectCause.ClientTimeout, DisconnectCause.ExceptionOnConnect })
+        {
+            UIMain.Client!.Disconnect(cause);
+            await device.Until(static () => Here == null);
+            Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
+            await device.Until(() => Here == room);
+        }
+    });
+
+    [Fact]
+    public void The_first_match_of_a_newcomer_begins_at_once_in_the_room_of_its_search() => Device.Play(async device =>
+    {
+        string home = await Gather(device, played: 0);
+        Menu.Team.OnStartMatching();
+        await device.Until(static () => Game.State is LobbyState.Match);
+        Assert.NotEqual(home, Here);
+    });
+
+    [Fact]
+    public void A_newcomer_is_led_to_no_strangers_whoever_was_there_first_nor_are_his_friends() => Device.Play(async device =>
+    {
+        var stranger = await Mate.Come(device);
+        string first = (await stranger.Search()).Name;
+        var newcomer = await Mate.Come(device, played: 2);
+        Assert.NotEqual(first, (await newcomer.Search()).Name);
+        await Gather(device);
+        var friend = await Call(device, played: 2);
+        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        string home = Here!;
+        Menu.Team.OnStartMatching();
+        await device.Until(() => Menu.isMatching && Here != null && Here != home);
+        Assert.NotEqual(first, Here);
+        Assert.Equal(Here, (await friend.Search(home)).Name);
+    });
+
+    [Fact]
+    public void Friends_read_who_may_not_search_and_for_how_long_before_a_search_begins() => Device.Play(async device =>
+    {
+        await Gather(device);
+        var friend = await Call(device);
+        await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
+        await friend.Write(Here!, new() { { InPlayer.WaitsUntil, DateTimeUtil.GetSecondsTimestamp() + 239 } }, ofHimself: true);
+        await device.Until(() => Game.Guide.Room!.Player(friend.Id)!.Properties.Get(InPlayer.WaitsUntil) > 0);
+        Menu.Team.OnStartMatching();
+        await device.Until(static () => Reads("03:"));
+        Assert.False(Menu.isMatching);
+    });
+
+    [Fact]
+    public void A_server_that_starts_anew_ends_no_search() => Device.Play(async device =>
+    {
+        string home = await Gather(device);
+        Menu.Team.OnStartMatching();
+        await device.Until(() => Menu.isMatching && Here != null && Here != home);
+        await device.Server.Restart();
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected || Here != null);
+        await device.Until(static () => Here != null);
+        Assert.True(Menu is { isMatching: true, PopUp.IsShown: true });
+    });
+
+    [Fact]
+    public void Who_plays_by_other_rules_than_the_server_reads_that_he_has_to_update() => Device.Play(async device =>
+    {
+        await Open(device);
+        device.Delay = asked => asked.Name == nameof(SeekRoom) ? throw new CloudException(Refused.Outdated, "here other rules hold") : Task.CompletedTask;
+        Menu.AIMatchPlay();
+        await device.Until(static () => Menu.IsAtHome && Reads(Reason.Outdated));
+    });
+
+    [Fact]
+    public void Another_scene_ends_no_search() => Device.Play(async device =>
+    {
+        var (home, _, _) = await Search(device);
+        bool IsSearching() => Here != null && Here != home;
+        foreach (var elsewhere in (Action<App>[])[LayoutVisit.Begin, ChooseLanguage, SeeAgain])
+        {
+            elsewhere(device.Screen.App);
+            device.Screen.Run(.2f, .05f);
+            Assert.Null(MenuManager.Instance);
+            UIMain.Client!.Disconnect(DisconnectCause.ClientTimeout);
+            await device.Until(IsSearching);
+            device.Show(new MainMenu());
+            await device.Until(() => IsSearching() && Menu is { isMatching: true, PopUp.IsShown: true, Page: MenuPage.TeamRoom });
+        }
+    });
+
+    [Fact]
+    public void A_match_that_was_found_fetches_its_player_from_wherever_he_is() => Device.Play(async device =>
+    {
+        await Open(device);
+        foreach (var elsewhere in (Action<App>[])[ChooseLanguage, SeeAgain])
+        {
+            Menu.AIMatchPlay();
+            await device.Until(static () => Menu.isMatching);
+            elsewhere(device.Screen.App);
+            await device.Until(static () => ServerMatch.IdOf(RunningMatches.Current) != "");
+            GameManager.Leave(device.Screen.App);
+            await device.Until(static () => Menu.IsAtHome && Game.Guide.Here == null);
+        }
+    });
+
+    [Fact]
+    public void Who_has_begun_too_many_matches_is_let_into_his_next_one_a_moment_later() => Device.Play(async device =>
+    {
+        int asked = 0;
+        device.Delay = question => question.Name == nameof(EnterMatch) && asked++ < 2
+            ? throw new CloudException(Refused.TooOften, "a moment") : Task.CompletedTask;
+        await Gather(device, played: 0);
+        Menu.Team.OnStartMatching();
+        await device.Until(static () => RunningMatches.Current != null);
+    });
+
+    [Fact]
+    public void A_team_whose_friend_is_away_leaves_the_strangers_and_looks_for_another_room() => Device.Play(async device =>
+    {
+        var (_, room, friend) = await Search(device);
+        await friend.Leave(room, comesBack: true);
+        Mate[] strangers = [await Mate.Come(device), await Mate.Come(device), await Mate.Come(device), await Mate.Come(device)];
+        foreach (var stranger in strangers) Assert.Equal(room, (await stranger.Search()).Name);
+        await device.Until(() => Here != null && Here != room);
+        Assert.True(Menu.isMatching);
+    });
+
+    [Fact]
+    public void A_search_can_be_called_off_before_there_is_a_room() => Device.Play(async device =>
+    {
+        await Open(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => Menu.PopUp.IsShown);
+        Menu.PopUp.Cancel();
+        Assert.False(Menu.PopUp.IsShown);
+        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+        Assert.True(Menu.IsAtHome);
+    });
+
+    [Fact]
+    public void Who_calls_a_search_off_in_the_moment_in_which_its_match_begins_plays_it() => Device.Play(async device =>
+    {
+        await Open(device);
+        var other = await Mate.Come(device);
+        Menu.AIMatchPlay();
+        await device.Until(static () => Here != null);
+        string room = (await other.Enter(Seeking.Match, null, match: new((int)MatchModeType.AIMatching))).Name;
+        Assert.Equal(Here, room);
+        // His game stands still, and hears nothing of it.
+        while (!await other.HasHeard(room, static has => has.Get(InRoom.HasBegun))) device.Time.Passing.Live();
+        Menu.PopUp.Cancel();
+        Assert.True(Menu.IsAtHome);
+        await device.Until(static () => RunningMatches.Current != null);
+    });
+
+    [Fact]
+    public void Who_has_to_wait_reads_so_however_late_his_record_comes() => Device.Play(async device =>
+    {
+        await device.Server.Give(Own.ObjectId, Suspension.Class,
+            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
+        var late = new TaskCompletionSource();
+        device.Delay = asked => asked.Body.GetRawText().Contains("SuspensionForm") ? late.Task : Task.CompletedTask;
+        await Open(device);
+        Menu.PlayGame((int)MatchModeType.Matching);
+        late.SetResult();
+        await device.Until(() => device.IsShown("suspension"));
+        Assert.True(Menu.IsAtHome);
+    });
+
+    /// <summary>He has come first, and does nothing more.</summary>
+    [Fact]
+    public void An_idler_keeps_nobody_from_his_match() => Device.Play(async device =>
+    {
+        await Open(device, level: 1);
+        var idler = await Mate.Come(device);
+        await device.Server.Give(idler.Id, Battles.Class, Experience(1, Countless));
+        string trap = (await idler.Search()).Name;
+        Menu.PlayGame((int)MatchModeType.Matching);
+        await device.Until(static () => Menu.Team.CanStart);
+        Menu.Team.OnStartMatching();
+        await device.Until(() => MenuManager.Room is { } room && room.Name == trap && room.Properties.Get(InRoom.HasBegun));
+    });
+}
