@@ -1,4 +1,3 @@
-using System.Reflection;
 using System.Security.Cryptography;
 using System.Text;
 using System.Text.RegularExpressions;
@@ -35,7 +34,7 @@ public sealed unsafe partial class Content
 
     /// <summary>Of all code that has a say in matches.</summary>
     public static string Program { get; } =
-        typeof(Content).Assembly.GetCustomAttributes<AssemblyMetadataAttribute>().First(static mark => mark.Key == "Rules").Value!;
+        new StreamReader(typeof(Content).Assembly.GetManifestResourceStream("Rules")!).ReadToEnd().Trim();
 
     /// <summary>Reads the data folder beside the program or above it.</summary>
     /// <exception cref="DataException">Something is wrong with the data: a line for each fault, with file, line and mend.</exception>
