@@ -10,15 +10,15 @@ static class CheckCommand
 {
     public static int Run(Options options)
     {
-        bool showsCoverage = options.Flag("coverage", "plays a case for each thing that skills and gear can do, and names what changes nothing");
+        bool showsCoverage = options.Flag("coverage", "besides plays a case for each thing that skills and gear can do, and names what changes nothing");
         if (options.Flag("tidy", "writes the tables of screens anew before")) ScreenCheck.Tidy(DataPath.Root);
         options.End();
-        if (showsCoverage) return Coverage.Run();
         var watch = Stopwatch.StartNew();
-        var breaches = DataCheck.Run();
+        List<string> breaches = [.. DataCheck.Run()];
         if (breaches.Count == 0) breaches = [.. UnreadWords.Find(DataPath.Root)];        // a misspelt name leaves its row unread, too
+        breaches.AddRange(FieldsCommand.Unexplained);
         foreach (string breach in breaches) Console.Error.WriteLine(breach);
         if (breaches.Count == 0) Console.WriteLine($"all data of the game are in order ({watch.ElapsedMilliseconds} ms)");
-        return breaches.Count == 0 ? 0 : 1;
+        return breaches.Count == 0 && (!showsCoverage || Coverage.Run() == 0) ? 0 : 1;
     }
 }

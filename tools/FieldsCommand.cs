@@ -29,7 +29,7 @@ static class FieldsCommand
         (string Name, Type Type, string Does)[] fields = [.. Settings(record)];
         if (fields.Length == 0)
         {
-            Console.WriteLine("Data can't set it. On the wire: " + string.Join(' ', Order(record)) + "\n");
+            Console.WriteLine("Data can't set it. On the wire: " + string.Join(' ', WireOrder.Of(record)) + "\n");
             fields = [.. record.GetFields().Where(static field => !field.IsLiteral).Select(static field => (field.Name, field.FieldType, Explain(field)))];
         }
         foreach (var field in fields)
@@ -39,6 +39,10 @@ static class FieldsCommand
         }
         return 0;
     }
+
+    /// <summary>What data can set and the code says nothing of.</summary>
+    public static IEnumerable<string> Unexplained => Settable.SelectMany(static type => Settings(type)
+        .Where(static set => set.Does.Length == 0).Select(set => $"nobody can read what {type.Name}.{set.Name} does; say it where the field is declared"));
 
     /// <summary>One of several kinds, as data names it.</summary>
     static Type? Member(string name) =>
@@ -51,7 +55,7 @@ static class FieldsCommand
             .Where(static type => type.IsAssignableTo(typeof(IWire)) || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
 
     /// <summary>The components of prototypes and the files' own objects, with all that lies in them.</summary>
-    public static IReadOnlyCollection<Type> Settable =>
+    static IReadOnlyCollection<Type> Settable =>
         settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapView), typeof(CommodityInfo), typeof(InheritInfoAsset),
         typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig), typeof(Tier), typeof(SignInRewards), typeof(Prices),
@@ -84,7 +88,7 @@ static class FieldsCommand
         : type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>)) ? Inner(type.GenericTypeArguments[^1], byName) : type;
 
     /// <summary>What data can set, in the order in which it is declared.</summary>
-    public static IEnumerable<(string Name, Type Type, string Does)> Settings(Type record)
+    static IEnumerable<(string Name, Type Type, string Does)> Settings(Type record)
     {
         var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
         if (!record.IsAssignableTo(typeof(IRecord)))
@@ -143,39 +147,4 @@ static class FieldsCommand
     }
 
     static string Plain(XElement? said) => string.Join(' ', (said?.Value ?? "").Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries));
-
-    // ---- the wire
-
-    public static IEnumerable<string> Order(Type record) =>
-        record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);
-
-    /// <summary>A class writes itself. Each field is changed alone: the first bit that differs is its place.</summary>
-    static IEnumerable<string> Written(Type type)
-    {
-        IWire New() => (IWire)Activator.CreateInstance(type)!;
-        byte[] plain = BitStream.Write(New());
-        return type.GetFields().Where(static field => !field.IsLiteral).OrderBy(field =>
-        {
-            var changed = New();
-            field.SetValue(changed, Other(field.GetValue(changed), field.FieldType));
-            byte[] bytes = BitStream.Write(changed);
-            int same = bytes.AsSpan().CommonPrefixLength(plain);
-            return same * 8 + BitOperations.TrailingZeroCount(bytes[same] ^ plain[same]);
-        }).Select(field => field.Name);
-    }
-
-    /// <summary>Another value, whose very first bit on the wire differs.</summary>
-    static object? Other(object? value, Type type) => value switch
-    {
-        null => "",
-        string => null,
-        bool yes => !yes,
-        int number => number ^ 1,
-        long number => number ^ 1,
-        Fp number => Fp.FromRaw(number.Raw ^ 1),
-        FpVec2 place => new FpVec2(Fp.FromRaw(place.X.Raw ^ 1), place.Y),
-        Enum choice => Enum.ToObject(type, Convert.ToInt32(choice) ^ 1),
-        Array list => Array.CreateInstance(type.GetElementType()!, list.Length + 1),
-        _ => Activator.CreateInstance(type, 1L),        // an asset instead of none
-    };
 }

@@ -2,7 +2,6 @@ using System.Reflection;
 using System.Reflection.Metadata;
 using System.Reflection.Metadata.Ecma335;
 using System.Text.RegularExpressions;
-using Velmora.Client.Core;
 
 namespace Velmora.Tools;
 
@@ -22,7 +21,7 @@ static unsafe partial class UnreadWords
     /// <param name="data">the folder of all the game's data</param>
     public static IEnumerable<string> Find(string data)
     {
-        var game = typeof(DataCheck).Assembly;
+        var game = typeof(Client.Core.DataCheck).Assembly;
         var parts = game.GetReferencedAssemblies().Where(static part => part.Name!.StartsWith("velmora", StringComparison.OrdinalIgnoreCase));
         HashSet<string> asked = [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf), .. FilesOf("*.json").SelectMany(TextsOf)];
         foreach (string table in FilesOf("*.tsv"))

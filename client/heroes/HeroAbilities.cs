@@ -72,7 +72,7 @@ sealed class HeroAbilities
     void ShowLevel(Node row, SkillInfo info, int level)
     {
         row.Find<Widget>("lv").Text = Numbers.Level(level);
-        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Of(SkillTexts.Number(info, start, level));
+        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Of(info.NumberFor(start, level));
         row.Find<Widget>("pause").Text = Seconds(info.Cd + info.CdAddPerLevel * (level - 1));
     }
 

@@ -91,4 +91,20 @@ public sealed class SkillInfo
     public Fp AttributeBonusValue2 { get; internal set; }
     public Fp Cd { get; internal set; }
     public Fp CdAddPerLevel { get; internal set; }
+
+    /// <summary>What its description promises a hero of these stats.</summary>
+    /// <param name="level">of the skill</param>
+    public int NumberFor(in CharacterStats stats, int level)
+    {
+        // Damage is a negative change of health, so a bonus taken away makes the number larger.
+        Fp physical = stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue, magic = stats.MagicDamage.ModifiedValue;
+        Fp bonus = AttributeBonusType switch
+        {
+            AttributeBonusType.Physical => AttributeBonusValue * physical,
+            AttributeBonusType.Magic => AttributeBonusValue * magic,
+            AttributeBonusType.PhysicalMagic => AttributeBonusValue * physical + AttributeBonusValue2 * magic,
+            _ => 0,
+        };
+        return (int)(Value + AddPerLevel * Math.Max(level - 1, 0) - bonus);
+    }
 }

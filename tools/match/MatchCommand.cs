@@ -92,6 +92,3 @@ static class MatchCommand
         return heroes.Length is >= 1 and <= 6 ? heroes : throw new UsageException("--heroes takes one to six heroes");
     }
 }
-
-/// <summary>How bad the network is: milliseconds and percent.</summary>
-readonly record struct Road(int Delay, int Jitter, int Loss);

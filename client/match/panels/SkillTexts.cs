@@ -1,5 +1,4 @@
 using Velmora.Sim;
-using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
@@ -10,7 +9,7 @@ static class SkillTexts
     /// <param name="level">learned so far, 0 for none</param>
     public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
     {
-        int number = Number(skill, stats, level);
+        int number = skill.NumberFor(stats, level);
         return MenuManager.Localization(skill.Name + "描述").Replace("{0}", number == 0 ? "" : $"<color=#FFE27A>{number}</color>");
     }
 
@@ -21,20 +20,6 @@ static class SkillTexts
     /// <summary>How strong a hero begins: what is promised before a match is what he has at its start.</summary>
     public static unsafe CharacterStats AtStart(HeroInfo hero) =>
         GameData.Content.Assets.Find(hero.Prototype) is { } prototype ? prototype.Find<CharacterData>()->BaseStats : default;
-
-    public static int Number(SkillInfo skill, in CharacterStats stats, int level)
-    {
-        // Damage is a negative change of health, so a bonus taken away makes the number larger.
-        Fp physical = stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue, magic = stats.MagicDamage.ModifiedValue;
-        Fp bonus = skill.AttributeBonusType switch
-        {
-            AttributeBonusType.Physical => skill.AttributeBonusValue * physical,
-            AttributeBonusType.Magic => skill.AttributeBonusValue * magic,
-            AttributeBonusType.PhysicalMagic => skill.AttributeBonusValue * physical + skill.AttributeBonusValue2 * magic,
-            _ => 0,
-        };
-        return (int)(skill.Value + skill.AddPerLevel * Math.Max(level - 1, 0) - bonus);
-    }
 
     public static int LevelOf(in CharacterData unit, int skill) => skill switch
     {

@@ -1,7 +1,7 @@
 using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Engine;
-using Velmora.Tools;
+using Velmora.Trials;
 
 namespace Velmora.Client.Tests.Match;
 

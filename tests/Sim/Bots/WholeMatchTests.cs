@@ -1,5 +1,5 @@
 using Velmora.Engine;
-using Velmora.Tools;
+using Velmora.Trials;
 
 namespace Velmora.Sim.Tests;
 

@@ -171,7 +171,7 @@ public sealed class ShopTests : IDisposable
     [Fact]
     public void Everything_on_sale_can_be_bought_and_sold()
     {
-        using var ring = new Tools.Ring(content);
+        using var ring = new Trials.Ring(content);
         var frame = ring.Frame;
         var player = PlayerRef.Of(0);
         ref var unit = ref ring[ring.Wearer];

@@ -1,4 +1,4 @@
-using Velmora.Tools;
+using Velmora.Trials;
 
 namespace Velmora.Sim.Tests.Match;
 

@@ -1,6 +1,6 @@
 using System.Runtime.CompilerServices;
 using Velmora.Engine;
-using Velmora.Tools;
+using Velmora.Trials;
 
 namespace Velmora.Sim.Tests.Movement;
 

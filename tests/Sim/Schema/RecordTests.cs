@@ -1,6 +1,5 @@
 using System.Reflection;
 using Velmora.Engine;
-using Velmora.Tools;
 
 namespace Velmora.Sim.Tests.Schema;
 
@@ -39,13 +38,7 @@ public unsafe class RecordTests
     [InlineData(typeof(PinnedMessage), "Position Type")]
     [InlineData(typeof(StartImmediately), "")]
     public void Fields_go_over_the_wire_in_the_agreed_order(Type record, string fields) =>
-        Assert.Equal(fields, string.Join(' ', FieldsCommand.Order(record)));
-
-    /// <summary>Whoever writes data reads them in the reference.</summary>
-    [Fact]
-    public void All_that_data_set_is_explained() =>
-        Assert.Empty(FieldsCommand.Settable.SelectMany(
-            static type => FieldsCommand.Settings(type).Where(static field => field.Does.Length == 0).Select(field => $"{type.Name}.{field.Name}")));
+        Assert.Equal(fields, string.Join(' ', WireOrder.Of(record)));
 
     [Fact]
     public void Reading_another_member_of_a_union_empties_it()

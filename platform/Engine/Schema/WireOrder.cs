@@ -1,0 +1,40 @@
+using System.Numerics;
+
+namespace Velmora.Engine;
+
+/// <summary>For those who look: in which order a record's fields go over the wire.</summary>
+public static class WireOrder
+{
+    public static IEnumerable<string> Of(Type record) =>
+        record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);
+
+    /// <summary>A class writes itself. Each field is changed alone: the first bit that differs is its place.</summary>
+    static IEnumerable<string> Written(Type type)
+    {
+        IWire New() => (IWire)Activator.CreateInstance(type)!;
+        byte[] plain = BitStream.Write(New());
+        return type.GetFields().Where(static field => !field.IsLiteral).OrderBy(field =>
+        {
+            var changed = New();
+            field.SetValue(changed, Other(field.GetValue(changed), field.FieldType));
+            byte[] bytes = BitStream.Write(changed);
+            int same = bytes.AsSpan().CommonPrefixLength(plain);
+            return same * 8 + BitOperations.TrailingZeroCount(bytes[same] ^ plain[same]);
+        }).Select(field => field.Name);
+    }
+
+    /// <summary>Another value, whose very first bit on the wire differs.</summary>
+    static object? Other(object? value, Type type) => value switch
+    {
+        null => "",
+        string => null,
+        bool yes => !yes,
+        int number => number ^ 1,
+        long number => number ^ 1,
+        Fp number => Fp.FromRaw(number.Raw ^ 1),
+        FpVec2 place => new FpVec2(Fp.FromRaw(place.X.Raw ^ 1), place.Y),
+        Enum choice => Enum.ToObject(type, Convert.ToInt32(choice) ^ 1),
+        Array list => Array.CreateInstance(type.GetElementType()!, list.Length + 1),
+        _ => Activator.CreateInstance(type, 1L),        // an asset instead of none
+    };
+}

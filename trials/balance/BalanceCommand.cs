@@ -1,0 +1,87 @@
+using Velmora.Sim;
+using static Velmora.Trials.Goal;
+
+namespace Velmora.Trials;
+
+/// <summary>Lets bots play many matches, prints how the heroes did, and says which goals are met.</summary>
+static class BalanceCommand
+{
+    /// <summary>Fewer matches say nothing about a single hero.</summary>
+    const int Enough = 800;
+
+    /// <summary>So many show how a duel goes: of sixty the half comes out a minute sooner or later by chance. And how a newcomer does.</summary>
+    const int Duels = 240, OfNewcomer = 100;
+
+    const int Seats = 6, MostMinutes = 45, StrongLevel = 3;
+
+    static readonly string[] Parts = ["matches", "hits", "duels", "newcomer"];
+
+    public static int Run(Options options)
+    {
+        int count = options.Number("matches", Enough, 1, does: "how many"), seed = options.Number("seed", 1, does: "another one, another run");
+        var content = Content.Load();
+        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1, does: "the number of a hero who shall be in every match");
+        string? only = options.Word();
+        if (only != null && !Parts.Contains(only)) throw new UsageException($"there is no {only}; there are {string.Join(", ", Parts)}");
+        options.End();
+
+        bool areMet = true;
+        if (only is null or "matches") areMet &= PlayMatches(content, count, seed, guest);
+        if (only is null or "hits") areMet &= PrintHits(content, level: 8, pieces: 3) & PrintHits(content, level: 15, pieces: 6);
+        if (only is null or "duels") areMet &= PlayDuels(content, seed);
+        if (only is null or "newcomer") areMet &= NewcomerMatch.PrintAll(content, Math.Min(count, OfNewcomer), seed);
+        return areMet ? 0 : 1;
+    }
+
+    /// <summary>Each deal twice, by normal bots and by strong ones.</summary>
+    static bool PlayMatches(Content content, int count, int seed, int guest)
+    {
+        var matches = new WatchedMatch[2 * count];
+        Parallel.For(0, matches.Length, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount },
+            i => matches[i] = WatchedMatch.Play(content, seed + i / 2, Deal(content, seed, i / 2, guest), MostMinutes, level: i % 2 * StrongLevel));
+        WatchedMatch[] normal = [.. matches.Where((_, i) => i % 2 == 0)], strong = [.. matches.Where((_, i) => i % 2 == 1)];
+
+        MatchGoals.PrintHeroes(content, matches);
+        MatchGoals.PrintOdd(matches);
+        bool areBotsFine = MatchGoals.PrintConduct(normal);
+        bool isFun = MatchGoals.PrintLengths(normal) & MatchGoals.PrintShape(normal) & MatchGoals.PrintFights(normal, strong)
+            & MatchGoals.PrintGarden(normal) & MatchGoals.PrintFairness(matches);
+        if (count < Enough) Console.WriteLine($"{count} matches decide nothing about heroes and lengths; {Enough} do.");
+        return areBotsFine && (isFun || count < Enough);
+    }
+
+    /// <summary>Two matches in a row have the same heroes with the sides swapped.</summary>
+    /// <param name="guest">a hero who is in every match, also one whom no match draws; -1 for nobody</param>
+    static int[] Deal(Content content, int seed, int match, int guest)
+    {
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && i != guest)];
+        new Random(seed + match / 2).Shuffle(heroes);
+        if (guest >= 0) heroes[0] = guest;
+        return match % 2 == 0 ? heroes[..Seats] : [.. heroes[(Seats / 2)..Seats], .. heroes[..(Seats / 2)]];
+    }
+
+    /// <summary>Whether anybody who deals damage is felled at once by another one.</summary>
+    static bool PrintHits(Content content, int level, int pieces)
+    {
+        var duels = Duel.All(content, level, pieces);
+        DuelResult hit = duels.MaxBy(d => d.HardestHit), second = duels.MaxBy(d => d.WorstSecond), shortest = duels.MinBy(d => d.Seconds);
+        string Pair(DuelResult duel) => $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
+        return Print(hit.HardestHit <= 0.3, $"level {level}: no hit takes more than 30 % of a life: {100 * hit.HardestHit:0} %, {Pair(hit)}")
+            & Print(second.WorstSecond <= 0.7, $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
+            & Print(shortest.Seconds >= 4,
+                $"level {level}: to fell somebody takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; half of them "
+                    + $"{duels.Select(d => d.Seconds).Half():0.0} s");
+    }
+
+    /// <summary>One against one: it should be decided by the fighters, not by their mice.</summary>
+    static bool PlayDuels(Content content, int seed)
+    {
+        var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered()
+            .Select(i => WatchedMatch.Play(content, seed + i, Deal(content, seed, i, -1)[2..4], MostMinutes, MatchModeType.Solo)).ToArray();
+        int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
+        double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Half();
+        return Print(2 * byDeaths >= Duels,
+            $"one against one: half are decided by the third death: {byDeaths} of {Duels}, after {duels.Select(d => d.Minutes).Half():0.0} minutes")
+            & Print(first <= 180, $"one against one: the first falls within 3 minutes in half of them: {Clock(first)}");
+    }
+}

@@ -1,0 +1,96 @@
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>How a duel went.</summary>
+/// <param name="HardestHit">the most that one tick took, as a share of the victim's life</param>
+/// <param name="WorstSecond">the most that one second took</param>
+readonly record struct DuelResult(int Attacker, int Victim, double Seconds, double HardestHit, double WorstSecond);
+
+/// <summary>Two heroes with their own builds in the middle of an empty garden. One does his worst, the other only stands there.</summary>
+sealed unsafe class Duel : IDisposable
+{
+    const int Longest = 30, Distance = 2;
+
+    static readonly FpVec2 Middle = new(-11, 5);
+
+    readonly TickInput input = new();
+
+    /// <param name="level">counted from 1</param>
+    /// <param name="pieces">how much of his build each of them has</param>
+    public Duel(Content content, int attacker, int victim, int level, int pieces)
+    {
+        var config = content.NewConfig();
+        (config.MatchModeType, config.TotalField, config.TeamSize) = (MatchModeType.Practice, 3, 1);
+        Frame = new MatchSetup(new MatchRules(), content.Assets, config, Players: 2, Seed: 1).FirstFrame();
+        foreach (var entity in Frame.All()) Frame.Destroy(entity);
+        Frame.Disable<LobbySystem>();
+        Frame.Enable<GameplaySystems>();
+        Frame.Global.Status = GamePlayStatus.Game;
+        (Hero, Foe) = (Enter(content.Heroes[attacker], 0, level, pieces), Enter(content.Heroes[victim], 1, level, pieces));
+        Run();      // what they wear counts from here on
+    }
+
+    public Frame Frame { get; }
+    public EntityRef Hero { get; }
+    public EntityRef Foe { get; }
+
+    /// <summary>Everybody who deals damage against everybody else who does.</summary>
+    public static DuelResult[] All(Content content, int level, int pieces)
+    {
+        int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && content.Heroes[i].Role != HeroType.Tank)];
+        var pairs = heroes.SelectMany(a => heroes.Where(b => b != a), (a, b) => (a, b));
+        return [.. pairs.AsParallel().AsOrdered().Select(pair => Fight(content, pair.a, pair.b, level, pieces))];
+    }
+
+    static DuelResult Fight(Content content, int attacker, int victim, int level, int pieces)
+    {
+        using var duel = new Duel(content, attacker, victim, level, pieces);
+        Fp life = duel.Frame.Get<CharacterData>(duel.Foe).BaseStats.Health.MaxValue;
+        var lost = new List<double>();
+        while (!duel.Frame.Get<CharacterData>(duel.Foe).IsDead && lost.Count < Longest * MatchPlan.TickRate)
+            lost.Add((duel.Run(duel.Strongest(content.Heroes[attacker].BotDamage)) / life).ToDouble());
+        double second = Enumerable.Range(0, lost.Count).Max(i => lost.Skip(i).Take(MatchPlan.TickRate).Sum());
+        return new(attacker, victim, lost.Count / (double)MatchPlan.TickRate, lost.Max(), second);
+    }
+
+    EntityRef Enter(HeroInfo info, int slot, int level, int pieces)
+    {
+        HeroMovementSystem.CreateHero(Frame, info.Prototype, slot, slot, false, 0, default, default);
+        var hero = HeroMovementSystem.GetHeroEntity(Frame, slot);
+        ref var unit = ref Frame.Get<CharacterData>(hero);
+        while (unit.Level < level - 1) unit.AddXPAndCoin(Frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
+        int third = level / 4;
+        (unit.InputInfo.Skill1Level, unit.InputInfo.Skill2Level, unit.InputInfo.Skill3Level) = ((level - third + 1) / 2, (level - third) / 2, third);
+        unit.Coins = 100_000;
+        for (int i = 0; i < pieces; i++)
+            InventorySystem.PurchaseOrSell(Frame, PlayerRef.Of(slot), true, false, Frame.Open(Frame.Get<Inventory>(hero).Preset)[i], -1);
+        unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue;
+        Frame.Get<Transform2D>(hero).Position = Middle + new FpVec2(slot * Distance, 0);
+        return hero;
+    }
+
+    /// <summary>One tick, in which the attacker may press a button.</summary>
+    /// <returns>what it took from the victim</returns>
+    public Fp Run(AbilityType pressed = AbilityType.None)
+    {
+        var buttons = new Input();
+        if (pressed != AbilityType.None) AIUtils.Cast(ref buttons, pressed, Frame.Get<Transform2D>(Foe).Position - Frame.Get<Transform2D>(Hero).Position);
+        input.Slots[0].Input = Unsafe.BitCast<Input, UInt128>(buttons);
+        Fp before = Frame.Get<CharacterData>(Foe).BaseStats.Health.Value;
+        Frame.Step(input, verified: true);
+        return FpMath.Max(0, before - Frame.Get<CharacterData>(Foe).BaseStats.Health.Value);
+    }
+
+    /// <summary>The last skill that is ready and hurts, else the attack.</summary>
+    AbilityType Strongest(HeroDamage worth) =>
+        worth.DamageSkill3 > 0 && IsReady(AbilityType.Skill_3) ? AbilityType.Skill_3
+        : worth.DamageSkill2 > 0 && IsReady(AbilityType.Skill_2) ? AbilityType.Skill_2
+        : worth.DamageSkill1 > 0 && IsReady(AbilityType.Skill_1) ? AbilityType.Skill_1 : AbilityType.Attack;
+
+    bool IsReady(AbilityType type) => AIUtils.SkillLevel(Frame.Get<CharacterData>(Hero), type) > 0 && AIUtils.IsReady(Frame, Hero, type);
+
+    public void Dispose() => Frame.Dispose();
+}

@@ -1,0 +1,89 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>The shape that a match had for those who played it: what fell, and when. Times in seconds.</summary>
+sealed class MatchStory
+{
+    /// <summary>So near to a creature a fight is one about it.</summary>
+    const int Beside = 6;
+
+    readonly int[] towers = new int[2], kills = new int[2];
+    readonly Dictionary<EntityRef, int> deaths = [];
+    int looks, withCreature, seen, hidden;
+    double lastKill, now;
+
+    public (int Team, double At)? FirstTower { get; private set; }
+
+    /// <summary>The longest time in which no hero fell; the beginning and the end count, too.</summary>
+    public double LongestCalm => Math.Max(longestCalm, now - lastKill);
+    double longestCalm;
+
+    public double? FirstKill { get; private set; }
+    public int Kills => kills[0] + kills[1];
+    public int KillsBesideCreatures { get; private set; }
+    public double KillsPerMinute => Kills / Math.Max(now / 60, 1);
+
+    /// <summary>The share of the match in which some creature lived.</summary>
+    public double WithCreature => withCreature / (double)Math.Max(looks, 1);
+
+    /// <summary>How often a hero in the field stands on the same spot as one of his mates.</summary>
+    public double Hidden => hidden / (double)Math.Max(seen, 1);
+
+    public int Lost(int team) => towers[team];
+
+    /// <summary>The winner loses no tower, and has twice the kills.</summary>
+    public bool IsOneSided(int winner) => towers[winner] == 0 && kills[winner] >= 2 * kills[1 - winner];
+
+    public void Watch(Frame frame)
+    {
+        ref var match = ref frame.Global;
+        now = match.GameTime.ToDouble();
+        for (int team = 0; team < Globals.Teams; team++) WatchTower(team, frame.LanePaths.TowerCount - match.Towers(team));
+        foreach (var hero in frame.With<Score, CharacterData, Transform2D>())
+        {
+            int fallen = frame.Get<Score>(hero).Deaths;
+            if (fallen == deaths.GetValueOrDefault(hero)) continue;
+            deaths[hero] = fallen;
+            kills[1 - frame.Get<CharacterData>(hero).TeamID]++;
+            FirstKill ??= now;
+            longestCalm = Math.Max(longestCalm, now - lastKill);
+            lastKill = now;
+            if (HasCreature(frame, frame.Get<Transform2D>(hero).Position, Beside)) KillsBesideCreatures++;
+        }
+        if (frame.Tick % MatchPlan.TickRate != 0) return;
+        looks++;
+        if (HasCreature(frame, default, int.MaxValue)) withCreature++;
+        foreach (var hero in frame.With<PlayerData, CharacterData, Transform2D>()) LookAt(frame, hero);
+    }
+
+    void LookAt(Frame frame, EntityRef hero)
+    {
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        var place = frame.Get<Transform2D>(hero).Position;
+        if (unit.IsDead || FpVec2.Distance(place, AIUtils.SpawnPoint(frame, hero)) < WatchedHero.FountainRange) return;
+        seen++;
+        foreach (var mate in frame.With<PlayerData, CharacterData, Transform2D>())
+            if (mate != hero && frame.Get<CharacterData>(mate) is { IsDead: false } other && other.TeamID == unit.TeamID
+                && FpVec2.Distance(place, frame.Get<Transform2D>(mate).Position) < Fp.Half)
+            {
+                hidden++;
+                return;
+            }
+    }
+
+    void WatchTower(int team, int lost)
+    {
+        if (lost > 0) FirstTower ??= (team, now);
+        towers[team] = lost;
+    }
+
+    static bool HasCreature(Frame frame, FpVec2 place, int range)
+    {
+        foreach (var entity in frame.With<CharacterData, Transform2D>())
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.NPC, IsDead: false }
+                && (range == int.MaxValue || FpVec2.Distance(frame.Get<Transform2D>(entity).Position, place) <= range)) return true;
+        return false;
+    }
+}

@@ -1,0 +1,86 @@
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// Somebody who plays for the first time: he looks up once a second, stands still to read, stays in a fight too long,
+/// presses what is at hand and thinks of the shop now and then.
+/// </summary>
+sealed class Newcomer(EntityRef hero, int seed)
+{
+    const int Eyes = 7;
+
+    readonly Random random = new(seed);
+    Input held;
+    int until;
+
+    /// <summary>What he presses in this tick.</summary>
+    public SlotTick Next(Frame frame)
+    {
+        var tick = new SlotTick();
+        if (until-- <= 0)
+        {
+            until = random.Next(45, 90);
+            Look(frame);
+            tick.Command = Think(frame);
+        }
+        // A finger on the attack stays there; a skill is one press.
+        var now = held;
+        if (held.skillId is > 0 and < 4) held.skillId = 0;
+        else if (held.skillId == 4 && until % 30 != 0) now.skillId = 0;
+        tick.Input = Unsafe.BitCast<Input, UInt128>(now);
+        return tick;
+    }
+
+    void Look(Frame frame)
+    {
+        held = default;
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        if (unit.IsDead) return;
+        if (random.Next(6) == 0)
+        {
+            until = random.Next(60, 240);
+            return;
+        }
+        var place = frame.Get<Transform2D>(hero).Position;
+        var home = AIUtils.SpawnPoint(frame, hero);
+        var health = unit.BaseStats.Health;
+        if (health.Value < health.MaxValue * (Fp)(FpVec2.Distance(place, home) < 5 ? 0.8 : 0.25)) Walk(AIUtils.WayTo(frame, hero, home));
+        else if (Nearest(frame, place) is { IsNone: false } foe)
+        {
+            var aim = frame.Get<Transform2D>(foe).Position - place;
+            bool isHero = frame.Get<CharacterData>(foe).Type == UnitType.Hero;
+            AIUtils.Cast(ref held, isHero && random.Next(2) == 0 ? (AbilityType)((int)AbilityType.Skill_1 + random.Next(3)) : AbilityType.Attack, aim);
+            if (aim.Length > 3) Walk(aim);
+        }
+        else Walk(AIUtils.WayTo(frame, hero, AIUtils.GetFarmCenter(frame, hero)));
+    }
+
+    void Walk(FpVec2 way) => held.Direction = Input.ConvertDirectionSet(way.Normalized);
+
+    EntityRef Nearest(Frame frame, FpVec2 place)
+    {
+        EntityRef best = default;
+        Fp least = Eyes;
+        foreach (var entity in frame.With<Transform2D, CharacterData>())
+        {
+            if (!IsFoe(frame, entity)) continue;
+            Fp distance = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position);
+            if (distance < least) (best, least) = (entity, distance);
+        }
+        return best;
+    }
+
+    unsafe bool IsFoe(Frame frame, EntityRef other) => AIUtils.IsVisibleFoe(frame, hero, other, out _);
+
+    /// <summary>Skills he learns when he notices the arrow, and things he buys when he is not in a fight.</summary>
+    IWire? Think(Frame frame) => random.Next(12) switch
+    {
+        < 2 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },
+        2 when held.skillId == 0 && AIUtils.GetCommodityIndex(frame, hero) is >= 0 and var piece =>
+            new ShopCommand { PurchaseEquipment = true, CommodityIndex = piece, EquipmentIndex = -1 },
+        _ => null,
+    };
+}

@@ -1,0 +1,66 @@
+using Velmora.Sim;
+using Velmora.Engine;
+using static Velmora.Trials.Goal;
+
+namespace Velmora.Trials;
+
+/// <summary>How somebody's match went who has hardly ever played. His mates and his foes are bots, as in a player's first matches.</summary>
+readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills, int FoeKills, int Coins)
+{
+    const int MostMinutes = 45, Seats = 6;
+
+    /// <summary>The first rank of each metal.</summary>
+    static readonly int[] Ranks = [1, 4, 7, 11, 15, 20];
+
+    const int Played = 20, MostLost = 25, LeastAtFirst = 33;
+
+    public static bool PrintAll(Content content, int count, int seed)
+    {
+        double first = 0, before = 0, worst = 0;
+        foreach (int rank in Ranks)
+        {
+            var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, i, rank)).ToArray();
+            double wins = matches.Percent(m => m.IsWon);
+            Console.WriteLine($"a newcomer at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side "
+                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and "
+                + $"{matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins");
+            if (rank == Ranks[0]) first = wins;
+            else worst = Math.Max(worst, before - wins);
+            before = wins;
+        }
+        return Print(first >= LeastAtFirst, $"ranked play: a newcomer wins one match in three at the lowest rank: {first:0} %")
+            & Print(worst <= MostLost, $"ranked play: no step costs him more than {MostLost} points: {worst:0}");
+    }
+
+    static NewcomerMatch Play(Content content, int seed, int rank)
+    {
+        var config = MatchPlan.OfClients(content, seed, clients: 1, Seats, MatchModeType.Qualifying).Config;
+        config.TotalField = Played;
+        config.MatchLevel = config.Mode.LevelAt(rank);
+        config.GameNetMode = GameNetMode.Local;
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        int[] heroes = [.. content.Heroes.Where(static hero => hero.IsDrawn).Select(static hero => hero.Index)];
+        int chosen = heroes[seed % heroes.Length];
+        using var frame = content.NewMatch(config).FirstFrame();
+        var input = new TickInput();
+        input.Slots[0].Record = new RuntimePlayer
+        {
+            // he takes all the time there is, and bots choose meanwhile
+            TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen], HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,
+        };
+        Newcomer? player = null;
+        EntityRef hero = default;
+        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < MostMinutes * 60 * MatchPlan.TickRate)
+        {
+            frame.Step(input, verified: true);
+            input.Slots[0] = default;
+            if (frame.Global.Status != GamePlayStatus.Game) continue;
+            player ??= new(hero = HeroMovementSystem.GetHeroEntity(frame, 0), seed);
+            input.Slots[0] = player.Next(frame);
+        }
+        var scores = MatchScores.Of(frame, WatchedMatch.WinnerOf(frame), hero);
+        var own = scores.Own!;
+        return new(scores.IsWin, frame.Global.GameTime.ToDouble() / 60, own.Did.HeroKills, own.Did.Deaths, scores.Kills[0], scores.Kills[1],
+            Prizes.OfMatch(scores.Seconds, scores.IsWin, own.Did.HangUpTime, own.Score).Coin);
+    }
+}

@@ -1,0 +1,133 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>What is left of a match of six bots: how long it took, who won, and what each hero did.</summary>
+sealed class WatchedMatch
+{
+    /// <summary>The team whose palace still stands; -1 when nobody won in time.</summary>
+    public int Winner { get; private set; } = -1;
+    public double Minutes { get; private set; }
+
+    /// <summary>Seconds in which the fallen palace lost the last nine tenths of its health: whoever defends it has no more.</summary>
+    public double Siege { get; private set; }
+    public List<WatchedHero> Heroes { get; } = [];
+    public MatchStory Story { get; } = new();
+
+    /// <summary>How good both sides were, as players read it after a match. Prizes and ranks count on these numbers.</summary>
+    public IReadOnlyList<float> Winners => winners;
+    public IReadOnlyList<float> Losers => losers;
+
+    readonly List<float> winners = [], losers = [];
+    readonly int[] whole = new int[2];
+
+    /// <summary>What plays it again.</summary>
+    public required string Command { get; init; }
+
+    /// <param name="level">of the match, see <see cref="AIBlackboardInitializer"/>: it says how well the bots play</param>
+    public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes, MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
+    {
+        var plan = MatchPlan.OfBots(content, seed, heroes.Length, mode, level, heroes);
+        using var frame = plan.Setup(content).FirstFrame();
+        var input = new TickInput();
+        for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
+        var match = new WatchedMatch { Command = $"velmora match --seed {seed} --heroes {string.Join(',', heroes)} --mode {mode} --level {level}" };
+        while (frame.Global.Status != GamePlayStatus.Finished && frame.Tick < mostMinutes * 60 * MatchPlan.TickRate)
+        {
+            frame.Step(input, verified: true);
+            for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot].Record = null;
+            if (frame.Global.Status != GamePlayStatus.Game) continue;
+            if (match.Heroes.Count == 0)
+                foreach (var entity in frame.With<PlayerData, CharacterData, Score>())
+                    match.Heroes.Add(new(entity, heroes[frame.Get<PlayerData>(entity).Player.Slot], frame.Get<CharacterData>(entity).TeamID));
+            foreach (var hero in match.Heroes) hero.Watch(frame);
+            match.Story.Watch(frame);
+            match.WatchPalaces(frame);
+        }
+        match.End(frame);
+        return match;
+    }
+
+    /// <summary>The team whose palace still stands; -1 while both do.</summary>
+    public static int WinnerOf(Frame frame)
+    {
+        foreach (var entity in frame.With<CharacterData, TowerData>())
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base, IsDead: true } palace) return 1 - palace.TeamID;
+        return -1;
+    }
+
+    void WatchPalaces(Frame frame)
+    {
+        foreach (var entity in frame.With<CharacterData, TowerData>())
+            if (frame.Get<CharacterData>(entity) is { Type: UnitType.Base } palace
+                && palace.BaseStats.Health.Value >= palace.BaseStats.Health.MaxValue * (Fp)0.9)
+                whole[palace.TeamID] = frame.Tick;
+    }
+
+    void End(Frame frame)
+    {
+        Minutes = frame.Global.GameTime.ToDouble() / 60;
+        Winner = WinnerOf(frame);
+        if (Winner >= 0) Siege = (frame.Tick - whole[1 - Winner]) / (double)MatchPlan.TickRate;
+        foreach (var hero in Heroes) hero.End(frame);
+        foreach (var hero in MatchScores.Of(frame, Winner).Heroes) (hero.Team == Winner ? winners : losers).Add(hero.Score);
+    }
+}
+
+/// <summary>One hero of a match, and whether he behaves like somebody who plays.</summary>
+sealed class WatchedHero(EntityRef entity, int index, int team)
+{
+    public const int FountainRange = 6;
+    const int Step = 3;
+
+    FpVec2 place;
+    int since;
+    bool wasRecalling;
+
+    public int Index => index;
+    public int Team => team;
+    public int Recalls { get; private set; }
+
+    /// <summary>The longest time in seconds that he lived on one spot, far from his fountain, and neither hit anybody nor was hit.</summary>
+    public double Idle { get; private set; }
+    public Score Score { get; private set; }
+    public int Level { get; private set; }
+    public double Coins { get; private set; }
+    public int Pieces { get; private set; }
+
+    /// <summary>When his build was complete, in seconds; never is far away.</summary>
+    public double LastPiece { get; private set; } = double.PositiveInfinity;
+
+    /// <summary>Who has fallen begins at home, and healed: he may never need a recall.</summary>
+    public bool Plays => Level > 0 && Pieces > 0 && Recalls + Score.Deaths > 0 && Score.TotalDamage > 0;
+
+    public void Watch(Frame frame)
+    {
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        var now = frame.Get<Transform2D>(entity).Position;
+        bool isHome = FpVec2.Distance(now, AIUtils.SpawnPoint(frame, entity)) < FountainRange;
+        if (wasRecalling && !unit.IsBackToCity && isHome) Recalls++;
+        wasRecalling = unit.IsBackToCity && !isHome;
+        if (isHome || unit.IsDead || Math.Max(unit.AttackingFrame, unit.InjuredFrame) == frame.Tick || FpVec2.Distance(now, place) > Step)
+            (place, since) = (now, frame.Tick);
+        Idle = Math.Max(Idle, (frame.Tick - since) / (double)MatchPlan.TickRate);
+        if (frame.Tick % MatchPlan.TickRate == 0 && double.IsInfinity(LastPiece) && HasAll(frame)) LastPiece = frame.Global.GameTime.ToDouble();
+    }
+
+    bool HasAll(Frame frame)
+    {
+        ref var inventory = ref frame.Get<Inventory>(entity);
+        var items = frame.Open(inventory.Items);
+        foreach (int piece in frame.Open(inventory.Preset))
+            if (InventorySystem.IndexOf(items, piece) < 0) return false;
+        return true;
+    }
+
+    public void End(Frame frame)
+    {
+        ref var unit = ref frame.Get<CharacterData>(entity);
+        (Score, Level, Coins) = (frame.Get<Score>(entity), unit.Level, unit.TotalCoins.ToDouble());
+        foreach (ref var item in frame.Open(frame.Get<Inventory>(entity).Items)) Pieces += item.Index > 0 ? 1 : 0;
+    }
+}

@@ -1,0 +1,152 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>What can be measured of a scene: how much health units lose and gain, what changes their stats, and how long things last.</summary>
+sealed unsafe class Measures
+{
+    /// <summary>Texts cut off what stands behind the point, and things end in the tick after their time.</summary>
+    const double Rounding = 0.006, Ticks = 3.5;
+
+    readonly HashSet<double> amounts = [], shares = [], seconds = [];
+    readonly Dictionary<object, int> begun = [], seen = [];
+    readonly Dictionary<(EntityRef, string), Fp> before = [];
+    readonly Dictionary<EntityRef, Fp> health = [], lost = [];
+
+    /// <summary>How many blows of a kind have come in a row, and when the last of them; how many skill objects of a kind were there at once.</summary>
+    readonly List<int> rows = [];
+    readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> blows = [];
+    readonly Dictionary<AssetRef<EntityPrototype>, int> there = [], swarms = [];
+
+    public bool HasAmount(double value) => amounts.Any(seen => Math.Abs(seen - value) <= 1 + value * Rounding);
+    public bool HasMore(double value) => amounts.Any(seen => seen > value && seen < 2 * value);
+    public bool HasShare(double value) => shares.Any(seen => Math.Abs(seen - value) <= 0.002 + value * Rounding);
+    public bool HasCount(int value) => rows.Contains(value) || swarms.ContainsValue(value);
+    public bool HasSeconds(double value) => seconds.Any(seen => Math.Abs(seen - value) <= Ticks / MatchPlan.TickRate + value / 100);
+
+    public void Look(Frame frame)
+    {
+        foreach (var entity in frame.With<CharacterData>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(entity);
+            LookAtHealth(frame, entity, unit.BaseStats.Health);
+            if (unit.PlayerState != PlayerState.Normal) Lasts(frame, (entity, unit.PlayerState));
+            if (unit.IsInvincible) Lasts(frame, (entity, nameof(unit.IsInvincible)));
+            if (unit.AdditionalDamage.IsEnabled) Shared(FpMath.Abs(unit.AdditionalDamage.Value));
+            if (unit.IsSecondForm) Lasts(frame, (entity, nameof(unit.IsSecondForm)));
+            if (unit.PlayerStateTime.InjuryConvertedToTreatmentTime > 0) Lasts(frame, (entity, nameof(unit.PlayerStateTime)));
+            LookAtStats(frame, entity, unit.BaseStats);
+            LookAtHaste(frame, entity);
+        }
+        there.Clear();
+        foreach (var item in frame.With<ItemData>())
+        {
+            Lasts(frame, item);
+            var kind = frame.Get<View>(item).Prototype;
+            int count = there[kind] = there.GetValueOrDefault(kind) + 1;
+            swarms[kind] = Math.Max(count, swarms.GetValueOrDefault(kind));
+        }
+        foreach (var hero in frame.With<Inventory>())
+            foreach (ref var piece in frame.Open(frame.Get<Inventory>(hero).Items))
+                foreach (ref var timer in frame.Open(piece.AbilityCds)) seconds.Add(timer.Time.ToDouble());
+        foreach (var (what, tick) in seen)
+        {
+            if (tick == frame.Tick) continue;
+            seconds.Add((tick + 1 - begun[what]) / (double)MatchPlan.TickRate);
+            begun.Remove(what);
+            seen.Remove(what);
+        }
+    }
+
+    /// <summary>Somebody has lost or gained health at a stroke.</summary>
+    public void Note(Frame frame, in EventChangesHealth change)
+    {
+        if (!frame.Has<CharacterData>(change.Target)) return;
+        double amount = Math.Abs(change.Amount.ToDouble());
+        if ((change.Flags & EffectFlags.Continuous) != 0) amount *= MatchPlan.TickRate;
+        amounts.Add(amount);
+        shares.Add(amount / frame.Get<CharacterData>(change.Target).BaseStats.Health.MaxValue.ToDouble());
+        if (change.Amount < 0) lost[change.Owner] = change.Amount;
+        else if (lost.TryGetValue(change.Owner, out var blow)) shares.Add((change.Amount / -blow).ToDouble());
+        if (change.Amount >= 0) return;
+        Beat(frame, change.Target);
+        Count(frame, (change.Owner, change.Target, change.Amount));
+    }
+
+    void Count(Frame frame, (EntityRef, EntityRef, Fp) blow)
+    {
+        bool goesOn = blows.TryGetValue(blow, out var last) && frame.Tick - last.Tick < MatchPlan.TickRate;
+        if (!goesOn) rows.Add(0);
+        int row = goesOn ? last.Row : rows.Count - 1;
+        rows[row]++;
+        blows[blow] = (row, frame.Tick);
+    }
+
+    /// <summary>The time between two blows.</summary>
+    void Beat(Frame frame, EntityRef target)
+    {
+        var beat = (target, "beat");
+        if (before.TryGetValue(beat, out var last)) seconds.Add((frame.Tick - (int)last) / (double)MatchPlan.TickRate);
+        before[beat] = frame.Tick;
+    }
+
+    void LookAtHealth(Frame frame, EntityRef entity, in StatsData now)
+    {
+        if (health.TryGetValue(entity, out var was) && was != now.Value) amounts.Add(Math.Abs((now.Value - was).ToDouble()));
+        health[entity] = now.Value;
+    }
+
+    void LookAtStats(Frame frame, EntityRef entity, CharacterStats stats)
+    {
+        foreach (var member in Shape.Of<CharacterStats>().Members)
+        {
+            if (member.Shape.Type != typeof(StatsData) || member.Name == nameof(stats.Health)) continue;
+            ref var stat = ref *(StatsData*)((byte*)&stats + member.At);
+            var key = (entity, member.Name);
+            if (!before.TryGetValue(key, out var first)) first = before[key] = stat.Value;
+            Fp change = FpMath.Abs(stat.ModifiedValue - first),
+                whole = FpMath.Abs(member.Name == nameof(stats.PhysicalDamage) ? first + stats.BaseDamage.Value : first);
+            if (change == 0) continue;
+            Lasts(frame, key);
+            amounts.Add(change.ToDouble());
+            Shared(change);
+            if (whole != 0) Shared(change / whole);
+        }
+    }
+
+    /// <summary>These are gathered anew in each tick, and gone at its end.</summary>
+    void LookAtHaste(Frame frame, EntityRef entity)
+    {
+        var controller = frame.Find<KCC>(entity);
+        if (controller != null) Changes(frame, (entity, "speed"), controller->MaxSpeed, isPart: true);
+        var abilities = frame.Find<Abilities>(entity);
+        if (abilities != null)
+            foreach (ref var ability in frame.Open(abilities->Abilitys))
+                if (ability is { CompositeAnimation.State: CompositeAnimationState.Loop, AnimationPlayTime: var left }
+                    && left > 0) Lasts(frame, (entity, ability.Type));
+        var attack = abilities == null ? null : abilities->GetAbility(frame, AbilityType.Attack);
+        if (attack != null) Changes(frame, (entity, "attack speed"), attack->ReductionFactor, isPart: false);
+        ref var stats = ref frame.Get<CharacterData>(entity).BaseStats;
+        Changes(frame, (entity, "armour"), stats.PhysicalResistance.ViewModifier, isPart: false);
+        Changes(frame, (entity, "strength"), stats.PhysicalDamage.ViewModifier, isPart: false);
+    }
+
+    void Changes(Frame frame, (EntityRef, string) what, Fp now, bool isPart)
+    {
+        if (!before.TryGetValue(what, out var first)) first = before[what] = now;
+        Fp change = FpMath.Abs(now - first);
+        if (change == 0) return;
+        Lasts(frame, what);
+        amounts.Add(change.ToDouble());
+        Shared(isPart ? Fp.SafeDiv(change, first) : change);
+    }
+
+    void Shared(Fp share) => shares.Add(share.ToDouble());
+
+    void Lasts(Frame frame, object what)
+    {
+        begun.TryAdd(what, frame.Tick);
+        seen[what] = frame.Tick;
+    }
+}

@@ -1,0 +1,123 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>What a hero's passive does, and the number that shows it; where heroes' data have it, it follows from them.</summary>
+sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<Ring, Fp> Play)
+{
+    public double Run(Content content, bool without, out double sees)
+    {
+        using var ring = new Ring(content, passive: Kind);
+        sees = Sees(new(ring)).ToDouble();
+        if (without)
+        {
+            ring.Frame.Remove<PassiveAbility>(ring.Wearer);
+            foreach (var item in ring.Frame.With<ItemData>()) ring.Frame.Destroy(item);
+        }
+        ring.Run();
+        return Play(ring).ToDouble();
+    }
+}
+
+/// <summary>The numbers of the wearer's passive as his data have them.</summary>
+readonly struct PassiveNumbers(Ring ring)
+{
+    public PassiveAbilityData Passive { get; } = ring.Frame.Get<PassiveAbility>(ring.Wearer).Passive;
+
+    /// <summary>One that his card names.</summary>
+    public Fp Said(int place)
+    {
+        var prototype = ring.Frame.Get<View>(ring.Wearer).Prototype;
+        return (Fp)Trials.Said.Of(ring.Content.Heroes.First(hero => hero.Prototype.Id == prototype.Id))[place];
+    }
+
+    /// <summary>What the first effect of a skill object does at the wearer's level.</summary>
+    public unsafe Fp EffectOf(AssetRef<EntityPrototype> thing)
+    {
+        var item = ring.Frame.Assets.Find(thing)!;
+        var effect = item.Open(item.Find<ItemData>()->Active)[0].Stats;
+        return effect.Value + effect.AddPerLevel * ring[ring.Wearer].Level;
+    }
+}
+
+/// <summary>A case for every kind of passive, played by the first hero who has it.</summary>
+static class PassiveCases
+{
+    static readonly PassiveCase[] all =
+    [
+        new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30, r => After(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
+        new(PassiveAbilityData.REACTIVEARMOR, n => n.Said(0) * 30, r => After(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
+        new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage, r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent, r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.FIREPOUREDOUT, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
+        new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Said(0) * n.Said(1), r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(2), r => r.Stats.PhysicalResistance.ModifiedValue),
+        new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(3), r => r.Stats.MagicResistance.ModifiedValue),
+        new(PassiveAbilityData.TIDEPOWER, _ => 1, r => After(() => r.RunSeconds(7.2), () => Objects(r))),
+        new(PassiveAbilityData.DOUBLESTRIKE, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
+        new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype), r => r.HitDummy(100, ticks: 240) - 100),
+        new(PassiveAbilityData.SHADOWPOWER, _ => 80,
+            r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000))),
+        new(PassiveAbilityData.SHADOWPOWER, _ => 2 * 80, HealTwice),
+        new(PassiveAbilityData.WINDWARD, _ => 560, r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
+        new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance, r => r.HitWearer(100, isBasic: true)),
+        new(PassiveAbilityData.INVIOLABILITY, n => 4 + 4 * n.EffectOf(n.Passive.Inviolability.ProjectilePrototype),
+            r => After(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
+        new(PassiveAbilityData.POLARICE, n => 4 + 4 * n.EffectOf(n.Passive.PolarIce.ProjectilePrototype),
+            r => After(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
+        new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120, r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100))),
+        new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel, r => r.HitDummy(100, isBasic: true) - 100),
+    ];
+
+    /// <summary>Passives that leave everything as it is, or don't do what they should.</summary>
+    public static IEnumerable<string> FindIdle(Content content)
+    {
+        var kinds = Shape.Of<PassiveAbilityData>().Members;
+        for (int kind = 1; kind <= kinds.Length; kind++)
+            if (all.All(c => c.Kind != kind)) yield return $"passive {kinds[kind - 1].Name} has no case";
+        foreach (var item in all)
+        {
+            string name = kinds[item.Kind - 1].Name;
+            double with = item.Run(content, without: false, out double sees), without = item.Run(content, without: true, out _);
+            if (!EquipmentCases.IsSame(with, sees)) yield return $"passive {name} makes {with:0.##}, not {sees:0.##}";
+            if (EquipmentCases.IsSame(with, without)) yield return $"passive {name} does nothing";
+        }
+    }
+
+    static Fp After(Action act, Func<Fp> see)
+    {
+        act();
+        return see();
+    }
+
+    /// <summary>"Twice as much", as his second skill says.</summary>
+    static Fp HealTwice(Ring ring)
+    {
+        ring[ring.Wearer].PlayerStateTime.DamageConvertedToTreatmentTime = 1;
+        ring.Stats.Health.Value = 3000;
+        ring.HitDummy(400);
+        return ring.Stats.Health.Value - 3000;
+    }
+
+    static void HitOften(Ring ring, int times)
+    {
+        for (int i = 0; i < times; i++) ring.HitWearer(300);
+    }
+
+    static unsafe void Fire(Ring ring, AbilityType type, int times)
+    {
+        var passive = ring.Frame.Find<PassiveAbility>(ring.Wearer);
+        for (int i = 0; i < times && passive != null; i++) passive->OnFire(ring.Frame, type, 9);
+        ring.Run(2);
+    }
+
+    /// <summary>Skill objects of the wearer that wait to be used.</summary>
+    static Fp Objects(Ring ring)
+    {
+        int count = 0;
+        foreach (var item in ring.Frame.With<ItemData>())
+            if (ring.Frame.Get<ItemData>(item).IsPassiveSkill) count++;
+        return count;
+    }
+}

@@ -1,0 +1,102 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// What abilities and skill objects are made of. For each part the game's heroes play the same scene twice, with it and
+/// with it taken out of all data: a part that changes nothing is dead content, or a dead rule.
+/// </summary>
+sealed unsafe class SkillParts(Content content)
+{
+    readonly List<Action> undo = [];
+
+    /// <summary>The parts that no hero's scene shows.</summary>
+    public static List<string> FindDead(Content content)
+    {
+        var parts = new SkillParts(content);
+        var scenes = content.Heroes.Select(hero => new SkillScene(content, hero)).ToArray();
+        var dead = new List<string>();
+        foreach (var (name, takeOut) in parts.All())
+        {
+            takeOut();
+            if (!scenes.Any(scene => scene.Differs())) dead.Add(name);
+            parts.PutBack();
+        }
+        return dead;
+    }
+
+    IEnumerable<(string Name, Action TakeOut)> All()
+    {
+        foreach (var (name, tag) in Members<AbilityData>())
+            yield return ($"ability kind {name}", () => Change(a => a.Data.Field == tag, (ref Ability a) => a.Data = default));
+        foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.Spread })
+            yield return ($"shots {pattern} of an ability", () => Change(a => a.SpreadType == pattern,
+                (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));
+        foreach (var (name, tag) in Members<BehaviorData>())
+            yield return ($"behaviour {name}", () => Empty(item => item.BehaviorData, b => b.Field == tag));
+        foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.RocketBarrage, SpreadType.FirePouredOut })
+            yield return ($"emitter {pattern}", () => Silence(pattern));
+        foreach (var (name, tag) in Members<EffectData>())
+            yield return ($"effect {name}", () => Empty(item => item.Active, e => e.Field == tag));
+        foreach (var state in Enum.GetValues<PlayerState>())
+            yield return ($"state {state}", () => Empty(item => item.Active, e => Brings(e, state)));
+        foreach (var type in Enum.GetValues<DamageType>())
+            yield return ($"damage {type}", () => Empty(item => item.Active, e => Hurts(e, type)));
+    }
+
+    static IEnumerable<(string Name, int Tag)> Members<T>() where T : unmanaged =>
+        Shape.Of<T>().Members.Select((member, i) => (member.Name, i + 1));
+
+    static bool Brings(EffectData effect, PlayerState state) =>
+        effect.Field == EffectData.PLAYERSTATEEFFECT && effect.PlayerStateEffect.State == state
+        || effect.Field == EffectData.AIRBORNE && state == PlayerState.Airborne
+        || effect.Field == EffectData.STUNNED && state == PlayerState.Stunned;
+
+    static bool Hurts(EffectData effect, DamageType type) =>
+        effect.Field == EffectData.STATS && effect.Stats.Type == StatsType.Health && effect.Stats.Value <= 0 && effect.Stats.DamageType == type;
+
+    delegate void Edit<T>(ref T part);
+
+    void Change(Func<Ability, bool> isMeant, Edit<Ability> edit)
+    {
+        foreach (var thing in content.Assets.All<EntityPrototype>())
+            if (thing.Find<Abilities>() is var abilities && abilities != null) Change(thing, abilities->Abilitys, isMeant, edit);
+    }
+
+    void Empty<T>(Func<ItemData, ListOf<T>> list, Func<T, bool> isMeant) where T : unmanaged
+    {
+        foreach (var thing in content.Assets.All<EntityPrototype>())
+            if (thing.Find<ItemData>() is var item && item != null) Change(thing, list(*item), isMeant, (ref T part) => part = default);
+    }
+
+    void Silence(SpreadType pattern)
+    {
+        foreach (var thing in content.Assets.All<EntityPrototype>())
+        {
+            var item = thing.Find<ItemData>();
+            if (item == null || item->entityCount.Field == 0 || item->entityCount.multiEntity.SpreadType != pattern) continue;
+            var whole = item->entityCount;
+            undo.Add(() => item->entityCount = whole);
+            item->entityCount = default;
+        }
+    }
+
+    void Change<T>(EntityPrototype thing, ListOf<T> list, Func<T, bool> isMeant, Edit<T> edit) where T : unmanaged
+    {
+        for (int i = 0; i < thing.Open(list).Count; i++)
+        {
+            T whole = thing.Open(list)[i];
+            if (!isMeant(whole)) continue;
+            int at = i;
+            undo.Add(() => thing.Open(list)[at] = whole);
+            edit(ref thing.Open(list)[i]);
+        }
+    }
+
+    void PutBack()
+    {
+        for (int i = undo.Count - 1; i >= 0; i--) undo[i]();
+        undo.Clear();
+    }
+}

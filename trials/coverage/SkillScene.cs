@@ -1,0 +1,117 @@
+using System.Reflection;
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// A hero goes through all his abilities, with a friend behind him, hurt and stunned, and two foes and a mouse before him.
+/// What can be seen of it, units, bodies and events, goes into a sum for each tick.
+/// </summary>
+sealed unsafe class SkillScene
+{
+    const int Ticks = 1200, TicksBetween = 60, Level = 4;
+
+    static readonly FpVec2 Middle = new(-11, 5);
+    static readonly int[] Buttons = [1, 2, 1, 4, 3, 4, 3, 4];
+    static readonly MethodInfo listen = typeof(SkillScene).GetMethod(nameof(Listen), BindingFlags.NonPublic | BindingFlags.Instance)!;
+    static readonly Type[] events = [.. typeof(MatchRules).Assembly.GetTypes().Where(t => t.IsValueType && t.IsAssignableTo(typeof(IFrameEvent)))];
+
+    readonly Content content;
+    readonly HeroInfo hero;
+    readonly ulong[] whole;
+    ulong sum;
+
+    public SkillScene(Content content, HeroInfo hero)
+    {
+        (this.content, this.hero) = (content, hero);
+        whole = [.. Play()];
+    }
+
+    /// <summary>Does it look different now that something has been taken out of the data?</summary>
+    public bool Differs()
+    {
+        int tick = 0;
+        foreach (ulong seen in Play())
+            if (seen != whole[tick++]) return true;
+        return false;
+    }
+
+    IEnumerable<ulong> Play()
+    {
+        Input input = default;
+        var config = content.NewConfig();
+        (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 1);
+        using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1), 0)
+        {
+            PollInput = _ => Unsafe.BitCast<Input, UInt128>(input),
+        };
+        foreach (var type in events) listen.MakeGenericMethod(type).Invoke(this, [session.Events]);
+        SetUp(session.Verified);
+
+        sum = 1;
+        for (int tick = 0; tick < Ticks; tick++)
+        {
+            bool isPressed = tick % TicksBetween == 1;       // in the first tick no ability is ready yet
+            input.skillId = (byte)(isPressed ? Buttons[tick / TicksBetween % Buttons.Length] : 0);
+            session.RunTick();
+            session.Update(0);
+            Look(session.Verified);
+            yield return sum;
+        }
+    }
+
+    void SetUp(Frame frame)
+    {
+        foreach (var entity in frame.All()) frame.Destroy(entity);
+        frame.Disable<LobbySystem>();
+        frame.Enable<GameplaySystems>();
+        frame.Global.Status = GamePlayStatus.Game;
+        Place(frame, hero, 0, 0, new(0, 0));
+        Place(frame, content.Heroes[2], 1, 1, new(2, 0));
+        Place(frame, content.Heroes[0], 2, 0, new(-2, 1));
+        Place(frame, content.Heroes[3], 3, 1, new(3, 1));
+        ref var friend = ref frame.Get<CharacterData>(HeroMovementSystem.GetHeroEntity(frame, 2));
+        (friend.PlayerState, friend.StateTime) = (PlayerState.Stunned, 20);
+        var mouse = frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));
+        frame.Get<Transform2D>(mouse).Position = Middle + new FpVec2(1, -1);
+        ref var fighter = ref frame.Get<CharacterData>(mouse);
+        fighter.TeamID = 1;
+        fighter.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
+    }
+
+    static void Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 at)
+    {
+        HeroMovementSystem.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
+        foreach (var entity in frame.With<PlayerData>())
+        {
+            if (frame.Get<PlayerData>(entity).Player.Slot != slot) continue;
+            frame.Remove<AiConfig>(entity);
+            frame.Get<Transform2D>(entity).Position = Middle + at;
+            ref var unit = ref frame.Get<CharacterData>(entity);
+            unit.InputInfo.Skill1Level = unit.InputInfo.Skill2Level = unit.InputInfo.Skill3Level = Level;
+            unit.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
+        }
+    }
+
+    void Look(Frame frame)
+    {
+        foreach (var entity in frame.All())
+        {
+            Add<Transform2D>(frame, entity);
+            Add<PhysicsCollider2D>(frame, entity);
+            Add<CharacterData>(frame, entity);
+            Add<KCC>(frame, entity);
+        }
+    }
+
+    void Add<T>(Frame frame, EntityRef entity) where T : unmanaged
+    {
+        var part = frame.Find<T>(entity);
+        if (part != null) Shape.Of<T>().Sum(ref sum, frame.Heap, (byte*)part);
+    }
+
+    void Listen<T>(EventDelivery events) where T : unmanaged, IFrameEvent =>
+        events.Subscribe<T>(this, e => sum = (sum ^ (uint)Shape.Of<T>().Hash((byte*)&e) + (uint)T.Id) * 0x9E3779B97F4A7C15);
+}

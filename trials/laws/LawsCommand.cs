@@ -1,0 +1,89 @@
+using System.Collections.Concurrent;
+using Velmora.Sim;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// Lets random matches play and holds every tick against the laws. Of each that breaks it prints where, and the smallest story that shows
+/// it.
+/// </summary>
+static class LawsCommand
+{
+    const int Enough = 1000, StoriesTried = 5, StoriesTold = 2;
+
+    internal static readonly Law[] All = [.. SkillLaws.All, .. HealthLaws.All, .. StateLaws.All, .. PlaceLaws.All, .. MatchLaws.All];
+
+    public static int Run(Options options)
+    {
+        int matches = options.Number("matches", Enough, 1, does: "how many"), seed = options.Number("seed", 1, does: "another one, another run");
+        string? word = options.Word();
+        options.End();
+        Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
+        if (laws.Length == 0) throw new UsageException($"no law speaks of {word}:\n{string.Join('\n', All.Select(static law => law.Name))}");
+
+        var content = Content.Load();
+        string build = content.Fingerprint[..8];        // now: while it runs somebody may go on with the data
+        var found = new ConcurrentBag<Breach>();
+        long ticks = 0;
+        Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, one =>
+            Interlocked.Add(ref ticks, Watch(content, one, laws, (_, breach) =>
+        {
+            found.Add(breach);
+            return true;
+        })));
+
+        var broken = found.GroupBy(static breach => breach.Law).OrderByDescending(static group => group.Count()).ToArray();
+        foreach (var breaches in broken) Print(content, breaches.Key, [.. breaches]);
+        Console.WriteLine($"{matches} matches of {ticks} ticks, by rules and data {build}; {laws.Length - broken.Length} of {laws.Length} laws hold");
+        return broken.Length == 0 ? 0 : 1;
+    }
+
+    /// <summary>Plays a match, and tells when a hero breaks a law for the first time.</summary>
+    /// <param name="goesOn">false: that is enough</param>
+    /// <returns>how many ticks it had</returns>
+    internal static int Watch(Content content, int seed, Law[] laws, Func<Stage, Breach, bool> goesOn)
+    {
+        Game.Begin();       // errors count for the match in which they happen
+        var match = new WildMatch(content, seed);
+        using var stage = new Stage(match.Setup);
+        var (frame, witness) = (stage.Verified, new Witness(stage));
+        while (!match.IsOver(frame))
+        {
+            witness.Run(match.Next(frame));
+            if (match.IsOver(frame)) break;        // the end takes everything away at once
+            foreach (var (law, cat, what) in witness.Breaches(laws))
+                if (!goesOn(stage, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), cat.Slot, cat.Name, what))) return frame.Tick;
+            if (!match.Prepare(frame)) continue;
+            stage.Begin();
+            witness.Leave();
+            witness = new(stage);
+        }
+        return frame.Tick;
+    }
+
+    static void Print(Content content, Law law, Breach[] breaches)
+    {
+        Console.WriteLine($"\nBROKEN in {breaches.DistinctBy(static breach => breach.Seed).Count()} matches: {law.Name}");
+        var stories = breaches.OrderBy(static breach => breach.Seed).ThenBy(static breach => breach.Tick)
+            .DistinctBy(static breach => breach.Hero).Take(StoriesTried)
+            .AsParallel().AsOrdered().Select(breach => (Breach: breach, Lines: StoryOf(content, breach))).ToArray();
+        foreach (var (breach, lines) in stories.OrderBy(static story => story.Lines.Count == 0).ThenBy(static story => story.Lines.Count).Take(StoriesTold))
+        {
+            Console.WriteLine($"  seed {breach.Seed}, tick {breach.Tick} ({Goal.Clock(breach.Second)}), {breach.Hero}: {breach.What}");
+            foreach (string line in lines) Console.WriteLine($"      {line}");
+        }
+    }
+
+    /// <summary>Its match is played once more, up to there.</summary>
+    static IReadOnlyList<string> StoryOf(Content content, Breach breach)
+    {
+        IReadOnlyList<string> story = ["played once more, the match takes another course: something in it doesn't follow from its seed"];
+        Watch(content, breach.Seed, [breach.Law], (stage, again) =>
+        {
+            if (again != breach) return true;
+            story = Smallest.Tell(stage, breach.Law, breach.Slot);
+            return false;
+        });
+        return story;
+    }
+}

@@ -1,0 +1,132 @@
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// Plays the last seconds before a breach again and again, and leaves out whatever the breach can do without: the time before,
+/// others, what they do. What remains is its story.
+/// </summary>
+sealed class Smallest(Stage played, Law law, int slot)
+{
+    /// <summary>Some laws look at what has lasted for a while, at most so many ticks. What breaks sooner had its cause before.</summary>
+    const int Settling = 2 * MatchPlan.TickRate + MatchPlan.TickRate / 2;
+
+    /// <summary>Something that may be left out.</summary>
+    abstract record Part
+    {
+        public sealed record Unit(EntityRef Entity) : Part;
+        public sealed record Bot(int Slot) : Part;
+        public sealed record Steering(int Slot) : Part;
+        public sealed record Press(int Slot, int Tick) : Part;
+    }
+
+    readonly Stage stage = new(played.Setup);
+    readonly HashSet<Part> without = [];
+    readonly TickInput input = new();
+    Frame start = played.Verified;
+
+    /// <summary>Empty when the breach needs more than the half minute that is kept.</summary>
+    public static IReadOnlyList<string> Tell(Stage played, Law law, int slot)
+    {
+        var smallest = new Smallest(played, law, slot);
+        using var stage = smallest.stage;
+        // Best from a moment in which nothing flies or lies on anybody yet: then all of it is told.
+        if (played.Past.FirstOrDefault(smallest.BreaksAfresh) is null && played.Past.FirstOrDefault(smallest.BreaksFrom) is null) return [];
+        smallest.LeaveOut([.. smallest.Others()]);
+        smallest.LeaveOut([.. smallest.Doings()]);
+        var story = new List<string>();
+        smallest.Breaks(story);
+        return story;
+    }
+
+    bool BreaksFrom(Frame moment)
+    {
+        start = moment;
+        return Breaks();
+    }
+
+    bool BreaksAfresh(Frame moment)
+    {
+        start = moment;
+        foreach (var item in start.With<ItemData>()) without.Add(new Part.Unit(item));
+        if (Breaks()) return true;
+        without.Clear();
+        return false;
+    }
+
+    /// <summary>Leaves out as many of these as can be missed: all, or what can be missed of each half.</summary>
+    void LeaveOut(Part[] parts)
+    {
+        if (parts.Length == 0) return;
+        without.UnionWith(parts);
+        if (Breaks()) return;
+        without.ExceptWith(parts);
+        if (parts.Length == 1) return;
+        LeaveOut(parts[..(parts.Length / 2)]);
+        LeaveOut(parts[(parts.Length / 2)..]);
+    }
+
+    /// <summary>Everybody but him, and the buildings.</summary>
+    List<Part> Others()
+    {
+        var others = new List<Part>();
+        foreach (var entity in start.All())
+            if (start.Has<Spawner>(entity) || start.Has<CharacterData>(entity) && !start.Has<TowerData>(entity)
+                && entity != HeroMovementSystem.GetHeroEntity(start, slot))
+                others.Add(new Part.Unit(entity));
+        return others;
+    }
+
+    List<Part> Doings()
+    {
+        var doings = new List<Part>();
+        for (int player = 0; player < start.PlayerCount; player++)
+        {
+            doings.Add(new Part.Bot(player));
+            doings.Add(new Part.Steering(player));
+            for (int tick = start.Tick + 1; tick <= played.Verified.Tick; tick++)
+            {
+                ref readonly var done = ref played.InputOf(tick).Slots[player];
+                if (done.Command != null || done.Record != null || Unsafe.BitCast<UInt128, Input>(done.Input).skillId != 0)
+                    doings.Add(new Part.Press(player, tick));
+            }
+        }
+        return doings;
+    }
+
+    bool Breaks(List<string>? story = null)
+    {
+        stage.Verified.CopyFrom(start);
+        foreach (var part in without)
+            if (part is Part.Unit { Entity: var gone }) stage.Verified.Destroy(gone);
+        stage.Begin();
+        var witness = new Witness(stage);
+        if (story != null) Teller.Begin(witness, story);
+        bool breaks = false;
+        while (!breaks && stage.Verified.Tick < played.Verified.Tick)
+        {
+            witness.Run(InputOf(stage.Verified.Tick + 1));
+            if (story != null) Teller.GoOn(witness, story, played.Verified.Tick);
+            breaks = witness.Cats.Exists(cat => cat.Slot == slot && !cat.IsNew && law.Break(cat) != null);
+        }
+        witness.Leave();
+        return breaks && stage.Verified.Tick - start.Tick > Settling;
+    }
+
+    TickInput InputOf(int tick)
+    {
+        input.CopyFrom(played.InputOf(tick));
+        for (int player = 0; player < input.Slots.Length; player++)
+        {
+            ref var done = ref input.Slots[player];
+            var held = Unsafe.BitCast<UInt128, Input>(done.Input);
+            if (without.Contains(new Part.Bot(player))) done.Flags = 0;       // somebody is there, and does nothing
+            if (without.Contains(new Part.Steering(player))) held.Direction = 0;
+            if (without.Contains(new Part.Press(player, tick))) (held.skillId, done.Command, done.Record) = (0, null, null);
+            done.Input = Unsafe.BitCast<Input, UInt128>(held);
+        }
+        return input;
+    }
+}

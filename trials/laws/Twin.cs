@@ -1,0 +1,69 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>
+/// A hero like another one, to whom nothing has ever happened: of the same level, with the same heirlooms, in the same
+/// equipment. Where their stats differ, something has left a trace.
+/// </summary>
+sealed unsafe class Twin(MatchSetup setup) : IDisposable
+{
+    /// <summary>Where a stat has a cap, it matters a little what came first.</summary>
+    static readonly Fp Rounding = (Fp)0.01;
+
+    readonly Frame frame = Empty(setup);
+    readonly Dictionary<string, CharacterStats> known = [];
+
+    static Frame Empty(MatchSetup setup)
+    {
+        var frame = setup.FirstFrame();
+        foreach (var entity in frame.All()) frame.Destroy(entity);
+        frame.Disable<LobbySystem>();
+        frame.Enable<GameplaySystems>();
+        return frame;
+    }
+
+    CharacterStats StatsOf(Cat cat)
+    {
+        var prototype = cat.Frame.Get<View>(cat.Entity).Prototype;
+        var pieces = cat.Frame.Open(cat.Frame.Get<Inventory>(cat.Entity).Items);
+        var record = cat.Frame.GetPlayerData(cat.Slot);
+        string key = $"{prototype.Id} {cat.Now.Level} {record?.UserId}";
+        foreach (ref var piece in pieces) key += $" {piece.Index}";
+        if (known.TryGetValue(key, out var stats)) return stats;
+
+        if (record != null) frame.SetPlayerData(cat.Slot, record);
+        HeroMovementSystem.CreateHero(frame, prototype, cat.Slot, cat.Now.TeamID, false, 0, default, default);
+        var hero = HeroMovementSystem.GetHeroEntity(frame, cat.Slot);
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        while (unit.Level < cat.Now.Level) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 0);
+        foreach (ref var piece in pieces)
+            if (piece.Index != Inventory.Empty) frame.Get<Inventory>(hero).Add(frame, hero, piece.Index);
+        stats = known[key] = unit.BaseStats;
+        foreach (var entity in frame.All()) frame.Destroy(entity);
+        frame.Step(new(), verified: true);      // gives back their places
+        return stats;
+    }
+
+    /// <summary>The first stat that differs, apart from what lies on the hero now; null: none.</summary>
+    public string? Difference(Cat cat)
+    {
+        var (mine, his) = (cat.Now.BaseStats, StatsOf(cat));
+        foreach (var loan in cat.Witness.Lent)
+            if (loan.To == cat.Entity && loan.Effect.Field == EffectData.STATS) CharacterData.DeApply(ref mine.Of(loan.Effect.Stats.Type), loan.Effect.Stats);
+        foreach (var member in Shape.Of<CharacterStats>().Members)
+        {
+            if (member.Shape.Type != typeof(StatsData)) continue;
+            StatsData a = *(StatsData*)((byte*)&mine + member.At), b = *(StatsData*)((byte*)&his + member.At);
+            bool comesAndGoes = member.Name is nameof(mine.Health) or nameof(mine.Energy) or nameof(mine.Shield) or nameof(mine.MagicShield);
+            if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
+                return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
+            if (member.Name != nameof(mine.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
+                return $"{member.Name} can be {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
+        }
+        return null;
+    }
+
+    public void Dispose() => frame.Dispose();
+}

@@ -1,0 +1,152 @@
+using System.Runtime.CompilerServices;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Somebody who looks for trouble: he goes where foes are, and presses most when something has just begun or ended.</summary>
+sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
+{
+    enum Mood { Hunt, Farm, Flee, Stray, Stand, Storm }
+
+    readonly PracticeSettingCommand switches = new();
+    Mood mood;
+    byte stray;
+    int moodEnds;
+    (PlayerState, bool, int, int) scene;
+
+    public RuntimePlayer Record { get; private set; } = record;
+
+    /// <summary>What the match knows of him from its first tick on, before he has said anything.</summary>
+    public RuntimePlayer Seat { get; } = record with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false, IsConfirmStartGame = false };
+
+    public void Play(Frame frame, ref SlotTick tick)
+    {
+        var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
+        if (hero.IsNone) return;
+        if (frame.Tick >= moodEnds)
+        {
+            (mood, moodEnds) = ((Mood)chance.Next(6), frame.Tick + chance.Next(20, 240));
+            if (chance.Next(20) == 0) moodEnds += 20 * MatchPlan.TickRate;
+            stray = (byte)chance.Next(1, 181);
+        }
+        var now = SceneOf(frame, hero);
+        bool isMoment = now != scene;
+        scene = now;
+        var input = new Input { Direction = Direction(frame, hero) };
+        if (chance.Next(isMoment ? 2 : 20) == 0) Press(frame, hero, ref input);
+        tick.Input = Unsafe.BitCast<Input, UInt128>(input);
+        if (chance.Next(isMoment ? 6 : 90) == 0) tick.Command = Command(frame, hero);
+        if (frame.Config.Playground && chance.Next(1500) == 0)
+            tick.Record = Record = WithHero(Record, frame.Config, chance.Next(frame.Config.BotPrototypes.Length));
+    }
+
+    /// <summary>What a player sees of his hero; when it changes is the best moment to press something.</summary>
+    static (PlayerState, bool, int, int) SceneOf(Frame frame, EntityRef hero)
+    {
+        ref var unit = ref frame.Get<CharacterData>(hero);
+        int busy = 0, ready = 0;
+        foreach (ref var ability in frame.Open(frame.Get<Abilities>(hero).Abilitys))
+        {
+            if (ability.IsLocked) busy |= 1 << (int)ability.Type;
+            if (ability.TimeControl.Enabled && !ability.Type.IsAttack) ready |= 1 << (int)ability.Type;
+        }
+        return (unit.PlayerState, unit.IsDead, busy, ready);
+    }
+
+    byte Direction(Frame frame, EntityRef hero)
+    {
+        var place = frame.Get<Transform2D>(hero).Position;
+        return mood switch
+        {
+            Mood.Hunt when Foe(frame, hero) is { IsNone: false } foe => Toward(frame.Get<Transform2D>(foe).Position),
+            Mood.Hunt or Mood.Farm => Toward(AIUtils.GetFarmCenter(frame, hero)),
+            Mood.Flee => Toward(AIUtils.SpawnPoint(frame, hero)),
+            Mood.Storm => Toward(frame.LanePaths.GetHeroSpawnPoint(1 - frame.Get<CharacterData>(hero).TeamID, 0)),
+            Mood.Stray => stray,
+            _ => 0,
+        };
+
+        byte Toward(FpVec2 goal) => FpVec2.Distance(place, goal) < 1 ? (byte)0 : Input.ConvertDirectionSet(AIUtils.WayTo(frame, hero, goal));
+    }
+
+    /// <summary>The nearest hero of the other side.</summary>
+    static EntityRef Foe(Frame frame, EntityRef hero)
+    {
+        var (best, shortest, place) = (EntityRef.None, Fp.Max, frame.Get<Transform2D>(hero).Position);
+        foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(other);
+            var distance = FpVec2.Distance(place, frame.Get<Transform2D>(other).Position);
+            if (unit.IsDead || unit.TeamID == frame.Get<CharacterData>(hero).TeamID || distance >= shortest) continue;
+            (best, shortest) = (other, distance);
+        }
+        return best;
+    }
+
+    void Press(Frame frame, EntityRef hero, ref Input input)
+    {
+        input.skillId = (byte)chance.Next(1, 5);
+        var aim = chance.Next(3) switch
+        {
+            0 => FpVec2.Zero,       // the game aims by itself
+            1 when Foe(frame, hero) is { IsNone: false } foe => frame.Get<Transform2D>(foe).Position - frame.Get<Transform2D>(hero).Position,
+            _ => Input.ConvertDirectionGet((byte)chance.Next(1, 181)) * chance.Next(1, 10),
+        };
+        (input.AbilityDirection, input.AbilityDistance) = (Input.ConvertDirectionSet(aim), aim.Length);
+        if (chance.Next(4) == 0) input.LockHeroId = (byte)chance.Next(0, Frame.MaxPlayers + 1);
+    }
+
+    IWire? Command(Frame frame, EntityRef hero)
+    {
+        if (frame.Config.Mode.Seats == 1 && chance.Next(4) == 0) return Practise();
+        if (Vote(frame, hero) is { } vote) return vote;
+        if (frame.Get<CharacterData>(hero).HasSkillPoint && chance.Next(2) == 0) return new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) };
+        return chance.Next(10) switch
+        {
+            0 or 1 or 2 => new OptionSkillCommand { Recovery = true },
+            3 => new OptionSkillCommand { BackToCity = true },
+            4 or 5 or 6 => new ShopCommand { PurchaseEquipment = true, CommodityIndex = AnyPiece(frame), EquipmentIndex = -1 },
+            7 => new ShopCommand { SellEquipment = true, CommodityIndex = -1, EquipmentIndex = chance.Next(Inventory.MAX_ITEMS) },
+            8 => new SettingsCommand { AutoAttackMode = chance.Next(3), AttackLockFixed = chance.Next(3) },
+            9 when chance.Next(6) == 0 => new InputMessageCommand { IsEnabled = true, Type = (InputMessageType)chance.Next(3) },
+            9 when chance.Next(3) == 0 =>
+                new PinnedMessage { Position = new(chance.Next(-74, 53), chance.Next(-2, 13)), Type = (PinedMessageType)chance.Next(2) },
+            _ => null,
+        };
+    }
+
+    /// <summary>Seldom somebody wants to give up. Who hasn't answered is asked.</summary>
+    SurrenderCommand? Vote(Frame frame, EntityRef hero)
+    {
+        int team = frame.Get<CharacterData>(hero).TeamID, seat = (int)frame.Get<PlayerData>(hero).Index;
+        ref var vote = ref frame.Global.Vote(team);
+        if (!vote.IsSurrender) return chance.Next(300) == 0 ? new() { IsSurrender = true } : null;
+        if (seat > 2 || vote.Results[seat] > 0 || chance.Next(3) > 0) return null;
+        bool agrees = chance.Next(2) == 0;
+        return new() { IsAgree = agrees, IsRefuse = !agrees };
+    }
+
+    int AnyPiece(Frame frame)
+    {
+        var all = frame.Assets.Find(frame.Config.ShopInfo)!.ShopInfos;
+        return frame.Assets.Find(all[chance.Next(all.Count)])!.Index;
+    }
+
+    /// <summary>The drawer sends all its switches with each press.</summary>
+    PracticeSettingCommand Practise()
+    {
+        int button = chance.Next(8);
+        if (button == 0) switches.IsInvincible ^= true;
+        else if (button == 1) switches.IsCooling ^= true;
+        else if (button == 2) switches.IsAiDisable ^= true;
+        return new()
+        {
+            IsInvincible = switches.IsInvincible, IsCooling = switches.IsCooling, IsAiDisable = switches.IsAiDisable,
+            IsResetLevel = button == 3, IsLevelUp = button is 4 or 5, IsAddCoins = button > 5,
+        };
+    }
+
+    public static RuntimePlayer WithHero(RuntimePlayer player, RuntimeConfig config, int hero) =>
+        player with { HeroIndex = hero, HeroName = config.BotName[hero], HeroPrototype = config.BotPrototypes[hero], Lock = true };
+}

@@ -1,0 +1,56 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>A match on this machine alone, or one from a recording.</summary>
+/// <param name="next">Fills in what a tick gets, or answers false when there is none.</param>
+sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool> next) : IDisposable
+{
+    readonly TickInput input = new();
+    readonly StraightRun run = new(setup, to);
+    Drill? drill;
+
+    public static BotMatch Of(MatchPlan plan, Content content, TextWriter to) => new(plan.Setup(content), to, (input, tick) =>
+    {
+        for (int slot = 0; slot < plan.Players; slot++)
+            input.Slots[slot] = new() { Record = tick == 1 ? plan.Records[slot] : null, Flags = plan.AreAbsent ? SlotTick.NotPresent : (byte)0 };
+        return true;
+    });
+
+    public static BotMatch Of(TickLog recording, MatchSetup setup, TextWriter to) => new(setup, to, (input, tick) =>
+    {
+        if (tick > recording.Count) return false;
+        recording.Read(recording[tick - 1], input);
+        return true;
+    });
+
+    /// <summary>Before each tick, runs so many wrong ones and takes them back.</summary>
+    public void Drill(int ticks, int seed)
+    {
+        var anybody = new RuntimePlayer();
+        if (ticks > 0) drill = new(setup, ticks, seed, (random, slot) => RandomPlayer.Anything(random, slot, anybody));
+    }
+
+    public int Run(int ticks, string? record = null, string? dump = null)
+    {
+        var frame = run.Verified;
+        while (frame.Tick < ticks && frame.Global.Status != GamePlayStatus.Finished && next(input, frame.Tick + 1))
+        {
+            run.Step(input);
+            if (drill == null) continue;
+            drill.RunTick(input);
+            if (drill.Frame.Checksum() == frame.Checksum()) continue;
+            Console.Error.WriteLine($"tick {frame.Tick}: what was taken back left a trace: {drill.Frame.Difference(frame)}");
+            return 1;
+        }
+        run.Finish(record, dump);
+        return Log.Errors > 0 ? 1 : 0;
+    }
+
+    public void Dispose()
+    {
+        run.Dispose();
+        drill?.Dispose();
+    }
+}

@@ -1,0 +1,50 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Several clients on a bad network that is played here, as fast as it goes.</summary>
+sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, Road road)
+{
+    static readonly string[] languages = ["zh-CN", "es", "pt", "zh-TW"];
+
+    readonly Relay relay = new(new MatchRules());
+    int joined;
+
+    /// <summary>The match is over when it gets there.</summary>
+    public GamePlayStatus End { get; init; } = GamePlayStatus.Finished;
+
+    /// <summary>The tick in which the last client's program is started anew; 0: never.</summary>
+    public int RejoinAt { get; init; }
+
+    public int Run(int ticks, TextWriter to, string? record = null, string? dump = null)
+    {
+        int size = Math.Max(players.Length, 2);     // who plays alone gets company that only watches
+        using var crowd = new Crowd(size, ticks, End, to);
+        for (int i = 0; i < size; i++) Join(crowd, i);
+        while (!crowd.IsOver)
+        {
+            relay.Close();
+            if (relay.Log.Count == RejoinAt) Join(crowd, size - 1);
+            crowd.Update(1.0 / MatchPlan.TickRate);
+        }
+        return crowd.Finish(record, dump);
+    }
+
+    void Join(Crowd crowd, int i)
+    {
+        var link = new UnsteadyLink(relay, Settings(), seed + i, road.Delay / 1000.0, road.Jitter / 1000.0, road.Loss / 100.0);
+        crowd.Join(i, content, link, i, i < players.Length ? players[i] : null);
+    }
+
+    /// <summary>What a client would play with by itself: after the first one, each has another language, past and seed.</summary>
+    byte[] Settings()
+    {
+        var own = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
+        if (joined++ > 0) (own.LanguagesCode, own.TotalField, own.Seed) = (languages[joined % languages.Length], own.TotalField + joined, own.Seed + joined);
+        return own.ToByteArray();
+    }
+}
+
+/// <summary>How bad the network is: milliseconds and percent.</summary>
+readonly record struct Road(int Delay, int Jitter, int Loss);

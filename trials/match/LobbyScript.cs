@@ -1,0 +1,48 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Takes the heroes that a script tells him to, and then waits.</summary>
+sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params Choice[] choices) : IPlayer
+{
+    int done;
+
+    public RuntimePlayer Record { get; private set; } = record;
+
+    public UInt128 NextInput() => 0;
+    public IWire? NextCommand() => null;
+
+    public RuntimePlayer? NextRecord(Frame frame)
+    {
+        if (done == choices.Length || frame.Tick < choices[done].Second * MatchPlan.TickRate) return null;
+        var choice = choices[done++];
+        return Record = Record with
+        {
+            HeroIndex = choice.Hero, HeroName = config.BotName[choice.Hero], HeroPrototype = config.BotPrototypes[choice.Hero], Lock = choice.IsLocked,
+        };
+    }
+}
+
+readonly record struct Choice(int Second, int Hero, bool IsLocked = false);
+
+/// <summary>Lobbies to look at: who sits there and takes which hero when.</summary>
+static class LobbyScript
+{
+    public static (MatchPlan, IPlayer[]) Make(string name, Content content, int seed)
+    {
+        var (mode, seats, lobbyTime, people) = name switch
+        {
+            "matching" => (MatchModeType.Matching, 6, 30, (Choice[][])[[new(4, 2)]]),
+            "ladder" => (MatchModeType.LadderMatching, 6, 30,       // player 3 says nothing at all
+                [[new(3, 7, true)], [new(5, 8), new(8, 9, true)], [new(30, 10, true)], [], [new(32, 11, true)], [new(36, 12, true)]]),
+            "clone" => (MatchModeType.CreateRoom, 6, 10, [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)], [new(6, 6)]]),
+            "bots" => (MatchModeType.AIMatching, 6, 30, [[new(1, 2, true)]]),
+            "tutorial" => (MatchModeType.NoviceGuidance, 2, 30, [[]]),
+            _ => throw new UsageException($"there is no lobby {name}; there are matching, ladder, clone, bots, tutorial"),
+        };
+        var plan = MatchPlan.OfClients(content, seed, people.Length, seats, mode);
+        (plan.Config.LobbyTime, plan.Config.TotalField, plan.Config.IsClone) = (lobbyTime, 0, name == "clone");
+        return (plan, [.. people.Select((choices, slot) => new ScriptedPlayer(plan.Records[slot]!, plan.Config, choices))]);
+    }
+}

@@ -1,0 +1,40 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Tells from the closed ticks how heroes are chosen, with the time since the lobby opened.</summary>
+sealed class LobbyTimeline(Action<double, string> write)
+{
+    readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
+    GamePlayStatus phase = (GamePlayStatus)(-1);
+
+    public void Tell(Frame frame)
+    {
+        if (phase >= GamePlayStatus.Game) return;
+        ref var global = ref frame.Global;
+        bool isNew = global.Status != phase;
+        phase = global.Status;
+        if (isNew) Line(phase switch
+        {
+            GamePlayStatus.ConfirmStartGame => "waiting for everybody",
+            GamePlayStatus.Lobby => "heroes are chosen",
+            GamePlayStatus.Prepare => "heroes are fixed",
+            _ => "play begins",
+        });
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+        {
+            var (before, now) = (players[slot], frame.GetPlayerData(slot));
+            players[slot] = now;
+            if (now == null || now == before || phase >= GamePlayStatus.Game) continue;
+            if (global.isBanPick && now.IsBanPick && before is not { IsBanPick: true }) Line($"  it is up to {now.Nickname}");
+            if (now.HeroIndex != (before?.HeroIndex ?? -1) || now.Lock != (before?.Lock ?? false))
+                Line($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "thinks of")} hero {now.HeroIndex}");
+        }
+        if (!isNew || phase != GamePlayStatus.Prepare) return;
+        for (int team = 0; team < Globals.Teams; team++)
+            foreach (ref var bot in frame.Open(global.Bots(team))) Line($"  team {bot.TeamID}: {bot.Nickname} takes hero {bot.HeroIndex}");
+
+        void Line(string text) => write((double)frame.Tick / MatchPlan.TickRate, text);
+    }
+}

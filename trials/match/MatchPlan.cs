@@ -1,0 +1,58 @@
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>A match to run without a window: its settings and who sits where.</summary>
+sealed class MatchPlan
+{
+    public const int TickRate = 60;
+
+    public required RuntimeConfig Config { get; init; }
+    public int Players => (int)Config.PlayersCount;
+
+    /// <summary>Records that arrive in the first tick, by slot.</summary>
+    public RuntimePlayer?[] Records { get; } = new RuntimePlayer?[Frame.MaxPlayers];
+
+    /// <summary>Slots whose players have never come: bots take their heroes over.</summary>
+    public bool AreAbsent { get; init; }
+
+    public MatchSetup Setup(Content content) => content.NewMatch(Config);
+
+    /// <summary>Six bots, or as many as asked for, on both sides alike; with heroes given, exactly those.</summary>
+    public static MatchPlan OfBots(Content content, int seed, int bots, MatchModeType mode, int level, int[]? heroes)
+    {
+        var config = content.NewConfig();
+        (config.Seed, config.MatchModeType, config.MatchLevel) = (seed, mode, level);
+        (config.TeamSize, config.PlayersCount, config.AiPlayerCount) = ((bots + 1) / 2, bots, bots);
+        config.IsFillAi = heroes == null;
+        config.GameNetMode = GameNetMode.Local;
+        config.TotalField = 3;
+        config.LobbyTime = 1;
+        var plan = new MatchPlan { Config = config, AreAbsent = heroes != null };
+        for (int i = 0; i < heroes?.Length; i++)
+            plan.Records[i] = new()
+            {
+                TeamID = i < (heroes.Length + 1) / 2 ? 0 : 1, HeroIndex = heroes[i], HeroPrototype = config.BotPrototypes[heroes[i]],
+                HeroName = config.BotName[heroes[i]], Nickname = config.BotName[heroes[i]], Lock = true, IsConfirmStartGame = true,
+            };
+        return plan;
+    }
+
+    /// <summary>People who steer a hero each, over a relay; bots fill the rest.</summary>
+    public static MatchPlan OfClients(Content content, int seed, int clients, int seats, MatchModeType mode)
+    {
+        var config = content.NewConfig();
+        (config.Seed, config.MatchModeType, config.TeamSize) = (seed, mode, (seats + 1) / 2);
+        (config.PlayersCount, config.AiPlayerCount) = (seats, seats - clients);
+        (config.IsFillAi, config.TotalField, config.LobbyTime) = (true, 3, 5);
+        var plan = new MatchPlan { Config = config };
+        for (int i = 0; i < clients; i++)
+            plan.Records[i] = new()
+            {
+                TeamID = i % 2, Nickname = $"player {i}", UserId = $"{i:x24}", IsConfirmStartGame = true,
+                UnLockHero = [.. Enumerable.Range(0, config.BotName.Length)],
+            };
+        return plan;
+    }
+}

@@ -1,0 +1,49 @@
+using System.Diagnostics;
+using System.Globalization;
+using Velmora.Sim;
+using Velmora.Engine;
+
+namespace Velmora.Trials;
+
+/// <summary>Runs a match tick by tick, each once, prints what happens, and measures.</summary>
+sealed class StraightRun : Session
+{
+    readonly TextWriter to;
+    readonly Timeline timeline;
+    readonly Stopwatch watch = new();
+    long bytes, counted;
+
+    public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
+    {
+        Rehearsal.Run(setup);       // it is the rules that are measured, not how they are compiled
+        (this.to, Recording, timeline) = (to, new(setup.Rules), new(this, to));
+    }
+
+    public override Frame Predicted => Verified;
+    public override TickLog Recording { get; }
+
+    public void Step(TickInput input)
+    {
+        Recording.Add(input);
+        bool counts = Verified.Global.Status == GamePlayStatus.Game && Verified.Global.GameTime > 1;
+        long before = GC.GetAllocatedBytesForCurrentThread();
+        watch.Start();
+        RunVerified(input);
+        watch.Stop();
+        if (counts) (bytes, counted) = (bytes + GC.GetAllocatedBytesForCurrentThread() - before, counted + 1);
+        Update(0);
+    }
+
+    protected override void Advance(double seconds) { }
+
+    /// <summary>Keeps what was asked for, and says in one line how it ended and what a tick took.</summary>
+    public void Finish(string? record, string? dump)
+    {
+        if (record != null)
+            using (var file = File.Create(record)) Recording.Save(file, ((RuntimeConfig)Setup.Config).ToByteArray());
+        if (dump != null) File.WriteAllText(dump, FrameDumper.Dump(Verified));
+        to.WriteLine(string.Create(CultureInfo.InvariantCulture,
+            $"result winner={timeline.Winner} seconds={Verified.Global.GameTime.ToDouble():0.0} ticks={Verified.Tick} checksum={Verified.Checksum():x16} " +
+            $"tick_us={watch.Elapsed.TotalMicroseconds / Math.Max(1, Verified.Tick):0.0} bytes_per_tick={bytes / (double)Math.Max(1, counted):0.##}"));
+    }
+}
