@@ -1,5 +1,4 @@
 using System.Globalization;
-using System.Text.Json;
 
 namespace Velmora.Server;
 
@@ -107,20 +106,16 @@ sealed class Operator
         var (count, areVouchers) = Money(what) ?? throw new FormatException($"{what} is no number of coins or {Vouchers}");
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null,
             limits.Length > 0 ? Number(limits[0]) : null);
-        var fields = CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(gift));
-        if (await store.Insert(work, "GiftCode", code, "", fields, isOnly: false) == null)
-            await store.Replace(work, "GiftCode", (await store.Lock(work, "GiftCode", code, ""))!, fields);
+        if (await store.Add(work, "", gift, code) == null) await store.Replace(work, (await store.Lock<GiftCode>(work, code))!, gift);
         return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }
 
     /// <summary>Names may be shared, numbers not.</summary>
     async Task<(string Id, string Name)> Find(string player)
     {
-        const string accounts = $"{Stored.Where} class = '_User' and";
-        var found = await work.All<Stored>($"{accounts} data->>'shortId' = @player", new { player });
-        if (found.Length == 0)
-            found = await work.All<Stored>($"{accounts} lower(data->>'nickname') = lower(@player) and data->>'nickname' = @player", new { player });
-        var users = found.Select(Accounts.AsUser).ToArray();
+        var found = await work.All<Stored>($"{Stored.Any<Person>()} and {Accounts.ByCode}", new { code = player });
+        if (found.Length == 0) found = await work.All<Stored>($"{Stored.Any<Person>()} and {Accounts.ByName}", new { name = player });
+        var users = found.Select(Accounts.AsUser).Where(user => user.ShortId == player || user.Nickname == player).ToArray();
         return users switch
         {
             [var user] => (user.Id, user.Nickname),

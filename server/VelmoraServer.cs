@@ -181,9 +181,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         store.Open(desk);
         var names = new Names(options.Data ?? DataFolder.Find());
         new Accounts(database, store, ids, players, names, new(options.Host, log), ledger, options.Clock, platforms).Open(desk);
-        new Conversations(database, store, players, ids, ledger, options.Clock).Open(desk, friendships);
+        new Conversations(database, store, players, ledger, options.Clock).Open(desk, friendships);
         new Leaderboard(database).Open(desk);
-        var deeds = new Deeds(store, ids, options.Clock);
+        var deeds = new Deeds(store, options.Clock);
         deeds.Open(desk);
         var credit = new CreditScores(store, edition);
         credit.Open(desk);
@@ -199,7 +199,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(store, receipts, ids, options.HasStandIns);
         payments.Open(desk);
         new Functions(edition, platforms(Platforms.Store), content).Open(desk);
-        var matches = new Matches(database, store, silo, players.News, ids, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
+        var matches = new Matches(database, store, silo, players.News, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
         matches.Open(desk);
         return (payments, settlements, matches, codes);
     }

@@ -9,8 +9,10 @@ namespace Velmora.Rules;
 /// <param name="Winner">the team</param>
 /// <param name="Kills">of both teams</param>
 /// <param name="Seats">of the people in it; bots have none</param>
-public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, int Winner, int[] Kills, HeroResult[] Heroes, Seat[] Seats)
+public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, int Winner, int[] Kills, HeroResult[] Heroes, Seat[] Seats) : IRow
 {
+    public static string Class => "_Result";
+
     /// <summary>Both teams were full: otherwise it was no match, and pays nothing.</summary>
     [JsonIgnore] public bool IsFull => Heroes.Length == 2 * MatchMode.Of(Mode).TeamSize;
 

@@ -3,7 +3,10 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <summary>What a match has brought its player. Null: this match doesn't give it.</summary>
-public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null);
+public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null) : IRow
+{
+    public static string Class => "_Settled";
+}
 
 /// <summary>Books a match for one of its players: all that it gives, and what it says of him from now on.</summary>
 public static class Settlement

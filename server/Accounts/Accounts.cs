@@ -3,6 +3,15 @@ using System.Text;
 
 namespace Velmora.Server;
 
+/// <summary>Whoever has this key is this account: the row's id is the key's hash.</summary>
+sealed record KnownDevice : IRow { public static string Class => "_Key"; }
+
+/// <summary>The same of somebody for whom another service vouches: its name, and what he is called there.</summary>
+sealed record PlatformLink : IRow { public static string Class => "_Link"; }
+
+/// <summary>A device that stays signed in.</summary>
+sealed record Session : IRow { public static string Class => "_Session"; }
+
 /// <summary>
 /// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
 /// address that it called, so what one server hears is worth nothing at another.
@@ -10,7 +19,8 @@ namespace Velmora.Server;
 sealed class Accounts(Database database, RowStore store, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock,
     Func<string, IPlatform?> platforms)
 {
-    const string Keys = "_Key", Sessions = "_Session", Links = "_Link";
+    /// <summary>Which rows of <see cref="Person"/> have this number, or this name in capitals or not.</summary>
+    public const string ByCode = $"data->>'{nameof(Person.shortId)}' = @code", ByName = $"lower(data->>'{nameof(Person.nickname)}') = lower(@name)";
 
     public void Open(Desk desk)
     {
@@ -19,8 +29,8 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         desk.Opens<SignInWithKey, SignedIn>(async (visitor, request) =>
         {
             string key = Verify(visitor, request.Key, request.Signature);
-            return await Enter(visitor, async work => await Owner(work, Keys, key)
-                ?? (request.IsNew ? await Make(work, visitor, Keys, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
+            return await Enter(visitor, async work => await Owner<KnownDevice>(work, key)
+                ?? (request.IsNew ? await Make<KnownDevice>(work, visitor, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
         });
         desk.Opens<SignInWithPlatform, SignedIn>(async (visitor, request) =>
         {
@@ -30,16 +40,17 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
             string link = request.Platform + ":" + await platform.Verify(request.Proof);
             return await Enter(visitor, async work =>
             {
-                string account = await Owner(work, Links, link) ?? await Make(work, visitor, Links, link, request.Name);
-                await store.Insert(work, Keys, key, account, [], isOnly: false);
-                return await Owner(work, Keys, key) == account ? account : throw new CloudException(Refused.Forbidden, "this key belongs to another account");
+                string account = await Owner<PlatformLink>(work, link) ?? await Make<PlatformLink>(work, visitor, link, request.Name);
+                await store.Add(work, account, new KnownDevice(), key);
+                return await Owner<KnownDevice>(work, key) == account
+                    ? account : throw new CloudException(Refused.Forbidden, "this key belongs to another account");
             });
         });
         desk.Opens<ResumeSession, User>(async (visitor, request) =>
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
             var user = await database.Change(async work =>
-                await work.First<string>("update record set updated = @now where class = '_Session' and id = @session returning owner",
+                await work.First<string>($"update record set updated = @now where class = '{Session.Class}' and id = @session returning owner",
                     new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
                     is { } account ? await Read(work, account) : null)
                 ?? throw new CloudException(Refused.NotSignedIn, "this session has ended");
@@ -50,12 +61,12 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
             if (visitor.Session == session) players.Left(visitor);
-            return await database.Change(work => work.Execute("delete from record where class = '_Session' and id = @session", new { session })) > 0;
+            return await database.Change(work => RowStore.Remove<Session>(work, session));
         });
         desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
             if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "a picture's address");
-            return AsUser(await store.Keep(work, Person.Class, who, await store.Lock(work, Person.Class, who, who),
+            return AsUser(await store.Keep(work, Person.Class, who, await store.Lock<Person>(work, who),
                 new Fields { [nameof(Person.avatar)] = face.Avatar }));
         });
     }
@@ -67,10 +78,10 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         var user = await database.Change(async work =>
         {
             string account = await find(work);
-            await store.Insert(work, Sessions, session, account, [], isOnly: false);
-            await work.Execute("""
-                delete from record where class = '_Session' and owner = @account and id <> @session and id not in
-                (select id from record where class = '_Session' and owner = @account order by updated desc limit @most)
+            await store.Add(work, account, new Session(), session);
+            await work.Execute($"""
+                delete from record where class = '{Session.Class}' and owner = @account and id <> @session and id not in
+                (select id from record where class = '{Session.Class}' and owner = @account order by updated desc limit @most)
                 """, new { account, session, most = Limits.Sessions.Account });
             return await Read(work, account);
         });
@@ -78,7 +89,8 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         return new(secret, user);
     }
 
-    async Task<string> Make(Work work, Visitor visitor, string proofClass, string proof, string wish = "")
+    /// <typeparam name="T">what he is known by from now on</typeparam>
+    async Task<string> Make<T>(Work work, Visitor visitor, string proof, string wish = "") where T : class, IRow, new()
     {
         ledger.Wait(Limits.NewAccounts, null, visitor.From);
         string account = ids.Next();
@@ -87,21 +99,19 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         while (user == null)
         {
             string code = RandomNumberGenerator.GetInt32(10_000_000, 100_000_000).ToString();
-            user = await store.Insert(work, Person.Class, account, account, Fields.Of(new Person
+            user = await store.Add(work, account, new Person
             {
-                nickname = name ?? "cat" + code, shortId = code, username = "cat" + code, isAnonymous = proofClass == Keys
-            }), isOnly: true);
+                nickname = name ?? "cat" + code, shortId = code, username = "cat" + code, isAnonymous = typeof(T) == typeof(KnownDevice)
+            }, account);
         }
-        if (await store.Insert(work, proofClass, proof, account, [], isOnly: false) != null) return account;
-        await work.Execute("delete from record where class = '_User' and id = @account", new { account });      // made twice at the same moment
-        return (await Owner(work, proofClass, proof))!;
+        if (await store.Add(work, account, new T(), proof) != null) return account;
+        await RowStore.Remove<Person>(work, account);                   // made twice at the same moment
+        return (await Owner<T>(work, proof))!;
     }
 
-    static Task<string?> Owner(Work work, string className, string id) =>
-        work.First<string>("select owner from record where class = @className and id = @id", new { className, id });
+    static async Task<string?> Owner<T>(Work work, string id) where T : IRow => (await RowStore.Find<T>(work, id))?.Owner;
 
-    static async Task<User> Read(Work work, string account) =>
-        AsUser((await work.First<Stored>($"{Stored.Where} class = '_User' and id = @account", new { account }))!);
+    public static async Task<User> Read(Work work, string account) => AsUser((await RowStore.Find<Person>(work, account))!);
 
     public static User AsUser(Stored row)
     {

@@ -15,10 +15,10 @@ sealed class Names(string data)
         catch (CloudException) { return false; }
     }
 
-    public static async Task<bool> IsTaken(Work work, string who, string name) => await work.First<int>("""
+    public static async Task<bool> IsTaken(Work work, string who, string name) => await work.First<int>($"""
         select count(*) from (
-            select owner from record where class = 'UserForm' and data->>'userName' = @name
-            union all select owner from record where class = '_User' and lower(data->>'nickname') = lower(@name) and data->>'nickname' = @name) called
+            select owner from record where class = '{Account.Class}' and data->>'{nameof(Account.userName)}' = @name
+            union all select owner from record where class = '{Person.Class}' and {Accounts.ByName} and data->>'{nameof(Person.nickname)}' = @name) called
         where owner <> @who
         """, new { name, who }) > 0;
 

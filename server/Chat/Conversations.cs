@@ -5,12 +5,23 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
+/// A conversation of a room, or of two players, whom its owner names. The row's revision is the number of its next message.
+/// </summary>
+/// <param name="isTransient">it is a room's: whoever comes hears what is said from then on</param>
+sealed record Talk(string name, bool isTransient) : IRow { public static string Class => "_Conversation"; }
+
+/// <summary>Who belongs to a conversation, and how far he has read.</summary>
+sealed record TalkMember(string conversation, string name, long read = 0) : IRow { public static string Class => "_Member"; }
+
+/// <summary>A message, which belongs to its conversation.</summary>
+sealed record TalkLine(string from, string text) : IRow { public static string Class => "_Message"; }
+
+/// <summary>
 /// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
 /// same messages in the same order; stored first, told afterwards.
 /// </summary>
-sealed class Conversations(Database database, RowStore store, Players players, Ids ids, Ledger ledger, TimeProvider clock)
+sealed class Conversations(Database database, RowStore store, Players players, Ledger ledger, TimeProvider clock)
 {
-    const string Talk = "_Conversation", Member = "_Member", Message = "_Message";
     const int Most = 100, KeptInRooms = 1000, KeptInTalks = 10_000, AtOnce = 1000;
 
     /// <summary>Of the talks that somebody is told of when he comes in. Any number of strangers may have written to him.</summary>
@@ -30,7 +41,12 @@ sealed class Conversations(Database database, RowStore store, Players players, I
     /// <param name="Members">Of a conversation that isn't open to all.</param>
     sealed record Said(ChatMessage Message, string[] Members);
 
-    sealed record Numbered(string Id, long Revision, string Data);
+    sealed record Numbered(string Id, long Revision, string Data)
+    {
+        public T Read<T>() where T : IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
+    }
+
+    const string Other = nameof(Friendship.other);
 
     public void Open(Desk desk, Friendships friendships)
     {
@@ -46,30 +62,31 @@ sealed class Conversations(Database database, RowStore store, Players players, I
         desk.Answers<OpenChat, ConversationState[]>(async (who, _) =>
         {
             listening[who] = [.. await friendships.BlockedBy(who)];
-            var rows = await database.Read(c => c.QueryAsync<Numbered>("""
+            var rows = await database.Read(c => c.QueryAsync<Numbered>($"""
                 select talk.id, talk.revision, member.data
                 from (
                     select id, min(place) as place from (
                         select talk.id || ':' || @who as id, 1 as place
-                        from record friend join record talk on talk.class = '_Conversation'
-                            and talk.owner in (@who || '&' || (friend.data->>'other'), (friend.data->>'other') || '&' || @who)
-                        where friend.class = '_Friend' and friend.owner = @who
+                        from record friend join record talk on talk.class = '{Talk.Class}'
+                            and talk.owner in (@who || '&' || (friend.data->>'{Other}'), (friend.data->>'{Other}') || '&' || @who)
+                        where friend.class = '{Friendship.Class}' and friend.owner = @who
                         union all
-                        select id, 2 from (select id from record where class = '_Member' and owner = @who order by updated desc limit @MostOfOthers) latest
+                        select id, 2 from (
+                            select id from record where class = '{TalkMember.Class}' and owner = @who order by updated desc limit @MostOfOthers) latest
                     ) every group by id
                 ) known
-                join record member on member.class = '_Member' and member.id = known.id
-                join record talk on talk.class = '_Conversation' and talk.id = member.data->>'conversation'
+                join record member on member.class = '{TalkMember.Class}' and member.id = known.id
+                join record talk on talk.class = '{Talk.Class}' and talk.id = member.data->>'{nameof(TalkMember.conversation)}'
                 order by known.place
                 """, new { who, MostOfOthers }));
             return [.. rows.Select(row =>
             {
-                var member = Read(row.Data);
-                return new ConversationState(new(row.Id, member["name"].GetString()!, false), row.Revision - 1, member["read"].GetInt64());
+                var member = row.Read<TalkMember>();
+                return new ConversationState(new(row.Id, member.name, false), row.Revision - 1, member.read);
             })];
         });
         desk.Answers<FindRooms, Conversation[]>(async (_, find) =>
-            await database.Read(c => c.QueryFirstOrDefaultAsync<string>("select id from record where class = '_Conversation' and owner = @owner",
+            await database.Read(c => c.QueryFirstOrDefaultAsync<string>($"select id from record where class = '{Talk.Class}' and owner = @owner",
                 new { owner = Room(find.Name) }))
                 is { } id ? [new(id, find.Name, true)] : []);
         desk.Changes<MakeRoom, Conversation>((_, make, work) => MakeFor(work, make.Name));
@@ -79,7 +96,7 @@ sealed class Conversations(Database database, RowStore store, Players players, I
                 await Send(who, new((line.IsRoom ? await MakeFor(work, line.To) : await Between(work, who, line.To)).Id, line.Text), work));
         desk.Answers<JoinRoom, long>(async (who, join) =>
         {
-            const string last = "select revision - 1 from record where class = '_Conversation' and id = @Conversation and owner like 'room:%'";
+            string last = $"select revision - 1 from record where class = '{Talk.Class}' and id = @Conversation and owner like 'room:%'";
             if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)) == null) throw NotHere();
             rooms.GetOrAdd(join.Conversation, _ => [])[who] = true;
             return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;       // from here on he hears the rest
@@ -88,7 +105,7 @@ sealed class Conversations(Database database, RowStore store, Players players, I
         desk.Answers<ListMessages, ChatMessage[]>(List);
         desk.Changes<MarkRead, bool>(async (who, mark, work) =>
         {
-            if (await work.First<long?>("select revision from record where class = '_Conversation' and id = @Conversation", mark) is not { } next) return false;
+            if (await work.First<long?>($"select revision from record where class = '{Talk.Class}' and id = @Conversation", mark) is not { } next) return false;
             await SetRead(work, new(mark.Conversation, "", false), who, Math.Min(mark.Number ?? long.MaxValue, next - 1));
             return true;
         });
@@ -105,8 +122,7 @@ sealed class Conversations(Database database, RowStore store, Players players, I
 
     async Task<Conversation> Between(Work work, string who, string other)
     {
-        if (await work.First<int>("select count(*) from record where class = '_User' and id = @other", new { other }) == 0)
-            throw new CloudException(Refused.NotFound, "there is no such player");
+        if (!await RowStore.Has<Person>(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
         var pair = (string[])[who, other];
         Array.Sort(pair, string.CompareOrdinal);
         var (talk, isNew) = await Make(work, string.Join('&', pair), who + "&" + other, isTransient: false);
@@ -118,10 +134,9 @@ sealed class Conversations(Database database, RowStore store, Players players, I
     /// <summary>A conversation's revision is the number of its next message.</summary>
     async Task<(Conversation Talk, bool IsNew)> Make(Work work, string key, string name, bool isTransient)
     {
-        var fields = new Fields { ["name"] = name, ["isTransient"] = isTransient };
-        var made = await store.Insert(work, Talk, ids.Next(), key, fields, isOnly: true);
-        var row = made ?? (await work.First<Stored>($"{Stored.Where} class = '_Conversation' and owner = @key", new { key }))!;
-        return (new(row.Id, row.Fields["name"].GetString()!, isTransient), made != null);
+        var made = await store.Add(work, key, new Talk(name, isTransient));
+        var row = made ?? (await RowStore.AllOf<Talk>(work, key)).Single();
+        return (new(row.Id, row.Read<Talk>().name, isTransient), made != null);
     }
 
     /// <summary>Notes how far a member has read; null only makes him one.</summary>
@@ -129,23 +144,20 @@ sealed class Conversations(Database database, RowStore store, Players players, I
     async Task SetRead(Work work, Conversation talk, string player, long? number, long after = 0)
     {
         string id = talk.Id + ":" + player;
-        if (number == null)
-            await store.Insert(work, Member, id, player, new Fields { ["conversation"] = talk.Id, ["name"] = talk.Name, ["read"] = 0 }, isOnly: false);
-        else if (await store.Lock(work, Member, id, player) is { } member && member.Fields["read"].GetInt64() is var read && read >= after && read < number)
-            await store.Write(work, Member, member, new Fields { ["read"] = number });
+        if (number is not { } now) await store.Add(work, player, new TalkMember(talk.Id, talk.Name), id);
+        else if (await store.Lock<TalkMember>(work, id) is { } row && row.Read<TalkMember>() is var member && member.read >= after && member.read < now)
+            await store.Replace(work, row, member with { read = now });
     }
 
     async Task<ChatMessage> Send(string who, SendMessage send, Work work)
     {
         if (await IsMuted(work, who)) throw new CloudException(Refused.Forbidden, "this player is muted for a while");
         var talk = await work.First<Numbered>(
-            "update record set revision = revision + 1, updated = @Now where class = '_Conversation' and id = @Conversation returning id, revision, data",
+            $"update record set revision = revision + 1, updated = @Now where class = '{Talk.Class}' and id = @Conversation returning id, revision, data",
             new { send.Conversation, Now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
             ?? throw NotHere();
-        var known = Read(talk.Data);
-        bool isTransient = known["isTransient"].GetBoolean();
-        string[] members = isTransient ? [] : await work.All<string>("select owner from record where class = '_Member' and id > @from and id < @to",
-            new { from = talk.Id + ":", to = talk.Id + ";" });
+        var (name, isTransient) = talk.Read<Talk>();
+        string[] members = isTransient ? [] : [.. (await RowStore.Under<TalkMember>(work, talk.Id)).Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(who)) throw NotHere();
         if (isTransient) ledger.Wait(Limits.Lines, who, players.AddressOf(who));
         if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
@@ -153,12 +165,12 @@ sealed class Conversations(Database database, RowStore store, Players players, I
             if (other != who && await Friendships.HasBlocked(work, other, who))
                 throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
         long number = talk.Revision - 1;
-        var conversation = new Conversation(talk.Id, known["name"].GetString()!, isTransient);
-        var row = (await store.Insert(work, Message, Name(talk.Id, number), talk.Id, new Fields { ["from"] = who, ["text"] = send.Text }, isOnly: false))!;
+        var conversation = new Conversation(talk.Id, name, isTransient);
+        var row = (await store.Add(work, talk.Id, new TalkLine(who, send.Text), Name(talk.Id, number)))!;
         var message = new ChatMessage(conversation, number, who, row.Created, send.Text);
         if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
         if (number % 100 == 0)
-            await work.Execute("delete from record where class = '_Message' and id > @from and id < @to",
+            await work.Execute($"delete from record where class = '{TalkLine.Class}' and id > @from and id < @to",
                 new { from = talk.Id + "-", to = Name(talk.Id, Math.Max(0, number - (isTransient ? KeptInRooms : KeptInTalks))) });
         await players.News.Say(work, new Said(message, members));
         return message;
@@ -170,14 +182,15 @@ sealed class Conversations(Database database, RowStore store, Players players, I
         var values = new DynamicParameters(new { then = now - (long)stays.TotalMilliseconds, AtOnce });
         string rooms = Query.List(values, "rooms", ChatRoom.All.Select(static room => Room(room.Name)));
         string[] over = await work.All<string>($"""
-            delete from record where class = '_Conversation' and id in (
-                select talk.id from record talk where talk.class = '_Conversation' and talk.updated < @then and (talk.owner in {rooms}) is not true
-                and not exists (select 1 from record line where line.class = '_Message' and line.owner = talk.id and line.updated >= @then)
+            delete from record where class = '{Talk.Class}' and id in (
+                select talk.id from record talk where talk.class = '{Talk.Class}' and talk.updated < @then and (talk.owner in {rooms}) is not true
+                and not exists (select 1 from record line where line.class = '{TalkLine.Class}' and line.owner = talk.id and line.updated >= @then)
                 limit @AtOnce)
             returning id
             """, values);
         foreach (string talk in over)
-            await work.Execute("delete from record where class = '_Message' and owner = @talk or class = '_Member' and id > @from and id < @to",
+            await work.Execute(
+                $"delete from record where class = '{TalkLine.Class}' and owner = @talk or class = '{TalkMember.Class}' and id > @from and id < @to",
                 new { talk, from = talk + ":", to = talk + ";" });
         return over.Length;
     }
@@ -185,8 +198,7 @@ sealed class Conversations(Database database, RowStore store, Players players, I
     /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>
     async Task<bool> IsMuted(Work work, string who)
     {
-        var (row, now) = (await work.First<Stored>($"{Stored.Where} class = @Class and owner = @who and slot = ''", new { Mute.Class, who }),
-            clock.GetUtcNow().UtcDateTime);
+        var (row, now) = ((await RowStore.AllOf<Mute>(work, who)).FirstOrDefault(), clock.GetUtcNow().UtcDateTime);
         return Mute.EndOf(row == null ? null : new(row.In(Mute.Class)), now) > Beijing.Time(now);
     }
 
@@ -210,19 +222,18 @@ sealed class Conversations(Database database, RowStore store, Players players, I
         bool isForward = list.After != null;
         return await database.Read(async connection =>
         {
-            var talk = await connection.QueryFirstOrDefaultAsync<Numbered>("""
-                select id, revision, data from record where class = '_Conversation' and id = @Conversation
-                    and (owner like 'room:%' or exists (select 1 from record m where m.class = '_Member' and m.id = @member))
+            var talk = await connection.QueryFirstOrDefaultAsync<Numbered>($"""
+                select id, revision, data from record where class = '{Talk.Class}' and id = @Conversation
+                    and (owner like 'room:%' or exists (select 1 from record m where m.class = '{TalkMember.Class}' and m.id = @member))
                 """, new { list.Conversation, member = list.Conversation + ":" + who }) ?? throw NotHere();
-            var known = Read(talk.Data);
-            var conversation = new Conversation(talk.Id, known["name"].GetString()!, known["isTransient"].GetBoolean());
+            var (name, isTransient) = talk.Read<Talk>();
+            var conversation = new Conversation(talk.Id, name, isTransient);
             var rows = await connection.QueryAsync<Stored>($"""
-                {Stored.Where} class = '_Message' and id > @from and id < @to
+                {Stored.Any<TalkLine>()} and id > @from and id < @to
                 order by id {(isForward ? "" : "desc")} limit @limit
                 """, new { from = Name(talk.Id, list.After ?? 0), to = Name(talk.Id, list.Before ?? long.MaxValue), limit = Math.Clamp(list.Limit, 0, Most) });
-            var messages = rows.Select(
-                row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Fields["from"].GetString()!,
-                    row.Created, row.Fields["text"].GetString()!));
+            var messages = rows.Select(row => (row.Id, row.Created, Line: row.Read<TalkLine>()))
+                .Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Line.from, row.Created, row.Line.text));
             return (isForward ? messages : messages.Reverse()).ToArray();
         });
     }
@@ -232,5 +243,4 @@ sealed class Conversations(Database database, RowStore store, Players players, I
 
     static string Room(string name) => "room:" + name;
     static CloudException NotHere() => new(Refused.NotFound, "there is no such conversation for this player");
-    static Dictionary<string, JsonElement> Read(string data) => JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(data, CloudJson.Options)!;
 }

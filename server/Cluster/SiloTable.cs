@@ -7,9 +7,9 @@ namespace Velmora.Server;
 /// <param name="name">The database's own. A copy of it brings the row of others, who don't belong to those that use the copy.</param>
 sealed class SiloTable(Database database, string name) : IMembershipTable
 {
-    sealed record Suspicion(string By, DateTime At);
+    internal sealed record Suspicion(string By, DateTime At);
 
-    sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started, DateTime Alive, Suspicion[] Suspected)
+    internal sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started, DateTime Alive, Suspicion[] Suspected)
     {
         public static Entry Of(MembershipEntry entry) =>
             new(entry.SiloAddress.ToParsableString(), entry.Status, entry.SiloName, entry.HostName, entry.StartTime, entry.IAmAliveTime,
@@ -21,6 +21,9 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             SuspectTimes = [.. Suspected.Select(s => Tuple.Create(SiloAddress.FromParsableString(s.By), s.At))]
         };
     }
+
+    /// <summary>All of them, by their addresses.</summary>
+    internal sealed class Together : Dictionary<string, Entry>, IRow { public static string Class => "_Silos"; }
 
     sealed record Row(long Revision, string Data);
 
@@ -43,11 +46,11 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         return await database.Change(async work =>
         {
             string hold = change == null ? "" : " for update";
-            var row = (await work.First<Row>("select revision, data from record where class = '_Silos' and id = @name" + hold, new { name }))!;
+            var row = (await work.First<Row>($"select revision, data from record where class = '{Together.Class}' and id = @name" + hold, new { name }))!;
             var all = CloudJson.Read<Dictionary<string, Entry>>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(row.Data));
             if (change == null) return Show((int)row.Revision, all);
             if (change((int)row.Revision, all) is not { } next) return null;
-            await work.Execute("update record set revision = @next, data = @data::jsonb where class = '_Silos' and id = @name",
+            await work.Execute($"update record set revision = @next, data = @data::jsonb where class = '{Together.Class}' and id = @name",
                 new { name, next, data = CloudJson.Write(all).GetRawText() });
             return Show(next, all);
         });
@@ -59,10 +62,10 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     public async Task InitializeMembershipTable(bool tryInitTableVersion)
     {
         if (database.IsShared)
-            await database.Change(work => work.Execute("""
+            await database.Change(work => work.Execute($"""
                 insert into record (class, id, owner, slot, revision, created, updated, data)
-                values ('_Silos', @name, '', @name, 0, 0, 0, '{}') on conflict do nothing
-                """, new { name }));
+                values ('{Together.Class}', @name, '', @name, 0, 0, 0, @none::jsonb) on conflict do nothing
+                """, new { name, none = "{}" }));
     }
 
     async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Ask((last, all) =>

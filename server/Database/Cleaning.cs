@@ -14,17 +14,18 @@ static class Cleaning
     {
         long then = now - (long)kept.TotalMilliseconds;
         return await work.Execute("delete from answer where at < @now", new { now })
-            + await work.Execute("""
-                delete from record where class in ('_Session', '_Seat', '_Result', '_Settled', '_Report', '_Server') and updated < @then
+            + await work.Execute($"""
+                delete from record where class in ('{string.Join("', '", Rights.Fading)}') and updated < @then
                 """, new { then })
             // One that runs here is needed, also when this machine has slept for a night in the middle of it.
-            + await work.Execute("""
-                delete from record where class = '_Match' and updated < @begun
-                and not (data->>'Machine' = @machine and cast(data->>'IsOver' as text) in ('0', 'false'))
+            + await work.Execute($"""
+                delete from record where class = '{RunningMatch.Class}' and updated < @begun
+                and not (data->>'{nameof(RunningMatch.Machine)}' = @machine and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))
                 """, new { begun = now - (long)longestMatch.TotalMilliseconds, machine })
-            + await work.Execute("""
-                delete from record where class = '_Rules' and updated < @then
-                and not exists (select 1 from record match where match.class = '_Match' and match.data->>'Rules' = record.id)
+            + await work.Execute($"""
+                delete from record where class = '{RuleBook.Class}' and updated < @then
+                and not exists (select 1 from record match
+                    where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
                 """, new { then })
             + await RoomStore.Clean(work, now) + await Presences.Clean(work, now) + await Conversations.Clean(work, now);
     }

@@ -106,7 +106,8 @@ abstract class Database(int changers) : IAsyncDisposable
         create table if not exists record (
             class {text} not null, id {text} not null, owner {text} not null, slot {text} not null, revision bigint not null,
             created bigint not null, updated bigint not null, data {json} not null,
-            score double precision generated always as (case when class = '_User' then cast(data->>'score' as double precision) end) stored,
+            score double precision generated always as
+                (case when class = '{Person.Class}' then cast(data->>'{nameof(Person.score)}' as double precision) end) stored,
             primary key (class, id), unique (class, owner, slot));
         create table if not exists answer (account {text} not null, request {text} not null, reply text, at bigint not null, primary key (account, request));
         create table if not exists room (id {text} not null primary key, changed bigint not null, data text);
@@ -117,13 +118,14 @@ abstract class Database(int changers) : IAsyncDisposable
         create index if not exists answer_age on answer (at);
         create index if not exists record_score on record (score desc) where score is not null;
         create index if not exists record_owner on record (class, owner, updated);
-        create index if not exists record_name on record ((data->>'userName')) where class = 'UserForm';
+        create index if not exists record_name on record ((data->>'{nameof(Account.userName)}')) where class = '{Account.Class}';
         drop index if exists record_nickname;
-        create index if not exists record_called on record (lower(data->>'nickname')) where class = '_User';
-        create unique index if not exists record_code on record ((data->>'shortId')) where class = '_User';
+        create index if not exists record_called on record (lower(data->>'{nameof(Person.nickname)}')) where class = '{Person.Class}';
+        create unique index if not exists record_code on record ((data->>'{nameof(Person.shortId)}')) where class = '{Person.Class}';
         drop index if exists record_rank;
         create index if not exists record_ladder on record
-            (class, cast(data->>'level' as numeric) desc{last}, cast(data->>'stars' as numeric) desc{last}, id) where class = 'QualifyingForm';
+            (class, cast(data->>'{nameof(PlayerRank.level)}' as numeric) desc{last}, cast(data->>'{nameof(PlayerRank.stars)}' as numeric) desc{last}, id)
+            where class = '{PlayerRank.Class}';
         """));
 
     public abstract ValueTask DisposeAsync();

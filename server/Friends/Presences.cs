@@ -131,8 +131,8 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         string these = Query.List(values, "about", about);
         var friends = await database.Read(c => c.QueryAsync<Friend>($"""
             select link.owner as player, other.account as other
-            from record link join presence other on other.account = link.data->>'other' and other.online = 1
-            where link.class = '_Friend' and link.owner in {these}
+            from record link join presence other on other.account = link.data->>'{nameof(Friendship.other)}' and other.online = 1
+            where link.class = '{Friendship.Class}' and link.owner in {these}
             """, values));
         foreach (var of in friends.GroupBy(static friend => friend.Player))
             foreach (var notice in notices(of.Key)) await silo.Tell([.. of.Select(static friend => friend.Other)], notice);

@@ -32,7 +32,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
 
     async Task<bool> Receive(Work work, string who)
     {
-        var account = await store.Lock(work, Account.Class, null, who) ?? await Make(work, who);
+        var account = await store.Lock<Account>(work, of: who) ?? await Make(work, who);
         await deeds.Do(work, who, nameof(ComeIn), FirstRows.Classes, books =>
         {
             FirstRows.Make(books);
@@ -45,7 +45,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
 
     async Task<Stored> Make(Work work, string who)
     {
-        var user = Accounts.AsUser((await work.First<Stored>($"{Stored.Where} class = '_User' and id = @who", new { who }))!);
+        var user = await Accounts.Read(work, who);
         var prices = (await store.Everybodys<Prices>(work))[0];
         // Newcomers meet nobody.
         if (edition.IsTestUser)
@@ -75,7 +75,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
         if (presents.Length > 0)
             await store.Change<Account>(work, who,
                 account => account.receivedRewardIds += string.Concat(presents.Select(static present => "&" + present.Id)));
-        foreach (var row in await work.All<Stored>($"{Stored.Where} class = @Class and owner = @who order by created, id", new { HandoutForPlayer.Class, who }))
+        foreach (var row in await RowStore.AllOf<HandoutForPlayer>(work, who))
         {
             var present = row.As<HandoutForPlayer>();
             if (present.isReceive) continue;

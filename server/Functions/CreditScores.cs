@@ -2,13 +2,16 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
+/// <summary>What a player has said of another after a match. The id names match, accused and reporter.</summary>
+/// <param name="cost">the credit that it took</param>
+sealed record Report(int[] reasons, string words, int? cost = null) : IRow { public static string Class => "_Report"; }
+
 /// <summary>
 /// Takes credit from players who spoil matches: the system once a match, each reporter once, and all of them together no more than
 /// one alone may. What somebody did is seen in how the match ended, whatever is said about him.
 /// </summary>
 sealed class CreditScores(RowStore store, Edition edition)
 {
-    const string Cost = "cost";
     const int Idle = 10, Feeding = 5, Swearing = 2, MostForReports = 12, MatchesBeforeJudging = 6;
 
     public void Open(Desk desk) => desk.Changes<Accuse, bool>(Hear);
@@ -42,11 +45,11 @@ sealed class CreditScores(RowStore store, Edition edition)
                 : new(Refused.Later, "this match isn't judged yet");
         if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await IsBeginner(work, who)) return false;
-        string about = $"{report.Match}:{report.Player}:";
-        await store.Lock(work, Account.Class, null, report.Player);             // or two who report him at once don't know of each other
-        var before = await work.All<Stored>($"{Stored.Where} class = '_Report' and id > @from and id < @to", new { from = about, to = about[..^1] + ";" });
-        var said = new Fields { ["reasons"] = report.Reasons, ["words"] = report.Words };
-        var own = await store.Insert(work, "_Report", about + who, report.Player, said, isOnly: false)
+        string about = $"{report.Match}:{report.Player}";
+        await store.Lock<Account>(work, of: report.Player);             // or two who report him at once don't know of each other
+        var before = await RowStore.Under<Report>(work, about);
+        var said = new Report(report.Reasons, report.Words);
+        var own = await store.Add(work, report.Player, said, $"{about}:{who}")
             ?? throw new CloudException(Refused.Already, "he has reported this");
 
         var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
@@ -58,9 +61,9 @@ sealed class CreditScores(RowStore store, Edition edition)
             return true;
         }
         string[] reasons = [.. proven.Select(static r => r.Reason)];
-        int spent = before.Sum(static row => row.Fields.TryGetValue(Cost, out var cost) ? cost.GetInt32() : 0);
+        int spent = before.Sum(static row => row.Read<Report>().cost ?? 0);
         (cut, int total) = await Take(work, seen.Hero, Math.Min(cut, MostForReports - spent));
-        await store.Write(work, "_Report", own, new Fields { [Cost] = cut });
+        await store.Replace(work, own, said with { cost = cut });
         if (cut > 0) await Write(work, report.Player, "举报反馈1", result.Mode, reasons, null, cut, total);
         await Write(work, who, "举报反馈3", result.Mode, reasons, seen.Hero.Nickname, cut, total);
         return true;

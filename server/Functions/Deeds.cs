@@ -2,11 +2,15 @@ using System.Reflection;
 
 namespace Velmora.Server;
 
+/// <summary>What has happened to somebody's vouchers, and how many he has now.</summary>
+/// <param name="key">what he did</param>
+sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow { public static string Class => "_VoucherChange"; }
+
 /// <summary>
 /// Carries out what players do with what they own, see <see cref="Deed{T}"/>. Every deed of the rules is open to them by itself;
 /// what also needs others' rows looks there first, and then calls <see cref="Do"/> with a rule.
 /// </summary>
-sealed class Deeds(RowStore store, Ids ids, TimeProvider clock)
+sealed class Deeds(RowStore store, TimeProvider clock)
 {
     public void Open(Desk desk)
     {
@@ -45,8 +49,7 @@ sealed class Deeds(RowStore store, Ids ids, TimeProvider clock)
             // Another device of his may have done the same a moment ago: then this one doesn't know it yet.
             else if (row.Class != Account.Class && held[row.Class] is { } known) told.Add(Rights.ForOwner(known.In(row.Class)));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
-            await store.Insert(work, "_VoucherChange", ids.Next(), who,
-                new Fields { ["key"] = why, ["content"] = "", ["amount"] = now - vouchers, ["voucher"] = now }, isOnly: false);
+            await store.Add(work, who, new VoucherChange(why, "", now - vouchers, now));
         return new(got, [.. told]);
     }
 }

@@ -5,8 +5,8 @@ sealed class Letters(RowStore store, Deeds deeds)
 {
     public void Open(Desk desk) => desk.Changes<TakeLetter, Done<Gift>>(async (who, take, work) =>
     {
-        await store.Lock(work, Account.Class, null, who);
-        if (await store.Lock(work, PlayerMail.Class, take.Id, who) is not { } row || row.Owner != who)
+        await store.Lock<Account>(work, of: who);
+        if (await store.Lock<PlayerMail>(work, take.Id) is not { } row || row.Owner != who)
             throw new CloudException(Refused.NotFound, "there is no such letter");
         var letter = row.As<PlayerMail>();
         if (letter.isReceive) throw new CloudException(Refused.Already, "it has been taken");

@@ -28,7 +28,7 @@ sealed class Payments(RowStore store, Receipts receipts, Ids ids, bool isTrial)
     async Task<string> Order(string who, PlaceOrder asked, Work work)
     {
         var sold = Products.Find(asked.Product) ?? throw Unsold;
-        var account = await store.Lock(work, Account.Class, null, who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        var account = await store.Lock<Account>(work, of: who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
         string order = ids.Next();
         await store.Add(work, who, new Purchase
         {
@@ -54,7 +54,7 @@ sealed class Payments(RowStore store, Receipts receipts, Ids ids, bool isTrial)
     }
 
     async Task<Stored> Find(Work work, string order, string? by) =>
-        await store.Lock(work, Purchase.Class, order, "") is { } row && (by ?? row.Owner) == row.Owner ? row
+        await store.Lock<Purchase>(work, order) is { } row && (by ?? row.Owner) == row.Owner ? row
             : throw new CloudException(Refused.NotFound, "there is no such order");
 
     /// <returns>false: it was paid before</returns>

@@ -1,10 +1,11 @@
-using System.Text.Json;
-
 namespace Velmora.Server;
 
 /// <param name="until">in UTC; null: for ever</param>
 /// <param name="most">how many players may use it; null: all</param>
-sealed record GiftCode(Prize[] prizes, DateTime? until, int? most);
+sealed record GiftCode(Prize[] prizes, DateTime? until, int? most) : IRow { public static string Class => "GiftCode"; }
+
+/// <summary>A player has used a code, to which this row belongs.</summary>
+sealed record GiftUse : IRow { public static string Class => "_GiftUse"; }
 
 /// <summary>Exchanges the codes that an operator gives out, see <see cref="Operator"/>. The code is its row's id.</summary>
 sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvider clock, GiftCodeService outside, ILogger log)
@@ -38,14 +39,13 @@ sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvi
     async Task<CodeAnswer> Exchange(Work work, string who, ExchangeCode exchange)
     {
         // Holding the code's row puts those who type it at the same moment in line.
-        if (await store.Lock(work, "GiftCode", exchange.Code ?? "", "") is not { } row) return new(Unknown, []);
-        var gift = JsonSerializer.Deserialize<GiftCode>(row.Data, CloudJson.Options)!;
+        if (await store.Lock<GiftCode>(work, exchange.Code ?? "") is not { } row) return new(Unknown, []);
+        var gift = row.Read<GiftCode>();
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
         string use = $"{row.Id}:{who}";
-        if (await work.First<int>("select count(*) from record where class = '_GiftUse' and id = @use", new { use }) > 0) return new(Used, []);
-        if (gift.most is { } most && await work.First<int>("select count(*) from record where class = '_GiftUse' and owner = @Id", new { row.Id }) >= most)
-            return new(NoneLeft, []);
-        await store.Insert(work, "_GiftUse", use, row.Id, [], isOnly: false);
+        if (await RowStore.Has<GiftUse>(work, use)) return new(Used, []);
+        if (gift.most is { } most && await RowStore.Count<GiftUse>(work, row.Id) >= most) return new(NoneLeft, []);
+        await store.Add(work, row.Id, new GiftUse(), use);
         await Give(work, who, gift.prizes);
         return new(0, gift.prizes);
     }

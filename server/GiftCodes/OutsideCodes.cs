@@ -1,8 +1,12 @@
 using System.Collections.Concurrent;
 using System.Data.Common;
-using System.Text.Json;
 
 namespace Velmora.Server;
+
+/// <summary>A player wants what a code of the outside service gives.</summary>
+/// <param name="number">of his call</param>
+/// <param name="prizes">null: nobody knows yet what came of it</param>
+sealed record OutsideCode(Guid number, Prize[]? prizes = null) : IRow { public static string Class => "_Exchanged"; }
 
 /// <summary>
 /// Exchanges codes that the store platform's service knows. Asking there uses a code up, and may take long. Whoever asks again meanwhile, or
@@ -10,7 +14,6 @@ namespace Velmora.Server;
 /// </summary>
 sealed class OutsideCodes(Database database, RowStore store, CodeService service, Func<Work, string, Prize[], Task> give, ILogger log)
 {
-    const string Exchanged = "_Exchanged", Number = "number", Prizes = "prizes";
     const int Attempts = 300, Glances = 5;
 
     static readonly TimeSpan second = TimeSpan.FromSeconds(1);
@@ -33,17 +36,17 @@ sealed class OutsideCodes(Database database, RowStore store, CodeService service
     async Task<CodeAnswer> Exchange(string who, Guid number, string code, string use)
     {
         var (row, isNew) = await database.Change(work => Note(work, who, number, use));
-        if (!isNew && row.Fields[Number].GetGuid() == number && Told(row) is { } told) return told;
+        if (!isNew && row.Read<OutsideCode>().number == number && Told(row) is { } told) return told;
         bool wasOpen = !isNew && Told(row) == null;
         var (answer, isFirst) = await service.Ask(code, who);
         if (answer.Error == 0)
             await Retry.Run(() => database.Change(async work =>
             {
                 await give(work, who, answer.Prizes);
-                return await store.Replace(work, Exchanged, row, new Fields { [Number] = number, [Prizes] = answer.Prizes });
+                return await store.Replace(work, row, new OutsideCode(number, answer.Prizes));
             }), Attempts, mayPass: static fault => fault is DbException);
         else if (answer.Error == CodeService.Used && (wasOpen || !isFirst)) return await Elsewhere(use, who, wasOpen ? Glances : 0);
-        else if (isNew) await database.Change(work => work.Execute("delete from record where class = @Exchanged and id = @use", new { Exchanged, use }));
+        else if (isNew) await database.Change(work => RowStore.Remove<OutsideCode>(work, use));
         return answer;
     }
 
@@ -51,20 +54,20 @@ sealed class OutsideCodes(Database database, RowStore store, CodeService service
     async Task<(Stored Row, bool IsNew)> Note(Work work, string who, Guid number, string use)
     {
         // Not while his account, or the whole database, is away.
-        if (await store.Lock(work, Account.Class, null, who) == null) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
-        if (await store.Lock(work, Exchanged, use, who) is { } row) return (row, false);
-        return ((await store.Insert(work, Exchanged, use, who, new Fields { [Number] = number }, isOnly: false))!, true);
+        if (await store.Lock<Account>(work, of: who) == null) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        if (await store.Lock<OutsideCode>(work, use) is { } row) return (row, false);
+        return ((await store.Add(work, who, new OutsideCode(number), use))!, true);
     }
 
     /// <summary>Null: nobody knows yet what came of it.</summary>
-    static CodeAnswer? Told(Stored row) => row.Fields.TryGetValue(Prizes, out var prizes) ? new(0, prizes.Deserialize<Prize[]>(CloudJson.Options)!) : null;
+    static CodeAnswer? Told(Stored row) => row.Read<OutsideCode>().prizes is { } prizes ? new(0, prizes) : null;
 
     /// <summary>He has used it, and hasn't got anything yet: another server may just be giving it to him, or its answer was lost.</summary>
     async Task<CodeAnswer> Elsewhere(string use, string who, int glances)
     {
         for (; glances > 0; glances--)
         {
-            if (await database.Change(work => store.Lock(work, Exchanged, use, who)) is { } row && Told(row) is { } told) return told;
+            if (await database.Change(work => store.Lock<OutsideCode>(work, use)) is { } row && Told(row) is { } told) return told;
             await Task.Delay(second);
         }
         log.LogWarning("Player {Player} has used the gift code \"{Code}\", and its answer was lost: give him what it is worth", who, use[..^(who.Length + 1)]);

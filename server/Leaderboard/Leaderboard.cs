@@ -14,15 +14,15 @@ sealed class Leaderboard(Database database)
         desk.Answers<ReadGroup, RankingRow[]>((_, read) =>
         {
             var values = new DynamicParameters(new { skip = 0, limit = Most });
-            return Rows("class = '_User' and id in " + Query.List(values, "player", read.Players.Take(Most)), values);
+            return Rows($"class = '{Person.Class}' and id in " + Query.List(values, "player", read.Players.Take(Most)), values);
         });
         desk.Answers<ReadPlace, RankingRow[]>(async (_, read) =>
         {
-            int above = await database.Read(c => c.ExecuteScalarAsync<int>("""
-                select count(*) from record r join record me on me.class = '_User' and me.id = @Player
+            int above = await database.Read(c => c.ExecuteScalarAsync<int>($"""
+                select count(*) from record r join record me on me.class = '{Person.Class}' and me.id = @Player
                 where r.score is not null and r.score >= me.score and (r.score > me.score or r.id < me.id)
                 """, read));
-            return await Rows("class = '_User' and id = @Player", new { read.Player, skip = 0, limit = 1 }, above);
+            return await Rows($"class = '{Person.Class}' and id = @Player", new { read.Player, skip = 0, limit = 1 }, above);
         });
     }
 

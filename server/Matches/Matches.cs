@@ -1,19 +1,34 @@
 using System.Security.Cryptography;
-using System.Text.Json;
 using Dapper;
 using Velmora.Sim;
 using Velmora.Engine;
 
 namespace Velmora.Server;
 
+/// <summary>A match that runs, or has run lately. It belongs to its room.</summary>
+/// <param name="Seats">by their slots</param>
+/// <param name="Rules">the fingerprint of those that it is played by</param>
+/// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
+/// <param name="People">who sits there, by slots: the first tick says so</param>
+/// <param name="IsDecided">somebody has won; the players may still look at that</param>
+/// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
+/// <param name="IsOver">nobody is there any more</param>
+/// <param name="Room">the id of the one in which it has begun</param>
+sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats, string Rules = "", int Moves = 0,
+    byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false, Guid Room = default) : IRow
+{
+    public static string Class => "_Match";
+
+    public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
+}
+
 /// <summary>
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, RowStore store, Silo silo, News news, Ids ids, TimeProvider clock, Relays relays, Rooms rooms,
+sealed class Matches(Database database, RowStore store, Silo silo, News news, TimeProvider clock, Relays relays, Rooms rooms,
     Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, Ledger ledger, ServerOptions options, ILogger log)
 {
-    const string Match = "_Match";
     readonly Entrants entrants = new(database, content, log);
     readonly Judges judges = new(options.Judges);
     readonly RuleBooks rules = new(store, content);
@@ -25,20 +40,6 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
     const double Wait = .5, WaitAfterMove = 2;
 
     static readonly TimeSpan passServes = TimeSpan.FromSeconds(30), pause = TimeSpan.FromSeconds(1);
-
-    /// <param name="Seats">by their slots</param>
-    /// <param name="Rules">the fingerprint of those that it is played by</param>
-    /// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
-    /// <param name="People">who sits there, by slots: the first tick says so</param>
-    /// <param name="IsDecided">somebody has won; the players may still look at that</param>
-    /// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
-    /// <param name="IsOver">nobody is there any more</param>
-    /// <param name="Room">the id of the one in which it has begun</param>
-    public sealed record Running(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats, string Rules = "", int Moves = 0,
-        byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false, Guid Room = default)
-    {
-        public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
-    }
 
     /// <summary>A match goes on elsewhere.</summary>
     sealed record Moved(string Match, int Moves);
@@ -83,22 +84,22 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
 
     /// <summary>The first ones find none, and no change waits for that.</summary>
     Task<bool> IsThere(string key) => database.Read(
-        c => c.ExecuteScalarAsync<bool>("select exists (select 1 from record where class = '_Match' and owner = @key and slot = '')", new { key }));
+        c => c.ExecuteScalarAsync<bool>($"select exists ({Stored.Any<RunningMatch>()} and owner = @key and slot = '')", new { key }));
 
     /// <summary>The match of a room. What was played before in others of the same name isn't meant, and gives up its place.</summary>
     /// <param name="of">the room's id; null: no other has had its name</param>
     async Task<Stored?> Find(Work work, string key, Guid? of)
     {
-        var row = await store.Lock(work, Match, null, key);
-        if (row == null || of == null || Read(row).Room == of) return row;
-        await work.Execute("update record set slot = id where class = '_Match' and id = @Id", new { row.Id });
+        var row = await store.Lock<RunningMatch>(work, of: key);
+        if (row == null || of == null || row.Read<RunningMatch>().Room == of) return row;
+        await work.Execute($"update record set slot = id where class = '{RunningMatch.Class}' and id = @Id", new { row.Id });
         return null;
     }
 
     /// <returns>null: he has no seat there</returns>
     async Task<MatchTicket?> Enter(Work work, Stored row, string who, EnterMatch enter, bool mayWatch)
     {
-        var match = Read(row);
+        var match = row.Read<RunningMatch>();
         if (match.IsOver || match.IsDecided && enter.Has == 0)
             throw new CloudException(Refused.NotFound, match.IsLost ? EnterMatch.Outlived : "this match is over");
         if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match is played by other rules");
@@ -112,13 +113,13 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
             match = await Take(work, row, match, isNew);
         }
         if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
-        await store.Replace(work, Match, row, Fields(match));
+        await store.Replace(work, row, match);
         byte[] pass = new Pass(row.Id, who, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
         return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
     }
 
     /// <summary>From now on it runs here.</summary>
-    async Task<Running> Take(Work work, Stored row, Running match, bool isNew)
+    async Task<RunningMatch> Take(Work work, Stored row, RunningMatch match, bool isNew)
     {
         match = match with { Machine = database.Machine, Host = options.Reached, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
         if (!isNew) await news.Say(work, new Moved(row.Id, match.Moves));
@@ -126,7 +127,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
     }
 
     /// <summary>It has begun with another program, and nobody knows how that would have gone on: it ends, and counts for nobody.</summary>
-    async Task<bool> IsOutlived(Work work, string id, Running match)
+    async Task<bool> IsOutlived(Work work, string id, RunningMatch match)
     {
         if (await rules.Find(work, match.Rules)) return false;
         _ = Change(id, static match => match with { IsLost = true, IsOver = true });
@@ -158,8 +159,8 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
 
     async Task<bool> Resume(Work work, string id, TimeSpan since)
     {
-        var row = await store.Lock(work, Match, id, "");
-        var match = row == null ? null : Read(row);
+        var row = await store.Lock<RunningMatch>(work, id);
+        var match = row == null ? null : row.Read<RunningMatch>();
         if (match?.Machine == database.Machine) return true;                // a player was faster
         if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine) || await IsOutlived(work, id, match))
         {
@@ -169,7 +170,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
         bool isOver = match.IsOver || match.IsDecided || since > RoomStore.Kept;
         match = await Take(work, row!, match with { IsOver = isOver }, isNew: false);
         Host(work, row!, match, isMoved: true, isAwaited: !isOver);
-        await store.Replace(work, Match, row!, Fields(match));
+        await store.Replace(work, row!, match);
         return true;
     }
 
@@ -182,7 +183,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
             return;
         }
         foreach (string before in await Seats.Leave(work, store, who))
-            if (await store.Lock(work, Match, before, "") is { } row && Read(row) is { IsOver: false } left)
+            if (await store.Lock<RunningMatch>(work, before) is { } row && row.Read<RunningMatch>() is { IsOver: false } left)
                 await news.Say(work, new Gone(before, left.SlotOf(who)));
         await Seats.Take(work, store, match, who);
     }
@@ -191,9 +192,9 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
     {
         var config = await Settings(work, room, seats.Length, language);
         await rules.Keep(work);
-        var match = new Running("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint,
+        var match = new RunningMatch("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint,
             People: [.. people.Select(static player => player.ToByteArray())], Room: room.Id);
-        return await store.Insert(work, Match, ids.Next(), room.Key, Fields(match), isOnly: true) ?? (await store.Lock(work, Match, null, room.Key))!;
+        return await store.Add(work, room.Key, match) ?? (await store.Lock<RunningMatch>(work, of: room.Key))!;
     }
 
     /// <summary>
@@ -226,7 +227,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
         return config;
     }
 
-    void Host(Work work, Stored row, Running match, bool isMoved, bool isAwaited = true)
+    void Host(Work work, Stored row, RunningMatch match, bool isMoved, bool isAwaited = true)
     {
         NetworkMatch here = null!;
         var ticks = saved.Of(row.Id);
@@ -256,7 +257,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
         return look();
     }
 
-    void Decide(Stored row, Running match, NetworkMatch here, Frame frame, int winner)
+    void Decide(Stored row, RunningMatch match, NetworkMatch here, Frame frame, int winner)
     {
         options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = Change(row.Id, match => match with { IsDecided = true });
@@ -276,7 +277,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
     }
 
     /// <summary>Whoever wasn't ready, or never came, keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
-    void CallOff(string id, Running match, NetworkMatch here, Frame frame)
+    void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
     {
         string[] late = here.IsForsaken
             ? [] : [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player)
@@ -291,15 +292,15 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
     }
 
     /// <param name="also">happens with it, when there was something to change</param>
-    async Task Change(string id, Func<Running, Running> change, Func<Work, Task>? also = null)
+    async Task Change(string id, Func<RunningMatch, RunningMatch> change, Func<Work, Task>? also = null)
     {
         try
         {
             await database.Change(async work =>
             {
-                if (await store.Lock(work, Match, id, "") is not { } row || Read(row) is var match && change(match) is var changed && changed == match)
-                    return false;
-                await store.Replace(work, Match, row, Fields(changed));
+                if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is var match
+                    && change(match) is var changed && changed == match) return false;
+                await store.Replace(work, row, changed);
                 if (also != null) await also(work);
                 return true;
             });
@@ -314,13 +315,11 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Id
         try
         {
             var all = (await database.Read(c =>
-                c.QueryAsync<(string Id, int Moves)>(
-                    "select id, cast(coalesce(data->>'Moves', '0') as integer) from record where class = '_Match'"))).ToDictionary(m => m.Id, m => m.Moves);
+                c.QueryAsync<(string Id, int Moves)>($"""
+                    select id, cast(coalesce(data->>'{nameof(RunningMatch.Moves)}', '0') as integer) from record where class = '{RunningMatch.Class}'
+                    """))).ToDictionary(m => m.Id, m => m.Moves);
             foreach (string match in here) relays.Leave(match, all.GetValueOrDefault(match, int.MaxValue));
         }
         catch (System.Data.Common.DbException) { }              // it is away again, and so comes back
     }
-
-    public static Running Read(Stored row) => JsonSerializer.Deserialize<Running>(row.Data, CloudJson.Options)!;
-    static Dictionary<string, JsonElement> Fields(Running match) => CloudJson.Write(match).EnumerateObject().ToDictionary(p => p.Name, p => p.Value);
 }

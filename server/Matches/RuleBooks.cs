@@ -2,30 +2,23 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
+/// <summary>What matches are played by: all game data that counts there, and the program that goes with them. The id is their fingerprint.</summary>
+sealed record RuleBook(string program, Dictionary<string, string> pack) : IRow { public static string Class => "_Rules"; }
+
 /// <summary>
 /// The rules by which matches have begun, by their fingerprints. An update may change any hero: what is played at that moment is
 /// judged by the old ones. Only of another program nobody knows how it would have played.
 /// </summary>
 sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content)
 {
-    const string Class = "_Rules";
-
-    sealed class Book : IRow
-    {
-        public static string Class => RuleBooks.Class;
-        public string program = "";
-        public Dictionary<string, string> pack = [];
-    }
-
     readonly ConcurrentDictionary<string, Lazy<Sim.Content>> former = [];
 
     /// <summary>A match begins by the rules of now.</summary>
     public async Task Keep(Work work)
     {
         var own = await content.Value;
-        if (await work.First<int>("select count(*) from record where class = @Class and id = @id", new { Class, id = own.Fingerprint }) == 0)
-            await store.Insert(work, Class, own.Fingerprint, "",
-                new Fields { [nameof(Book.program)] = Sim.Content.Program, [nameof(Book.pack)] = own.Pack() }, isOnly: false);
+        if (!await RowStore.Has<RuleBook>(work, own.Fingerprint))
+            await store.Add(work, "", new RuleBook(Sim.Content.Program, own.Pack()), own.Fingerprint);
     }
 
     /// <summary>A match that has begun elsewhere, or before an update, is to go on here.</summary>
@@ -33,8 +26,8 @@ sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content)
     public async Task<bool> Find(Work work, string rules)
     {
         if (former.ContainsKey(rules)) return true;
-        if (await work.First<Stored>($"{Stored.Where} class = @Class and id = @rules", new { Class, rules }) is not { } row) return false;
-        var book = row.As<Book>();
+        if (await RowStore.Find<RuleBook>(work, rules) is not { } row) return false;
+        var book = row.Read<RuleBook>();
         if (book.program != Sim.Content.Program) return false;
         former[rules] = new(() => Sim.Content.Load(book.pack));
         return true;

@@ -1,6 +1,5 @@
 using System.Collections.Concurrent;
 using System.Data.Common;
-using System.Text.Json;
 using Dapper;
 using Velmora.Sim;
 
@@ -12,7 +11,6 @@ namespace Velmora.Server;
 /// </summary>
 sealed class Settlements(Database database, RowStore store, Silo silo, Deeds deeds, CreditScores credit, Players players, ILogger log)
 {
-    const string Result = "_Result", Settled = "_Settled";
     const int Glances = 15;
 
     static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
@@ -57,16 +55,16 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     }
 
     /// <summary>He had a seat there, and nobody has judged it yet.</summary>
-    Task<bool> IsAwaited(string who, string match) => database.Read(c => c.ExecuteScalarAsync<bool>("""
-        select exists (select 1 from record where class = '_Seat' and id = @seat)
-        and not exists (select 1 from record where class = '_Result' and id = @match or class = '_Settled' and id = @seat)
-        """, new { match, seat = match + ":" + who }));
+    Task<bool> IsAwaited(string who, string match) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
+        select exists (select 1 from record where class = '{TakenSeat.Class}' and id = @seat)
+        and not exists (select 1 from record where class = '{MatchResult.Class}' and id = @match or class = '{MatchGains.Class}' and id = @seat)
+        """, new { match, seat = TakenSeat.Id(match, who) }));
 
     /// <summary>The machine that played it has failed, and nobody has gone on with it since. If somebody still does, all get what it gives.</summary>
     async Task<bool> IsLost(string id)
     {
-        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<Stored>($"{Stored.Where} class = '_Match' and id = @id", new { id }));
-        if (row == null || Matches.Read(row) is not { IsLost: false } match) return true;
+        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<Stored>($"{Stored.Any<RunningMatch>()} and id = @id", new { id }));
+        if (row == null || row.Read<RunningMatch>() is not { IsLost: false } match) return true;
         if (!match.IsDecided && !await silo.IsRunning(match.Machine)) return store.WorldTime - missed.GetOrAdd(id, store.WorldTime) >= toReturn;
         missed.TryRemove(id, out _);
         return false;
@@ -76,9 +74,9 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     async Task<Done<MatchGains>> Lose(Work work, string who, string match)
     {
         int paid = await Seats.Unpay(work, store, match, who);
-        if (await work.First<Stored>($"{Stored.Where} class = '_Match' and id = @match", new { match }) is { } row
-            && RuntimeConfig.FromByteArray(Matches.Read(row).Config).MatchModeType is var mode && MatchMode.Of(mode).Gains.HasFlag(Gains.Match))
-            await store.Add(work, who, new PlayedMatch { competitionInfoId = match, type = mode.ToString() }, id: $"{match}:{who}");
+        if (await RowStore.Find<RunningMatch>(work, match) is { } row
+            && RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType is var mode && MatchMode.Of(mode).Gains.HasFlag(Gains.Match))
+            await store.Add(work, who, new PlayedMatch { competitionInfoId = match, type = mode.ToString() }, TakenSeat.Id(match, who));
         return await deeds.Do(work, who, nameof(Raise), [], books =>
         {
             if (paid > 0) books.Give(new(GiftKind.Tickets, paid));
@@ -121,10 +119,11 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     /// <summary>Whatever he hasn't heard of yet.</summary>
     public async Task MakeUp(Work work, string who)
     {
-        foreach (string match in await work.All<string>("""
-            select seat.data->>'match' from record seat join record result on result.class = '_Result' and result.id = seat.data->>'match'
-            where seat.class = '_Seat' and seat.owner = @who
-            and not exists (select 1 from record done where done.class = '_Settled' and done.id = result.id || ':' || @who)
+        foreach (string match in await work.All<string>($"""
+            select result.id from record seat join record result on result.class = '{MatchResult.Class}'
+                and result.id = seat.data->>'{nameof(TakenSeat.match)}'
+            where seat.class = '{TakenSeat.Class}' and seat.owner = @who
+            and not exists (select 1 from record done where done.class = '{MatchGains.Class}' and done.id = result.id || ':' || @who)
             """, new { who }))
             // else he never came, and the others have played without him
             if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);
@@ -134,7 +133,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     async Task<bool> Keep(Work work, MatchResult result)
     {
         if (MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Stakes)) result = Divided(result, await Seats.Raised(work, result.Match));
-        if (await store.Insert(work, Result, result.Match, "", Fields(result), isOnly: false) == null) return false;
+        if (await store.Add(work, "", result, result.Match) == null) return false;
         if (MatchMode.Of(result.Mode).Foes == Foes.Strangers) await credit.Judge(work, result);
         var scores = result.ScoresOf("");
         return await store.Add(work, "", new FinishedMatch
@@ -164,15 +163,14 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
 
     /// <returns>null: nobody has judged it yet</returns>
     public static async Task<MatchResult?> Find(Work work, string match) =>
-        await work.First<Stored>($"{Stored.Where} class = '_Result' and id = @match", new { match }) is { } row
-            ? JsonSerializer.Deserialize<MatchResult>(row.Data, CloudJson.Options) : null;
+        (await RowStore.Find<MatchResult>(work, match))?.Read<MatchResult>();
 
     async Task<Done<MatchGains>> Settle(Work work, string who, string match)
     {
-        await store.Lock(work, Account.Class, null, who);
-        string id = match + ":" + who;
-        if (await work.First<Stored>($"{Stored.Where} class = '_Settled' and id = @id", new { id }) is { } settled)
-            return new(JsonSerializer.Deserialize<MatchGains>(settled.Data, CloudJson.Options)!, await Now(work, who));
+        await store.Lock<Account>(work, of: who);
+        string id = TakenSeat.Id(match, who);
+        if (await RowStore.Find<MatchGains>(work, id) is { } settled)
+            return new(settled.Read<MatchGains>(), await Now(work, who));
         var result = await Find(work, match) ?? throw new CloudException(Refused.NotFound, "this player was in no such match");
         if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         int late = await Seats.Unpay(work, store, match, who) - seat.Raised;
@@ -181,7 +179,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
             if (late > 0) books.Give(new(GiftKind.Tickets, late));              // it isn't in the pot, so it is his again
             return Settlement.Book(books, result, who);
         });
-        await store.Insert(work, Settled, id, who, Fields(done.Got), isOnly: false);
+        await store.Add(work, who, done.Got, id);
         await Note(work, who, result);
         return done;
     }
@@ -202,7 +200,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         var scores = result.ScoresOf(who);
         if (scores.Own == null || !MatchMode.Of(result.Mode).Gains.HasFlag(Gains.Match)) return;
         var own = scores.GetPlayerInfo(scores.Own);
-        await work.Execute("delete from record where class = @Class and id = @lost", new { PlayedMatch.Class, lost = $"{result.Match}:{who}" });
+        await RowStore.Remove<PlayedMatch>(work, TakenSeat.Id(result.Match, who));
         await store.Add(work, who, new PlayedMatch
         {
             userName = own.userName, competitionInfoId = result.Match, heroGuid = own.heroGuid,
@@ -211,6 +209,4 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
             gameDuration = scores.Seconds, score = own.score
         });
     }
-
-    static Dictionary<string, JsonElement> Fields<T>(T value) => CloudJson.Write(value).EnumerateObject().ToDictionary(static p => p.Name, static p => p.Value);
 }

@@ -61,7 +61,7 @@ sealed partial class Query
     static string IsAmong(Readers readers) => readers switch
     {
         Readers.Nobody => "1 = 0",
-        Readers.Friends => "exists (select 1 from record link where link.class = '_Friend' and link.id = record.owner || ':' || @who)",
+        Readers.Friends => $"exists (select 1 from record link where link.class = '{Friendship.Class}' and link.id = record.owner || ':' || @who)",
         _ => "1 = 1"
     };
 

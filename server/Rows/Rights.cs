@@ -11,7 +11,7 @@ enum Writers { Owner, Administrators, Nobody }
 /// <summary>Who reads a class of rows beside its owner.</summary>
 enum Readers { Nobody, Friends, Everybody }
 
-/// <summary>What a class of records holds and who may do what with it.</summary>
+/// <summary>What is said of each kind of rows: how many there are, who may do what with them, and how long they stay.</summary>
 sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers = Readers.Nobody)
 {
     /// <summary>When given, the only fields that others read.</summary>
@@ -36,11 +36,18 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     /// <summary>When given, the only fields that players change, and how many characters each holds. They don't make such a row either.</summary>
     public Dictionary<string, int>? Open { get; init; }
 
+    /// <summary>The server keeps it for itself: no player names it.</summary>
+    public bool IsOurs { get; init; }
+
+    /// <summary>A row that nobody has touched for a month goes.</summary>
+    public bool Fades { get; init; }
+
     public bool IsGlobal => Rows == Rows.Global;
 
     /// <summary>What has worth changes by deeds alone.</summary>
     static readonly Rights earned = new(Rows.OneEach, Writers.Nobody);
     static readonly Rights oneEach = new(Rows.OneEach), large = oneEach with { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody, Readers.Everybody);
+    static readonly Rights ours = new(Rows.Many, Writers.Nobody) { IsOurs = true }, fading = ours with { Fades = true };
 
     static readonly Dictionary<string, Rights> all = new()
     {
@@ -84,11 +91,44 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
         [BattlePassRewardConfig.Class] = global,
         [TaskCatalogue.Class] = global,
         [Testers.Class] = global,
-        [Helpers.Class] = global
+        [Helpers.Class] = global,
+
+        [Person.Class] = ours with { Rows = Rows.OneEach },
+        [KnownDevice.Class] = ours,
+        [PlatformLink.Class] = ours,
+        [Session.Class] = fading,
+        [WantedName.Class] = ours,
+        [Friendship.Class] = ours,
+        [FriendWish.Class] = ours,
+        [Block.Class] = ours,
+        [Talk.Class] = ours with { Rows = Rows.OneEach },          // of a room, or of two players
+        [TalkMember.Class] = ours,
+        [TalkLine.Class] = ours,
+        [GiftCode.Class] = ours with { Rows = Rows.Global },
+        [GiftUse.Class] = ours,
+        [OutsideCode.Class] = ours,
+        [Receipt.Class] = ours,
+        [VoucherChange.Class] = ours,
+        [RunningMatch.Class] = ours with { Rows = Rows.OneEach },          // of a room
+        [RuleBook.Class] = ours,
+        [TakenSeat.Class] = fading,
+        [MatchResult.Class] = fading,
+        [MatchGains.Class] = fading,
+        [Report.Class] = fading,
+        [Figures.Class] = fading,
+        [SiloTable.Together.Class] = ours
     };
 
+    /// <summary>Whatever is kept has its line here, or nobody can write it.</summary>
+    public static Rights Line(string className) =>
+        all.GetValueOrDefault(className) ?? throw new InvalidOperationException($"{className} has no line in {nameof(Rights)}");
+
+    /// <summary>Kinds that fade.</summary>
+    public static IEnumerable<string> Fading => all.Where(static rights => rights.Value.Fades).Select(static rights => rights.Key);
+
     /// <summary>Classes of which a player has one row.</summary>
-    public static IEnumerable<string> OneEach => all.Where(static rights => rights.Value.Rows == Rows.OneEach).Select(static rights => rights.Key);
+    public static IEnumerable<string> OneEach =>
+        all.Where(static rights => rights.Value is { Rows: Rows.OneEach, IsOurs: false }).Select(static rights => rights.Key);
 
     /// <summary>What his own game holds of a row.</summary>
     public static RowData ForOwner(RowData row)
@@ -101,10 +141,10 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     public RowData ForOthers(RowData row) => Shown == null ? row : row with { Fields = row.Fields.Where(field => Shown.Contains(field.Key)).ToDictionary() };
 
     /// <summary>Null for what the server keeps for itself.</summary>
-    public static Rights? Find(string className) => all.GetValueOrDefault(className);
+    public static Rights? Find(string className) => all.GetValueOrDefault(className) is { IsOurs: false } rights ? rights : null;
 
     public static Rights Of(string className) => Find(className)
-        ?? throw new CloudException(Refused.NotFound, "there are no store named " + className);
+        ?? throw new CloudException(Refused.NotFound, "there are no rows named " + className);
 
     /// <summary>Fields that a player gives a new row.</summary>
     public void CheckNew(Dictionary<string, JsonElement> fields)

@@ -10,16 +10,22 @@ sealed record Stored(string Id, string Owner, long Created, long Updated, string
 {
     public const string Columns = "id, owner, created, updated, data", Where = $"select {Columns} from record where";
 
+    /// <summary>The beginning of a search among rows of a kind.</summary>
+    public static string Any<T>() where T : IRow => $"{Where} class = '{T.Class}'";
+
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
     public RowData In(string className) => new(className, Id, Created, Updated, Fields);
 
-    /// <summary>What it holds, as a row of that kind.</summary>
+    /// <summary>What it holds of what players own. Others have written there, too, and not always well.</summary>
     public T As<T>() where T : class, IRow, new() => new Row(In(T.Class)).As<T>();
+
+    /// <summary>What it holds of what the server keeps for itself.</summary>
+    public T Read<T>() where T : class, IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
 }
 
 /// <summary>The players' records: reads them, and writes them within everybody's rights.</summary>
-sealed class RowStore(Database database, Ids ids, TimeProvider clock)
+sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
 {
     public DateTime WorldTime => clock.GetUtcNow().UtcDateTime;
 
@@ -138,37 +144,9 @@ sealed class RowStore(Database database, Ids ids, TimeProvider clock)
         foreach (var (name, value) in set) fields[name] = value;
         if (row == null) fields["userId"] = CloudJson.Write(owner);
         if (row != null) return await Replace(work, className, row, fields);
-        return await Insert(work, className, ids.Next(), owner, fields, isOnly: Rights.Find(className)?.Rows != Rows.Many)
+        return await Insert(work, className, ids.Next(), owner, fields)
             ?? throw new CloudException(Refused.Later, "this row is just being made");
     }
-
-    /// <summary>
-    /// Changes what a player has of a kind: <c>Change&lt;Gear&gt;(work, who, gear => gear.keyCount++)</c>. Who has none yet gets a new one.
-    /// </summary>
-    public async Task<Stored> Change<T>(Work work, string owner, Action<T> change) where T : class, IRow, new()
-    {
-        var held = await Lock(work, T.Class, null, owner);
-        var row = held != null ? new Row(held.In(T.Class)) : Row.Empty(T.Class);
-        change(row.As<T>());
-        return await Keep(work, T.Class, owner, held, row.Changed);
-    }
-
-    /// <summary>Gives a player one more of a kind of which he has many.</summary>
-    /// <param name="owner">empty: it belongs to nobody</param>
-    /// <returns>null: there is one with this id</returns>
-    public Task<Stored?> Add<T>(Work work, string owner, T all, string? id = null) where T : class, IRow
-    {
-        var fields = Fields.Of(all);
-        if (owner != "") fields["userId"] = owner;
-        return Insert(work, T.Class, id ?? ids.Next(), owner, fields, isOnly: false);
-    }
-
-    /// <summary>What a player has of a kind; null: nothing yet.</summary>
-    public static async Task<T?> Read<T>(Work work, string owner) where T : class, IRow, new() =>
-        (await work.First<Stored>($"{Stored.Where} class = @Class and owner = @owner and slot = ''", new { T.Class, owner }))?.As<T>();
-
-    /// <summary>What everybody has of a kind, such as prices.</summary>
-    public async Task<T[]> Everybodys<T>(Work work) where T : class, IRow, new() => [.. (await Everybodys(work, T.Class)).Select(static row => row.As<T>())];
 
     /// <summary>Null when the owner has such a row already.</summary>
     async Task<Stored?> Insert(Work work, string className, string owner, Rights rights, Values given)
@@ -179,17 +157,18 @@ sealed class RowStore(Database database, Ids ids, TimeProvider clock)
         if (rights.Rows == Rows.Many
             && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
             throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
-        return await Insert(work, className, ids.Next(), owner, fields, rights.Rows == Rows.OneEach);
+        return await Insert(work, className, ids.Next(), owner, fields);
     }
 
-    public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields, bool isOnly)
+    /// <returns>null: there is one with this id, or of which its owner has only one</returns>
+    public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields)
     {
         long now = Now;
         var row = new Stored(id, owner, now, now, Text(fields));
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing
-            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = isOnly ? "" : id });
+            """, new { className, row.Id, row.Owner, row.Created, row.Data, slot = Rights.Line(className).Rows == Rows.OneEach ? "" : id });
         if (made == 0) return null;
         work.Written += row.Data.Length;
         return row;

@@ -35,7 +35,7 @@ sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
 
     async Task Write(Work work, string className, string id, Dictionary<string, JsonElement> fields, bool follows)
     {
-        if (await store.Insert(work, className, id, "", fields, isOnly: false) != null || !follows) return;
+        if (await store.Insert(work, className, id, "", fields) != null || !follows) return;
         var known = (await store.Lock(work, className, id, ""))!;
         if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await store.Replace(work, className, known, fields);
     }

@@ -2,26 +2,23 @@ using System.Diagnostics.Metrics;
 
 namespace Velmora.Server;
 
+/// <summary>How a server fares: by its machine.</summary>
+/// <param name="answers">of the last minute, as all that follows; times in milliseconds</param>
+/// <param name="half">within this time half of them came</param>
+/// <param name="most">the same of 99 of 100</param>
+/// <param name="late">ticks of matches, by this time at most</param>
+sealed record Figures(string address, int players, int rooms, int matches, bool isCutOff, long answers, double half, double most, double late, long faults)
+    : IRow
+{
+    public static string Class => "_Server";
+}
+
 /// <summary>
 /// How this machine fares, for who runs it: as .NET's own meter, which the usual tools read, and as a row for
 /// <c>velmora-server status</c>, which tells of all machines.
 /// </summary>
 sealed class Gauges(TimeProvider clock) : IDisposable
 {
-    /// <summary>What a machine writes down.</summary>
-    sealed class Figures : IRow
-    {
-        public static string Class => "_Server";
-
-        public string address = "";
-        public int players, rooms, matches;
-        public bool isCutOff;
-
-        /// <summary>Of the last minute: answers and faults, and milliseconds.</summary>
-        public long answers, faults;
-        public double half, most, late;
-    }
-
     /// <summary>How often a machine writes down how it fares, and after which silence something is wrong with it.</summary>
     public static readonly TimeSpan Pause = TimeSpan.FromSeconds(5), Silence = 4 * Pause;
 
@@ -68,30 +65,27 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     {
         await Chore.Run(async () =>
         {
-            var now = Fields.Of(new Figures
-            {
-                address = address, players = players(), rooms = rooms(), matches = matches(), isCutOff = isCutOff(),
-                answers = answers.Count, half = answers.Within(.5), most = answers.Within(.99), late = ticks.Within(.99), faults = faults.Count
-            });
+            var now = new Figures(address, players(), rooms(), matches(), isCutOff(),
+                answers.Count, answers.Within(.5), answers.Within(.99), ticks.Within(.99), faults.Count);
             await database.Change(async work =>
             {
-                await work.Execute("delete from record where class = '_Server' and data->>'address' = @address and updated < @since",
+                await work.Execute($"delete from record where class = '{Figures.Class}' and data->>'{nameof(Figures.address)}' = @address and updated < @since",
                     new { address, since = (clock.GetUtcNow() - Silence).ToUnixTimeMilliseconds() });
-                return await store.Insert(work, Figures.Class, database.Machine, "", now, isOnly: false)
-                    ?? await store.Replace(work, Figures.Class, (await store.Lock(work, Figures.Class, database.Machine, ""))!, now);
+                return await store.Add(work, "", now, database.Machine)
+                    ?? await store.Replace(work, (await store.Lock<Figures>(work, database.Machine))!, now);
             });
         }, Pause, "Nobody can read how this machine fares", clock, log, end);
-        try { await database.Change(work => work.Execute("delete from record where class = '_Server' and id = @Machine", new { database.Machine })); }
+        try { await database.Change(work => RowStore.Remove<Figures>(work, database.Machine)); }
         catch (System.Data.Common.DbException) { }              // it goes without a goodbye
     }
 
     /// <summary>A line for each machine, also for those that have fallen silent without a goodbye.</summary>
     public static async Task<string> Read(Work work, DateTimeOffset now)
     {
-        var all = await work.All<Stored>($"{Stored.Where} class = '_Server' order by data->>'address'");
+        var all = await work.All<Stored>($"{Stored.Any<Figures>()} order by data->>'{nameof(Figures.address)}'");
         if (all.Length == 0) return "no server runs with this database";
         var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - Silence).ToArray();
-        var lines = silent.Select(static row => $"{row.As<Figures>().address} hasn't written since "
+        var lines = silent.Select(static row => $"{row.Read<Figures>().address} hasn't written since "
             + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: it has failed, stands still, or can't write");
         return string.Join('\n', (silent.Length == all.Length ? [] : (string[])[Table(all.Except(silent))]).Concat(lines));
     }
@@ -99,7 +93,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     static string Table(IEnumerable<Stored> rows)
     {
         string[] titles = ["server", "players", "rooms", "matches", "answers", "half within", "99 % within", "ticks late by", "faults"];
-        Figures[] all = [.. rows.Select(static row => row.As<Figures>())];
+        Figures[] all = [.. rows.Select(static row => row.Read<Figures>())];
         var lines = all.Select(static now => (string[])
         [
             now.address, $"{now.players}", now.isCutOff ? "none" : $"{now.rooms}", $"{now.matches}", $"{now.answers}", Milliseconds(now.half),

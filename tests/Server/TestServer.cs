@@ -136,8 +136,7 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>Writes down a match as the server that runs it does.</summary>
-    public Task Grant(string id, Server.Matches.Running match) => Inside.Change(work => new Server.RowStore(Inside, new(clock), clock)
-        .Insert(work, "_Match", id, "", CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(CloudJson.Write(match)), isOnly: false));
+    public Task Grant(string id, RunningMatch match) => Inside.Change(work => new RowStore(Inside, new(clock), clock).Add(work, id, match, id));
 
     public async ValueTask DisposeAsync()
     {

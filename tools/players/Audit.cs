@@ -22,10 +22,10 @@ static class Audit
     {
         await using var books = Database.At(database);
         var rows = (await books.Read(static c => c.QueryAsync<Line>($"""
-            select class, id, owner, data from record where class in ('_Result', '_Settled', '{Account.Class}', '{Gear.Class}')
+            select class, id, owner, data from record where class in ('{MatchResult.Class}', '{MatchGains.Class}', '{Account.Class}', '{Gear.Class}')
             """))).ToLookup(static line => line.Class);
-        var results = rows["_Result"].Select(line => line.Read<MatchResult>()).ToArray();
-        var booked = rows["_Settled"].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
+        var results = rows[MatchResult.Class].Select(line => line.Read<MatchResult>()).ToArray();
+        var booked = rows[MatchGains.Class].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
         var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id))
             .Select(id => $"{id} isn't booked").ToList();
         foreach (var line in rows[Account.Class])
