@@ -25,7 +25,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
     public void In_a_fight_each_hero_shows_his_face()
     {
         int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-').Select(int.Parse)];
-        var hidden = new List<string>();
+        List<string> covered = [], barred = [];
         int looks = 0;
         for (int seed = range[0]; seed <= range[1]; seed++)
         {
@@ -43,13 +43,17 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 if (heroes.Length < Crowd) continue;
                 looks += heroes.Length;
                 foreach (var hero in heroes)
-                    if (Covered(hero, crowd) > .5f || heroes.Any(other => other != hero && IsBarOver(hero.Face, other)))
-                        hidden.Add($"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s");
+                {
+                    string who = $"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s";
+                    if (Covered(hero, crowd) > .5f) covered.Add(who);
+                    if (heroes.Any(other => other != hero && IsBarOver(hero.Face, other))) barred.Add(who);
+                }
             }
         }
-        output.WriteLine($"{hidden.Count} of {looks}\n{string.Join('\n', hidden)}");
+        output.WriteLine($"of {looks} {covered.Count} lie under bodies, {barred.Count} under bars\n{string.Join('\n', [.. covered, "", .. barred])}");
         Assert.InRange(looks, 1000, int.MaxValue);
-        Assert.InRange(hidden.Count / (double)looks, 0, .02);
+        Assert.InRange(covered.Count / (double)looks, 0, .02);
+        Assert.InRange(barred.Count / (double)looks, 0, .02);
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
