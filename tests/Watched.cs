@@ -4,16 +4,13 @@ using Xunit.Sdk;
 
 namespace Velmora.Tests;
 
-/// <summary>Runs the tests of all projects. One that hangs ends the run, with its name.</summary>
+/// <summary>Runs the tests of all projects. One that hangs fails alone, and the others go on.</summary>
 public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
-    /// <summary>So long a test waits for what has to come, and every request for its answer. A machine that does much besides is slow.</summary>
-    public static readonly TimeSpan Patience = TimeSpan.FromMinutes(5);
-
     static readonly TimeSpan longest = TimeSpan.FromMinutes(30);
 
-    /// <summary>What surrounds each test.</summary>
-    protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) => test();
+    /// <summary>What surrounds each test. It has a thread of its own: also one that loops for ever holds up no other.</summary>
+    protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(test, TaskCreationOptions.LongRunning).Unwrap();
 
     protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) =>
         new Executor(this, assembly, SourceInformationProvider, DiagnosticMessageSink);
@@ -30,8 +27,13 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
     {
         public async Task<RunSummary> RunAsync(IMessageSink sink, IMessageBus bus, object[] arguments, ExceptionAggregator faults, CancellationTokenSource end)
         {
-            await using var watch = new System.Threading.Timer(_ => Environment.FailFast($"{test.DisplayName} hangs"), null, longest, Timeout.InfiniteTimeSpan);
-            return await all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
+            var run = all.Run(() => test.RunAsync(sink, bus, arguments, faults, end));
+            if (await Task.WhenAny(run, Task.Delay(longest)) == run) return await run;         // clock: it gives up
+            var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)longest.TotalSeconds);
+            bus.QueueMessage(new TestStarting(hung));
+            bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("it hangs")));
+            bus.QueueMessage(new TestFinished(hung, time, ""));
+            return new() { Total = 1, Failed = 1, Time = time };
         }
 
         public Exception InitializationException => test.InitializationException;

@@ -104,8 +104,11 @@ public sealed class SampleAccount : IAsyncDisposable
         Func<Envelope, Func<Task<Answer>>, Task<Answer>>? road = null)
     {
         var account = new SampleAccount(kind);
-        account.server = await Task.Run(
-            () => VelmoraServer.Start(new() { Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, LimitSpeed = Speed }));
+        account.server = await Task.Run(() => VelmoraServer.Start(new()
+        {
+            Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, LimitSpeed = Speed,
+            Content = static () => Task.FromResult(GameData.Content)
+        }));
         Cloud.Connection = new(account.server.Address) { Patience = patience, Road = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);

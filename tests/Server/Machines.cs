@@ -40,10 +40,10 @@ sealed class Machine(string database, int port) : IDisposable
     public async Task End()
     {
         Signal("TERM");
-        await process!.WaitForExitAsync().WaitAsync(Watched.Patience);
+        await Wait.For(process!.WaitForExitAsync());
     }
 
-    public Connection Connect() => new(Address) { Patience = Watched.Patience };
+    public Connection Connect() => new(Address) { Patience = Wait.Patience };
 
     /// <summary>Its connections stand, and it says nothing.</summary>
     public void Hang(bool hangs) => Signal(hangs ? "STOP" : "CONT");

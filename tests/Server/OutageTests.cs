@@ -1,4 +1,4 @@
-using System.Diagnostics;
+using System.Runtime.CompilerServices;
 using Velmora.Sim;
 using Velmora.Engine;
 using Velmora.Tools;
@@ -26,7 +26,7 @@ public sealed class OutageTests
 
         public static async Task<Connection> SignIn(params Uri[] servers)
         {
-            var connection = new Connection(servers) { Patience = Watched.Patience, SilentAfter = TimeSpan.FromSeconds(1) };
+            var connection = new Connection(servers) { Patience = Wait.Patience, SilentAfter = TimeSpan.FromSeconds(1) };
             await connection.SignIn(DeviceKey.Make(), isNew: true);
             await connection.Ask(new ComeIn());
             return connection;
@@ -86,11 +86,11 @@ public sealed class OutageTests
         Player Friend(int i) => players[i ^ 1];
         var work = players.SelectMany((p, i) => (Task[])[p.Talk(Friend(i), () => goesOn), p.Spend(() => goesOn)]).ToArray();
 
-        await Play(1.5);
+        await GoOn();
         foreach (var machine in machines)
         {
             machine.Dispose();
-            await Play(isShared ? 2 : 0.5);
+            if (isShared) await GoOn();
             await During(machine.Start());
             await GoOn();
         }
@@ -108,10 +108,8 @@ public sealed class OutageTests
         }
         goesOn = false;
         var end = Task.WhenAll(work);
-        while (!end.IsCompleted) await Play(0.1);
-        await end;
-        for (var watch = Stopwatch.StartNew(); watch.Elapsed < Watched.Patience && players.Where((p, i) => p.Heard.Count < Friend(i).Said.Count).Any();)
-            await Play(0.1);
+        await During(end);
+        await Play(() => players.Index().All(p => p.Item.Heard.Count >= Friend(p.Index).Said.Count));
 
         int all = Ticks();
         Assert.All(players, p => Assert.True(players[0].Link.Log.Between(0, all).SequenceEqual(p.Link.Log.Between(0, all)), "the players' matches differ"));
@@ -138,24 +136,20 @@ public sealed class OutageTests
             int before = Ticks();
             int[] spent = [.. players.Select(p => p.Spent)];
             bool Pays(int i) => players[i].Spent > spent[i];
-            for (var watch = Stopwatch.StartNew(); Ticks() < before + 120 || !Enumerable.Range(0, Players).All(Pays);)
-            {
-                Assert.True(watch.Elapsed < Watched.Patience,
-                    $"the match stands at {Ticks()} after {before}, {Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
-                await Play(0.1);
-            }
+            await Play(() => Ticks() >= before + 120 && Enumerable.Range(0, Players).All(Pays),
+                () => $"the match stands at {Ticks()} after {before}, {Enumerable.Range(0, Players).Count(Pays)} of {Players} can pay");
         }
 
         async Task During(Task task)
         {
-            while (!task.IsCompleted) await Play(0.05);
+            await Play(() => task.IsCompleted);
             await task;
         }
 
-        async Task Play(double seconds)
+        Task Play(Func<bool> until, Func<string>? seen = null, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
         {
-            for (var watch = Stopwatch.StartNew(); watch.Elapsed.TotalSeconds < seconds; await Task.Delay(5))
-                foreach (var player in players) player.Play();
-        }
+            foreach (var player in players) player.Play();
+            return until();
+        }, seen, what);
     }));
 }

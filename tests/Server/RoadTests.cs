@@ -15,10 +15,10 @@ public sealed class RoadTests
 
         await using var mimi = new Connection(both)
         {
-            SilentAfter = TimeSpan.FromMilliseconds(50), Patience = Watched.Patience,
+            SilentAfter = TimeSpan.FromMilliseconds(50), Doubt = Wait.Patience, Patience = Wait.Patience,
             Road = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // only this takes long
+                if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // clock: only this takes long, ten times what he waits
                 return await send();
             }
         };
@@ -36,7 +36,7 @@ public sealed class RoadTests
         int sent = 0;
         await using var mimi = new Connection(server.Address)
         {
-            Patience = Watched.Patience, SilentAfter = TimeSpan.FromMilliseconds(50),
+            Patience = Wait.Patience, SilentAfter = TimeSpan.FromMilliseconds(50),
             Road = async (_, send) =>
             {
                 switch (Interlocked.Increment(ref sent) % 6)
@@ -58,19 +58,24 @@ public sealed class RoadTests
     [Fact]
     public async Task A_line_that_has_died_in_silence_is_made_anew_in_seconds()
     {
+        const int Soon = 20;
         await using var server = await TestServer.Start();
         using var door = new TcpListener(IPAddress.Loopback, 0);
         door.Start();
         var lines = new List<TaskCompletionSource>();
         _ = Answer();
-        await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}")) { Patience = Watched.Patience };
+        await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}")) { Patience = Wait.Patience };
         await player.SignIn(DeviceKey.Make(), isNew: true);
+        // To who has a good line the server says each second that it is there: on a slow machine these seconds are longer, too.
+        int seconds = 0;
+        await using var neighbour = new Connection(server.Address) { Patience = Wait.Patience, HasPulse = () => Interlocked.Increment(ref seconds) > 0 };
+        await neighbour.SignIn(DeviceKey.Make(), isNew: true);
         int before = lines.Count;
+        seconds = 0;
         foreach (var line in lines) line.SetResult();
-        await Task.Run(async () =>
-        {
-            while (lines.Count == before || await player.Ask(new AskRegions()) == null) await Task.Delay(100);
-        }).WaitAsync(Watched.Patience);
+        await Wait.Until(() => lines.Count > before);
+        Assert.InRange(seconds, 0, Soon);
+        Assert.NotNull(await player.Ask(new AskRegions()));
 
         async Task Answer()
         {
@@ -99,7 +104,7 @@ public sealed class RoadTests
         var isBought = new TaskCompletionSource();
         await using var mimi = new Connection(server.Address)
         {
-            Patience = Watched.Patience,
+            Patience = Wait.Patience,
             Road = async (envelope, send) =>
             {
                 if (envelope.Name == nameof(FindRows)) await isBought.Task;
@@ -117,23 +122,28 @@ public sealed class RoadTests
     public async Task A_change_that_is_under_way_is_asked_for_until_its_end_is_known()
     {
         await using var server = await TestServer.Start();
-        bool isSilent = false;
+        var (isSilent, asked) = (false, 0);
         await using var mimi = new Connection(server.Address)
         {
             Patience = TimeSpan.FromSeconds(4),
-            Road = async (_, send) =>
+            Road = async (envelope, send) =>
             {
+                if (envelope.Name == nameof(SaveRows)) Interlocked.Increment(ref asked);
                 var answer = await send();
                 return isSilent ? throw new IOException("the answer is lost") : answer;
             }
         };
-        while (mimi.SignedIn == null)               // a busy server may need longer than he waits
+        await Wait.Until(async () =>                // a busy server may need longer than he waits
+        {
             try { await mimi.SignIn(DeviceKey.Make(), isNew: true); }
             catch (CloudException late) when (late.Code == Refused.NoAnswer) { }
+            return mimi.SignedIn != null;
+        });
         isSilent = true;
         var purchase = mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] }));
         Assert.Equal(Refused.NoAnswer, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new(PlayerMail.Class))))).Code);
-        await Task.Delay(500);
+        int given = Volatile.Read(ref asked);
+        await Wait.Until(() => Volatile.Read(ref asked) > given + 1);
         Assert.False(purchase.IsCompleted);
         isSilent = false;
         Assert.NotNull((await purchase)[0]);
@@ -167,14 +177,28 @@ public sealed class RoadTests
     public async Task Nobody_is_signed_out_because_the_database_fails_for_a_moment()
     {
         await using var server = await TestServer.Start();
-        Connection[] players = [(await server.Enter()).Item1, (await server.Enter()).Item1];
+        int tries = 0;
+        Connection Enter() => new(server.Address)
+        {
+            Patience = Wait.Patience,
+            Road = (_, send) =>
+            {
+                Interlocked.Increment(ref tries);
+                return send();
+            }
+        };
+        await using var mimi = Enter();
+        await using var tom = Enter();
+        Connection[] players = [mimi, tom];
+        foreach (var player in players) await player.SignIn(DeviceKey.Make(), isNew: true);
         // From now on only one session can be taken up: the database refuses the others.
         long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
         await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
         var asked = players.Select(p => p.Ask(new CountRows(new(PlayerMail.Class)))).ToArray();
         await Task.WhenAny(asked);
-        await Task.Delay(500);
+        int before = tries;
+        await Wait.Until(() => tries > before + 1);                 // the other one asks again and again
         _ = Assert.Single(asked, a => a.IsCompletedSuccessfully);
         await server.Sql<int>("drop index trouble");
         await Task.WhenAll(asked);
@@ -207,7 +231,7 @@ public sealed class RoadTests
         await server.Sql<int>("update answer set at = 1 where account = (select min(account) from answer) returning 1");
         await server.Restart();
         async Task<long> Left() => (await server.Sql<long>("select (select count(*) from record where class = '_Session') + (select count(*) from answer)"))[0];
-        for (int i = 0; i < 6000 && await Left() > 2; i++) await Task.Delay(10);
+        await Wait.Until(async () => await Left() <= 2);
         Assert.Equal(2, await Left());
     }
 

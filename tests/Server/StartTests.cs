@@ -43,7 +43,7 @@ public sealed class StartTests
                 insert into record (class, id, owner, slot, revision, created, updated, data)
                 values ('_Silos', @id, '', @slot, @revision, 0, 0, @data::jsonb) returning 1
                 """, new { id, slot, revision, data });
-        await copy.Restart().WaitAsync(Watched.Patience);
+        await Wait.For(copy.Restart());
         int[] together = await copy.Sql<int>("select (select count(*) from jsonb_object_keys(data)) from record where class = '_Silos'");
         Assert.Equal([1, 1], together);
     }

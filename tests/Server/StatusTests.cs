@@ -10,9 +10,9 @@ public sealed class StatusTests
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         string[] Line(string said, int port) =>
             said.Split('\n').Single(line => line.StartsWith($"127.0.0.1:{port} ")).Split(' ', StringSplitOptions.RemoveEmptyEntries);
-        string said;
-        do said = await Operator.Run(["status"], machines.Database);
-        while (!said.Contains($":{machines.All[^1].Address.Port} ") || Line(said, machines.All[0].Address.Port)[1] != "1");
+        string said = "";
+        await Wait.Until(async () => (said = await Operator.Run(["status"], machines.Database)).Contains($":{machines.All[^1].Address.Port} ")
+            && Line(said, machines.All[0].Address.Port)[1] == "1", () => said);
         if (machines.All.Length > 1) Assert.Equal("0", Line(said, machines.All[^1].Address.Port)[1]);
         Assert.True(int.Parse(Line(said, machines.All[0].Address.Port)[4]) >= 2);
     }
@@ -29,11 +29,11 @@ public sealed class StatusTests
             string said = await database.Change(work => Gauges.Read(work, DateTimeOffset.UtcNow + later));
             return said.Split('\n').SingleOrDefault(line => line.StartsWith(name)) ?? "";
         }
-        while (await Status() == "") await Task.Delay(100);
+        await Wait.Until(async () => await Status() != "");
         await machine.End();
         Assert.Equal("", await Status());
         await machine.Start();
-        while (await Status() == "") await Task.Delay(100);
+        await Wait.Until(async () => await Status() != "");
         machine.Dispose();
         Assert.Contains("hasn't written since", await Status(later: 2 * Gauges.Silence));
     }

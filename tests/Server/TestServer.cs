@@ -88,6 +88,7 @@ sealed class TestServer : IAsyncDisposable
         server = await VelmoraServer.Start(new()
         {
             Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, Port = port, Edition = edition, Data = data,
+            Content = data == null ? static () => Task.Run(static () => Sim.Tests.Shipped.Content) : null,
             Clock = clock, LimitSpeed = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime, Judged = (_, sum) => Judged = sum
         });
     }
@@ -97,7 +98,7 @@ sealed class TestServer : IAsyncDisposable
 
     public Connection Connect()
     {
-        var connection = new Connection(Address) { Patience = Watched.Patience };
+        var connection = new Connection(Address) { Patience = Wait.Patience };
         connections.Add(connection);
         return connection;
     }

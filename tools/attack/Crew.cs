@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using System.Runtime.CompilerServices;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -13,7 +14,6 @@ sealed class Crew : IAsyncDisposable
     /// <summary>Ticks, three seconds: who goes as soon as somebody has won hasn't seen it, and perhaps it doesn't count for him.</summary>
     const int Lingers = 180;
 
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(10);
     static readonly Lazy<Content> content = new(Content.Load);
 
     readonly TickInput tick = new();
@@ -60,11 +60,12 @@ sealed class Crew : IAsyncDisposable
     }
 
     /// <param name="act">what each does all the time; null: he chooses a hero, and is ready</param>
-    public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null)
+    public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null, [CallerArgumentExpression(nameof(until))] string what = "")
     {
-        for (long start = Stopwatch.GetTimestamp(), before = start; !until(); await Task.Delay(4))
+        long before = Stopwatch.GetTimestamp();
+        await Wait.Until(() =>
         {
-            if (Stopwatch.GetElapsedTime(start) > patience) throw new TimeoutException("the match doesn't go on");
+            if (until()) return true;
             double passed = Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
             bool isTime = updates++ % Pause == 0;
@@ -81,7 +82,8 @@ sealed class Crew : IAsyncDisposable
                 if (isTime) (act ?? Choose)(link, i);
                 link.Flush();
             }
-        }
+            return false;
+        }, what: what);
     }
 
     void Choose(NetworkLink link, int i)
@@ -110,8 +112,17 @@ sealed class Crew : IAsyncDisposable
     {
         string match = Match;
         Leave();
-        return await Task.WhenAll(Players.Select(player => Retry.Run(async () => (await player.Ask(new EndMatch(match))).Got,
-            10, TimeSpan.FromSeconds(1), static fault => fault is CloudException { Code: Refused.Later })));
+        return await Task.WhenAll(Players.Select(async player =>
+        {
+            MatchGains? got = null;
+            await Wait.Until(async () =>
+            {
+                try { got = (await player.Ask(new EndMatch(match))).Got; }
+                catch (CloudException later) when (later.Code == Refused.Later) { }
+                return got != null;
+            }, what: "the server has judged their match");
+            return got!;
+        }));
     }
 
     void Leave()

@@ -28,9 +28,8 @@ static class MatchTricks
         if (!crew.IsReady) return await NeverCome(server);                  // on a busy machine they were late themselves
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
         if (!await Tricks.Works(crew.Players[0], Search(crew.Players[0]))) return "a pause for those who came";
-        for (int i = 0; i < 10; i++, await Task.Delay(500))                 // the referee comes a moment later
-            if (!await Tricks.Works(crew.Players[^1], Search(crew.Players[^1]))) return null;
-        return "the next match at once, to spoil that one, too";
+        await Wait.Until(async () => !await Tricks.Works(crew.Players[^1], Search(crew.Players[^1])), what: "who never came has to wait for his next match");
+        return null;
     }
 
     static SeekRoom Search(Connection player) =>

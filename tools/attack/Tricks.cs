@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using Velmora.Sim;
 
 namespace Velmora.Tools;
@@ -77,16 +76,16 @@ static class Tricks
         for (int i = 0; i < 2; i++)
         {
             int before = others.Log.Count;
-            for (var watch = Stopwatch.StartNew(); others.Log.Count < before + 120; await Task.Delay(4))
+            await Wait.Until(() =>
             {
-                if (watch.Elapsed.TotalSeconds > 20) return "the match of the others";
                 foreach (var link in (NetworkLink[])[his, others])
                 {
                     link.Update(.004);
                     while (link.Receive(tick)) { }
                     link.Flush();
                 }
-            }
+                return others.Log.Count >= before + 120;
+            }, what: "the match of the others goes on");
             his.SendRecord(his.Ticket.Slot, new PlayerChoice { HeroIndex = i });
         }
         return null;
@@ -146,11 +145,12 @@ static class Tricks
         while (made < 100 && await Works(other, new SeekRoom(Guest(other), made + 1, Seeking.Create, Guid.NewGuid().ToString(), Options: open))) made++;
         string room = Guid.NewGuid().ToString();
         await honest.Ask(new SeekRoom(Guest(honest), 1, Seeking.Create, room, Options: new(10)));
-        await Task.Delay(500);              // the list may be a moment old
-        var list = (await honest.Ask(new HearRooms(Guest(honest), List: 0))).Rooms!;
+        RoomEntry[] list = [];
+        await Wait.Until(async () => (list = (await honest.Ask(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
+            () => $"{list.Length} lines", "the list has the room of an honest player");
         int his = list.Count(entry => entry.Properties.Get(InRoom.Title) == other.SignedIn!.User.Nickname);
         if (made == 100) return "a hundred rooms for himself";
-        return his > 1 || list.All(entry => entry.Name != room) ? $"{his} of {list.Length} lines in the list" : null;
+        return his > 1 ? $"{his} of {list.Length} lines in the list" : null;
     }
 
     /// <summary>Six friends would search together and find only each other: they would choose who wins.</summary>

@@ -40,6 +40,9 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     /// <summary>After so long without an answer another server is asked, if there is one.</summary>
     public TimeSpan SilentAfter { get; init; } = TimeSpan.FromSeconds(2);
 
+    /// <summary>Before that it is asked for so long whether it is there at all.</summary>
+    public TimeSpan Doubt { get; init; } = TimeSpan.FromSeconds(1);
+
     /// <summary>What happens to requests on their way, for tests: lost, doubled, answers that nobody hears.</summary>
     public Func<Envelope, Func<Task<Answer>>, Task<Answer>> Road { get; init; } = (_, send) => send();
 
@@ -172,7 +175,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } silent) return;
         try
         {
-            await silent.Call(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(silence, end.Token)
+            await silent.Call(new(nameof(AskRegions), Guid.NewGuid(), null, CloudJson.Write(new AskRegions())), end.Token).WaitAsync(Doubt, end.Token)
                 .ConfigureAwait(false);
             return;
         }

@@ -21,7 +21,11 @@ public sealed class MusicTests : IDisposable
     {
         var source = music.audioSource;
         var clip = source.Clip;
-        SpinWait.SpinUntil(() => { test.Run(.1f); return source.Clip != clip; }, Watched.Patience);
+        Wait.Here(() =>
+        {
+            test.Run(.1f);
+            return source.Clip != clip;
+        }, what: $"{clip} is over");
         return source.Clip;
     }
 

@@ -42,7 +42,7 @@ public sealed class RemoteImageTests : IDisposable
     {
         var done = new TaskCompletionSource();
         loader.SetAsyncImage(url, image, isLocal, done.SetResult);
-        return done.Task.WaitAsync(Watched.Patience);
+        return Wait.For(done.Task);
     }
 
     [Fact]

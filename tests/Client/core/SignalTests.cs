@@ -18,9 +18,9 @@ public sealed class SignalTests
         using var game = Process.Start(start)!;
         try
         {
-            Assert.Equal("home", await game.StandardOutput.ReadLineAsync().WaitAsync(Watched.Patience));
+            Assert.Equal("home", await Wait.For(game.StandardOutput.ReadLineAsync()));
             using var kill = Process.Start("kill", [$"{game.Id}"]);
-            await game.WaitForExitAsync().WaitAsync(Watched.Patience);
+            await Wait.For(game.WaitForExitAsync());
             Assert.Equal(0, game.ExitCode);
         }
         finally

@@ -253,13 +253,14 @@ sealed class Finger(TestScene test, string table, Finger? before)
         bool isTold = IsTold();
         for (int quiet = 0; quiet < 3; quiet++)
         {
-            for (; Cloud.Connection.Unanswered > 0; quiet = 0) await Task.Delay(1);
+            if (Cloud.Connection.Unanswered > 0) quiet = 0;
+            await Wait.Until(static () => Cloud.Connection.Unanswered == 0, pause: 1);
             for (int i = 0; i < 3; i++)
             {
                 test.Run(.05f, .05f);
                 isTold |= IsTold();
             }
-            await Task.Delay(1);
+            await Task.Delay(1);                // clock: what an answer has set off may begin on another thread
         }
         return isTold;
     }

@@ -167,7 +167,7 @@ public sealed class PanelSceneTests
     {
         do
         {
-            while (Cloud.Connection.Unanswered > 0) await Task.Delay(1);
+            await Wait.Until(static () => Cloud.Connection.Unanswered == 0, pause: 1);
             test.Run(.3f, .05f);
             await Task.Yield();
         }

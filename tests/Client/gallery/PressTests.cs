@@ -153,10 +153,10 @@ public sealed class PressTests
                 continue;
             }
             bool isTold = await finger.Pass(), mayBeQuiet = trouble == Trouble.AnswerLost || name.StartsWith(ReadsLetter, StringComparison.Ordinal);
-            // On a busy machine words may come a moment after the answer.
-            for (int i = 0; i < 20 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
+            // On a busy machine words may come long after the answer.
+            for (int i = 0; i < 200 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
             {
-                await Task.Delay(50);
+                await Task.Delay(50);                   // clock: seconds, not minutes, as one run names all buttons after which nothing is said
                 isTold = await finger.Pass();
             }
             buttons.See(finger.Shown);

@@ -168,7 +168,7 @@ public sealed class GearTests
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
         device.Tap("cashBtn");
-        await Task.Delay(milliseconds);
+        await Task.Delay(milliseconds);         // clock: the game may die at any moment
         await Cloud.Connection.DisposeAsync();
         Cloud.Connection = new(device.Server.Address);
         Player.ForgetAccount();

@@ -148,7 +148,7 @@ public sealed class BrokenLineTests
         device.Tap("goHomeBtn");
         device.IsCutOff = false;
         device.Screen.Run(5, .05f);
-        await Task.Delay(200);
+        await device.Until(static () => Cloud.Connection.Unanswered == 0);
         device.Screen.Run(1, .05f);
         Assert.Equal((true, true), (Menu.IsAtHome, Game.Guide.Here == null));
     });

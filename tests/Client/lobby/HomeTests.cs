@@ -91,7 +91,7 @@ public sealed class HomeTests
         for (int i = 0; i < 5; i++)
         {
             Visit(device, left);
-            await Task.Delay(20);
+            await device.Until(static () => Cloud.Connection.Unanswered == 0);
         }
         await device.Until(() =>
         {
@@ -129,8 +129,7 @@ public sealed class HomeTests
         await Tell("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));
-        for (Dictionary<string, string>? told = null; told?.GetValueOrDefault("declined") != who.Id; await Task.Delay(20))
-            told = (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence;
+        await Wait.Until(async () => (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence?.GetValueOrDefault("declined") == who.Id);
 
         Panel.Of(device.Screen.App.Scenes.All[0], "friends")!.Open();
         await Tell("delete", Own.ObjectId);
@@ -188,7 +187,7 @@ public sealed class HomeTests
             await TapDataStorage.Instance.Settled();
             Assert.Equal(had -= costs, await TapDataStorage.Instance.GetVoucher());
             FriendRecord[] found = [];
-            while (found.Length == 0) found = (await TapFriendsAPI.Instance.SearchUserByName(name))!;
+            await Wait.Until(async () => (found = (await TapFriendsAPI.Instance.SearchUserByName(name))!).Length > 0);
             Assert.Equal(Own.ObjectId, Assert.Single(found).User.Id);
             device.Screen.Run(.1f, .05f);
         }
@@ -204,8 +203,8 @@ public sealed class HomeTests
         device.BeginAnew();
         Row? account = null;
         // the server may still be busy with it
-        while (account?.As<Account>().userName != "Pinky") account = await TapDataStorage.Instance.GetUserData();
-        Assert.Equal(had - 99, account.As<Account>().voucher);
+        await Wait.Until(async () => (account = await TapDataStorage.Instance.GetUserData())?.As<Account>().userName == "Pinky");
+        Assert.Equal(had - 99, account!.As<Account>().voucher);
 
         async Task Rename(string name)
         {

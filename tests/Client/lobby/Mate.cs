@@ -47,7 +47,7 @@ sealed class Mate(Connection road, User user)
     {
         while (true)
         {
-            await Task.Delay(pause);
+            await Task.Delay(pause);                // clock: as his game does
             await turn.WaitAsync();
             try
             {

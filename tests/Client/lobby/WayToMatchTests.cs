@@ -159,7 +159,11 @@ public sealed class WayToMatchTests
         string room = (await other.Enter(Seeking.Match, null, match: new((int)MatchModeType.AIMatching))).Name;
         Assert.Equal(Here, room);
         // His game stands still, and hears nothing of it.
-        while (!await other.HasHeard(room, static has => has.Get(InRoom.HasBegun))) device.Time.Passing.Live();
+        await Wait.Until(() =>
+        {
+            device.Time.Passing.Live();
+            return other.HasHeard(room, static has => has.Get(InRoom.HasBegun));
+        });
         Menu.PopUp.Cancel();
         Assert.True(Menu.IsAtHome);
         await device.Until(static () => RunningMatches.Current != null);

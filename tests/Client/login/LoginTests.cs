@@ -85,7 +85,7 @@ public sealed class LoginTests
         {
             var late = device.Enter();
             await device.Until(() => Player.ObjectId.Length > 0);
-            await Task.Delay(i * 10);
+            await Task.Delay(i * 10);               // clock: his record is sometimes there by now, and sometimes not
             await device.SignIn.Out();
             await device.SignIn.Anew();
             Assert.True(await device.Enter());

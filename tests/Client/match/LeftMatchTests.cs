@@ -16,12 +16,11 @@ public sealed class LeftMatchTests
         test.App.Scenes.Load(new Elsewhere());
         test.Run(1, .1f);
         // Pictures and sounds that were being read for it are read to their end.
-        SpinWait.SpinUntil(() =>
+        Wait.Here(() =>
         {
             GC.Collect();
             return !left.Any(static held => held.IsAlive);
-        }, Watched.Patience);
-        Assert.Equal("", string.Join(", ", left.Select(static held => held.Target?.GetType().Name).Where(static name => name != null)));
+        }, () => string.Join(", ", left.Select(static held => held.Target?.GetType().Name).Where(static name => name != null)), "all are forgotten");
     }
 
     /// <summary>On its own, so that nothing of it is held by whoever looks afterwards.</summary>

@@ -1,8 +1,8 @@
+using System.Runtime.CompilerServices;
 using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
 using Velmora.Engine;
-using Stopwatch = System.Diagnostics.Stopwatch;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -52,16 +52,12 @@ sealed class TestMatch : IDisposable
     public void Read(string sound) => App.Sound.Read(sound).Wait();
 
     /// <summary>Sounds are read beside the game, and time runs faster here than files are read.</summary>
-    public void RunUntil(Func<bool> isSo)
+    public void RunUntil(Func<bool> isSo, [CallerArgumentExpression(nameof(isSo))] string what = "") => Wait.Here(() =>
     {
-        long start = Stopwatch.GetTimestamp();
-        for (int i = 0; !isSo(); i++)
-        {
-            Assert.True(i < 1000 || Stopwatch.GetElapsedTime(start) < Watched.Patience, "it never happens");
-            Run(.1f);
-            Thread.Sleep(1);
-        }
-    }
+        if (isSo()) return true;
+        Run(.1f);
+        return false;
+    }, what: what);
 
     /// <summary>Something has happened in the last tick.</summary>
     public void Tell<T>(in T happened) where T : unmanaged, IFrameEvent

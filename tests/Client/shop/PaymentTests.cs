@@ -75,7 +75,7 @@ public sealed class PaymentTests
         PaymentChannel.Wait = milliseconds =>
         {
             waited.Add(milliseconds);
-            return Task.Delay(1);
+            return Task.Delay(1);               // clock: the game's own pauses, cut short
         };
         Assert.Equal(Unknown, await till.Buy("Product3"));
         Assert.Equal(pauses, waited);

@@ -22,17 +22,17 @@ sealed class Till(Device device)
         var (till, shipped) = (new Till(device), Cloud.Edition);
         Cloud.Edition = shipped with { Payment = mode.ToString(), Region = "global", HasStandIns = true };
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");                       // no day ends while he is in the shop
-        (Trial.Manner, PaymentChannel.Wait, Trial.Ask) = (manner, till.Wait, _ => Task.FromResult(till.isPaying = till.Pays));
+        (Trial.Manner, PaymentChannel.Wait, Trial.Ask) = (manner, till.Pass, _ => Task.FromResult(till.isPaying = till.Pays));
         device.Answered = request => till.isPaying &= request.Name is not (nameof(BuyOnTrial) or nameof(PayOrderOnTrial));
         await till.Enter();
         await play(till);
     }, isBadRoad);
 
     /// <summary>The game waits long enough for any payment, so here it does, too.</summary>
-    async Task Wait(int milliseconds)
+    async Task Pass(int milliseconds)
     {
-        do await Task.Delay(Math.Max(1, milliseconds / 1000));
-        while (isPaying);
+        await Task.Delay(Math.Max(1, milliseconds / 1000));                 // clock: the game's own pauses, a thousand times as short
+        await Wait.Until(() => !isPaying);
     }
 
     async Task Enter()

@@ -88,7 +88,7 @@ public sealed class FriendsTests
             device.Screen.Run(.5f, .05f);
         }
         FriendRequest[] asked = [];
-        while (asked.Length == 0) asked = await road.Ask(new ListFriendRequests(0, 9));
+        await Wait.Until(async () => (asked = await road.Ask(new ListFriendRequests(0, 9))).Length > 0);
         Assert.Equal(UserManager.Instance.ObjectId, Assert.Single(asked).From.Id);
     });
 }

@@ -25,7 +25,7 @@ public sealed class ChatClientTests
         long number = (await server.Sql<long>(next, talk)).Single();
         await server.Grant("_Message", talk.Id, new { from = him.Id, text = "miau" }, $"{talk.Id}-{number:x16}");
         await server.Restart();
-        Assert.Equal("miau", await heard.Task.WaitAsync(Watched.Patience));
+        Assert.Equal("miau", await Wait.For(heard.Task));
     }
 
     /// <summary>Any number of made-up players may have written to him while he was away. His game asks for one talk after the other.</summary>
@@ -94,6 +94,6 @@ public sealed class ChatClientTests
         await phone.SignOut();
         var talk = new ChatClient(mimi);
         await talk.Send(await talk.MakeConversation(tom.Id), "miau");
-        Assert.Equal("miau", await heard.Task.WaitAsync(Watched.Patience));
+        Assert.Equal("miau", await Wait.For(heard.Task));
     }
 }

@@ -49,9 +49,9 @@ public sealed class CrowdTests
             var best = TimeSpan.MaxValue;
             for (int i = 0; i < 100 && best > longest; i++)
             {
-                long start = Stopwatch.GetTimestamp();
+                long start = Stopwatch.GetTimestamp();              // clock: who looks through all players takes several times as long
                 await mimi.Ask(question);
-                if (Stopwatch.GetElapsedTime(start) is var took && took < best) best = took;
+                if (Stopwatch.GetElapsedTime(start) is var took && took < best) best = took;            // clock: as above
             }
             if (best > longest) slow.Add($"{question} takes {best.TotalMilliseconds:0} ms");
         }

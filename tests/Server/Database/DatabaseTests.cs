@@ -76,7 +76,8 @@ public sealed class DatabaseTests
         var fault = await Assert.ThrowsAnyAsync<DbException>(() => database.Change<bool>(async work =>
         {
             await work.Execute("set local idle_in_transaction_session_timeout = 1");
-            for (; ; await work.Execute("select 1")) await Task.Delay(10);
+            await Wait.Until(async () => await work.Execute("select 1") > 0);           // never: it has long been ended
+            return true;
         }));
         Assert.True(database.Passes(fault), fault.ToString());
     }
@@ -92,13 +93,13 @@ public sealed class DatabaseTests
         var begun = new TaskCompletionSource();
         var change = There(() => database.Change(async work =>
         {
-            _ = There(() => end.Wait(Watched.Patience));
+            _ = There(() => end.Wait(2 * Wait.Patience));
             begun.SetResult();
             await Task.Yield();
             return await work.Execute("delete from answer");
         }));
         await begun.Task;
-        Assert.Equal(0, await database.Change(static work => work.Execute("delete from answer")).WaitAsync(Watched.Patience / 2));
+        Assert.Equal(0, await Wait.For(database.Change(static work => work.Execute("delete from answer"))));
         end.Set();
         await await change;
     }
@@ -121,10 +122,7 @@ public sealed class DatabaseTests
         end.Release(greedy.Length + 1);
         await Task.WhenAll([.. greedy, modest, late]);
 
-        async Task Begun(int count)
-        {
-            while (begun.Count < count) await Task.Delay(1);
-        }
+        Task Begun(int count) => Wait.Until(() => begun.Count >= count);
 
         async Task Ask(string who, TimeSpan had)
         {

@@ -20,10 +20,10 @@ public sealed class FriendshipTests
         await mimi.Ask(new BlockPlayer(him.Id, true));
         Assert.Equal(Refused.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => tom.Ask(new SendMessage(pair.Id, "hey")))).Code);
         await tom.Ask(new SendMessage(garden.Id, "hey"));
-        await said.Task;
+        await Wait.For(said.Task);
         await mimi.Ask(new BlockPlayer(him.Id, false));
         await tom.Ask(new SendMessage(garden.Id, "miau"));
-        while (heard.IsEmpty) await Task.Delay(10);
+        await Wait.Until(() => !heard.IsEmpty);
         Assert.Equal(["miau"], heard);
     }
 

@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using Microsoft.Extensions.DependencyInjection;
 using Microsoft.Extensions.Logging.Abstractions;
 
@@ -62,10 +61,10 @@ public sealed class PresenceTests
             var tom = machines.All[1].Connect();
             var friend = await tom.SignIn(DeviceKey.Make(), isNew: true);
             await tom.Ask(new SetPresence(true));
-            while (!await IsOnline()) await Task.Delay(50);
+            await Wait.Until(IsOnline);
             await machines.LoseDatabase();
             await tom.DisposeAsync();
-            while (await IsOnline()) await Task.Delay(50);
+            await Wait.Until(async () => !await IsOnline());
 
             async Task<bool> IsOnline() => (await mimi.Ask(new FindPlayers(Id: friend.Id))).Single().Online;
         }
@@ -85,7 +84,7 @@ public sealed class PresenceTests
         await using var mimi = machines.All[0].Connect();
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         await mimi.Ask(new SetPresence(true));
-        while ((await mimi.Ask(new FindPlayers(Id: friend.Id))).Single().Online) await Task.Delay(50);
+        await Wait.Until(async () => !(await mimi.Ask(new FindPlayers(Id: friend.Id))).Single().Online);
     }
 
     [Fact]
@@ -109,13 +108,13 @@ public sealed class PresenceTests
         var invited = Hears(desk, "inviteable");
         await phone.Ask(new SetPresence(false));
         await phone.SignOut();
-        await Task.Delay(500);
-        while (!await IsThere()) await Task.Delay(50);
+        await Task.Delay(500);                  // clock: nobody is told that a server has noticed the end of a line
+        await Wait.Until(IsThere);
         await mimi.Ask(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
         await invited;
         await desk.Ask(new SetPresence(false));
         await desk.SignOut();
-        while (await IsThere()) await Task.Delay(50);
+        await Wait.Until(async () => !await IsThere());
 
         async Task<bool> IsThere() => (await mimi.Ask(new ListFriends(0, 10))).Single().Online;
 
@@ -126,7 +125,7 @@ public sealed class PresenceTests
             {
                 if (notice.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
             });
-            return heard.Task.WaitAsync(Watched.Patience);
+            return Wait.For(heard.Task, $"{what} is heard");
         }
     }
 
@@ -156,7 +155,7 @@ public sealed class PresenceTests
         await tom.SignIn(key);
         await tom.Ask(new SetPresence(true));
         await earlier.DisposeAsync();
-        await Task.Delay(500);
+        await Task.Delay(500);                  // clock: nobody is told that a server has noticed the end of a line
         Assert.Equal([FriendEvent.Online], heard);
 
         if (here == there) await tom.DisposeAsync();
@@ -165,20 +164,14 @@ public sealed class PresenceTests
             await using var again = there.Connect();
             await again.SignIn(key);
             await again.Ask(new SetPresence(true, new() { ["status"] = "there" }));
-            while (!(await mimi.Ask(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status")) await Task.Delay(50);          // known here, too
+            await Wait.Until(async () => (await mimi.Ask(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));         // known here, too
             await tom.DisposeAsync();
             there.Dispose();
         }
         await Until(false);
         Assert.Equal([FriendEvent.Online, FriendEvent.Offline], heard);
 
-        async Task Until(bool isOnline)
-        {
-            for (var watch = Stopwatch.StartNew(); watch.Elapsed < Watched.Patience; await Task.Delay(50))
-                if ((await mimi.Ask(new ListFriends(0, 10))).Single().Online == isOnline && heard.Count > 0
-                    && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline))
-                    return;
-            Assert.Fail($"{friend.Nickname} isn't {(isOnline ? "online" : "offline")}");
-        }
+        Task Until(bool isOnline) => Wait.Until(async () => (await mimi.Ask(new ListFriends(0, 10))).Single().Online == isOnline
+            && heard.Count > 0 && heard[^1] == (isOnline ? FriendEvent.Online : FriendEvent.Offline), what: $"online: {isOnline}");
     }
 }

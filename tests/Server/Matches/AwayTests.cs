@@ -1,6 +1,6 @@
-using System.Diagnostics;
 using System.Text.Json;
 using Velmora.Sim;
+using Velmora.Sim.Tests;
 using Velmora.Engine;
 using Velmora.Tools;
 using Player = Velmora.Server.Tests.Matches.RefereeTests.Player;
@@ -12,7 +12,7 @@ public sealed class AwayTests
 {
     const int Haste = 10, PlayTime = 60, Pause = 60;
 
-    static readonly Sim.Content content = Sim.Content.Load();
+    static readonly Sim.Content content = Shipped.Content;
 
     /// <summary>Each at another moment, from before it begins to its end.</summary>
     static bool IsAway(int seat, Frame frame) => (seat, frame.Global.Status, (int)frame.Global.GameTime) switch
@@ -91,12 +91,12 @@ public sealed class AwayTests
             foreach (var player in players) player?.Say(isReady: true);
             match = players[1]!.Link.Ticket.Match;
             Frame = content.NewMatch(players[1]!.Link.Config).FirstFrame();
-            for (var watch = Stopwatch.StartNew(); Frame.Global.Status != GamePlayStatus.Finished; await Task.Delay(4))
+            await Wait.Until(() =>
             {
-                Assert.True(watch.Elapsed < Watched.Patience, $"it doesn't end: {Frame.Global.Status}, {Frame.Global.GameTime} s");
                 for (int seat = 0; seat < players.Length; seat++) Live(seat);
                 Follow();
-            }
+                return Frame.Global.Status == GamePlayStatus.Finished;
+            }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s", "the match ends");
         }
 
         /// <summary>Of some the line is silent for a while, of the others the program dies.</summary>
@@ -137,11 +137,13 @@ public sealed class AwayTests
         /// <summary>As his game asks for it, once he is back. Meanwhile all look at the fallen palace.</summary>
         public async Task<Done<MatchGains>> Reward(int seat)
         {
-            for (var reward = RefereeTests.End(accounts[seat], match); ; await Task.Delay(4))
+            var reward = RefereeTests.End(accounts[seat], match);
+            await Wait.Until(() =>
             {
-                if (reward.IsCompleted) return await reward;
                 foreach (var player in players) player?.Update();
-            }
+                return reward.IsCompleted;
+            });
+            return await reward;
         }
 
         public void Dispose()

@@ -1,4 +1,5 @@
 using Velmora.Sim;
+using Velmora.Sim.Tests;
 using Velmora.Engine;
 using Velmora.Tools;
 
@@ -7,7 +8,7 @@ namespace Velmora.Server.Tests.Matches;
 /// <summary>A program of a few lines that says what it likes. What others trained and paid for doesn't hang on it, nor what it has itself.</summary>
 public sealed class LiarTests
 {
-    static readonly Sim.Content content = Sim.Content.Load();
+    static readonly Sim.Content content = Shipped.Content;
 
     static HeroInfo Sold => content.Heroes.First(hero => hero.Price != null && hero.Skins.Length > 0);
 
@@ -70,12 +71,15 @@ public sealed class LiarTests
     /// <summary>What the match hears of him next.</summary>
     static async Task<RuntimePlayer> Next(NetworkLink link)
     {
-        for (var tick = new TickInput(); ; await Task.Delay(4))
+        var (tick, heard) = (new TickInput(), default(RuntimePlayer));
+        await Wait.Until(() =>
         {
             link.Update(.004);
-            while (link.Receive(tick))
-                if (link.Next > 2 && tick.Slots[0].Record is RuntimePlayer record) return record;                // in the first tick stands who he is
+            while (heard == null && link.Receive(tick))
+                if (link.Next > 2) heard = tick.Slots[0].Record as RuntimePlayer;               // in the first tick stands who he is
             link.Flush();
-        }
+            return heard != null;
+        });
+        return heard!;
     }
 }

@@ -2,6 +2,7 @@ using System.Diagnostics;
 using System.Runtime.CompilerServices;
 using LiteNetLib;
 using Velmora.Sim;
+using Velmora.Sim.Tests;
 using Velmora.Engine;
 using Velmora.Tools;
 
@@ -52,14 +53,12 @@ public sealed class MatchTests
         return [.. accounts.Zip(await Meeting.Of(accounts, mode))];
     }
 
-    static async Task Play(IEnumerable<Player> players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "")
+    static Task Play(IEnumerable<Player> players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
     {
-        for (var watch = Stopwatch.StartNew(); !until(); await Task.Delay(Pause))
-        {
-            Assert.True(watch.Elapsed < Watched.Patience, "the match doesn't go on: " + what);
-            foreach (var player in players) player.Update();
-        }
-    }
+        if (until()) return true;
+        foreach (var player in players) player.Update();
+        return false;
+    }, what: what);
 
     [Fact]
     public Task All_have_the_same_ticks_also_when_the_match_moves() => Task.Run(() => MainLoop.Run(async () =>
@@ -151,7 +150,7 @@ public sealed class MatchTests
             Assert.True(visits.Count < Visits, "the match waits for him each time that he comes");
             var ticket = await all[1].Account.Ask(all[1].Seat with { Has = 1 });
             visits.Add(new(ticket.Port, [.. ticket.Pass, .. BitConverter.GetBytes(Lie), .. new byte[RelayPackets.SignatureBytes]]));
-            var watch = Stopwatch.StartNew();
+            var watch = Stopwatch.StartNew();                           // clock: the match waits for him by it
             await Play([player], () => visits[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
         }
         foreach (var visit in visits) visit.Dispose();
@@ -205,7 +204,7 @@ public sealed class MatchTests
         await Refuses(Refused.Outdated, all[0].Account, seat with { Guest = seat.Guest with { Rules = "of last year" } });
         var tickets = new List<MatchTicket>();
         foreach (var (account, own) in all)
-            tickets.Add(await account.Ask(own with { Language = "de", Guest = own.Guest with { Rules = Sim.Content.Load().Fingerprint } }));
+            tickets.Add(await account.Ask(own with { Language = "de", Guest = own.Guest with { Rules = Shipped.Content.Fingerprint } }));
         await Refuses(Refused.Forbidden, stranger, seat);
         await Refuses(Refused.Forbidden, stranger, seat with { Watches = true });
         Assert.Equal([0, 1], tickets.Select(t => t.Slot));
@@ -353,7 +352,7 @@ public sealed class MatchTests
         using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
         var first = relays.At(relays.Port);
         for (int i = 0; i < Relays.Few; i++) Host(first, $"{i:x24}");
-        while (relays.Matches < Relays.Few) await Task.Delay(10);
+        await Wait.Until(() => relays.Matches >= Relays.Few);
         var next = relays.At(relays.Port);
         Assert.NotEqual(first.Port, next.Port);         // another core has time for it
         Host(next, match);

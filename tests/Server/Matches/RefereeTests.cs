@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using System.Runtime.CompilerServices;
 using System.Text.Json;
 using Velmora.Sim;
@@ -36,7 +35,7 @@ public sealed class RefereeTests
         public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) => server.MatchTime.WaitFor(async () =>
         {
             var link = await NetworkLink.Enter(account, seat, new MatchRules());
-            while (link.IsAway) await Task.Delay(1);
+            await Wait.Until(() => !link.IsAway);
             return new Player(server.MatchTime, account, link, hero);
         });
 
@@ -62,14 +61,12 @@ public sealed class RefereeTests
         }
     }
 
-    static async Task Play(Player[] players, Func<bool> until)
+    static Task Play(Player[] players, Func<bool> until, [CallerArgumentExpression(nameof(until))] string what = "") => Wait.Until(() =>
     {
-        for (var watch = Stopwatch.StartNew(); !until(); await Task.Delay(4))
-        {
-            Assert.True(watch.Elapsed < Watched.Patience, $"the match doesn't go on after {players[0].Link.Log.Count} ticks: {players[0].Link.Lost}");
-            foreach (var player in players) player.Update();
-        }
-    }
+        if (until()) return true;
+        foreach (var player in players) player.Update();
+        return false;
+    }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.Lost}", what);
 
     /// <summary>So many players with 1000 tickets each, in a match that has no time.</summary>
     /// <param name="late">how many of them aren't ready</param>
@@ -83,7 +80,7 @@ public sealed class RefereeTests
             accounts.Add((await server.Enter()).Item1);
             await server.Give(accounts[i].SignedIn!.User.Id, (Account account) => account.cash = 1000);
         }
-        var content = Sim.Content.Load();
+        var content = Shipped.Content;
         var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
         var seats = await Meeting.Of(accounts, mode, rules: content.Fingerprint);
         // All at once: they have a second and a half to be ready.
@@ -102,9 +99,14 @@ public sealed class RefereeTests
 
     internal static async Task<Done<MatchGains>> End(Connection account, string match)
     {
-        for (var watch = Stopwatch.StartNew(); ;)
-            try { return await account.Ask(new EndMatch(match)); }
-            catch (CloudException later) when (later.Code == Refused.Later && watch.Elapsed < Watched.Patience) { }
+        Done<MatchGains>? done = null;
+        await Wait.Until(async () =>
+        {
+            try { done = await account.Ask(new EndMatch(match)); }
+            catch (CloudException later) when (later.Code == Refused.Later) { }
+            return done != null;
+        });
+        return done!;
     }
 
     /// <param name="comeBack">after which all leave for good; otherwise nobody comes any more</param>
@@ -171,7 +173,7 @@ public sealed class RefereeTests
         Connection[] accounts = [(await server.Enter()).Item1, (await server.Enter()).Item1];
         foreach (var account in accounts) await account.Ask(new ComeIn());
         var seats = await Meeting.Of(accounts, mode);
-        var heroes = Sim.Content.Load().Heroes.Where(hero => hero.Price == null).ToArray();
+        var heroes = Shipped.Content.Heroes.Where(hero => hero.Price == null).ToArray();
         using var early = await Player.Enter(server, accounts[0], seats[0], heroes[0]);
         early.Say(isReady: false);
         await Play([early], () => early.Link.Log.Count > minutes * Begun);
@@ -198,7 +200,7 @@ public sealed class RefereeTests
     {
         await using var server = await TestServer.Start(haste: Haste);
         var (account, user) = await server.Enter();
-        var content = Sim.Content.Load();
+        var content = Shipped.Content;
         var (hero, piece) = (content.Heroes[0], content.Assets.All<InheritInfoAsset>().First());
         InheritInfo[] owned = [new() { id = piece.PieceId, level = 2 }];
         await server.Give(user.Id, Gear.Class,
@@ -233,7 +235,7 @@ public sealed class RefereeTests
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
         await account.Ask(new ComeIn());
-        var hero = Sim.Content.Load().Heroes.First(static hero => hero.Price == null);
+        var hero = Shipped.Content.Heroes.First(static hero => hero.Price == null);
         using var player = await Player.Enter(server, account, (await Meeting.Of([account], MatchModeType.AIMatching))[0], hero);
         while (player.Heard == null)
         {
@@ -259,11 +261,12 @@ public sealed class RefereeTests
         await using var _ = server;
         await Play(players, () => players.All(p => p.Heard != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
-        (string Owner, string Data)[] suspended;
-        do suspended = await server.Sql<(string, string)>($"select owner, data from record where class = '{Suspension.Class}'"); while (suspended.Length == 0);
+        (string Owner, string Data, long At)[] suspended = [];
+        await Wait.Until(async () =>
+            (suspended = await server.Sql<(string, string, long)>($"select owner, data, updated from record where class = '{Suspension.Class}'")).Length > 0);
         var row = new Row(new(Suspension.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(suspended.Single().Data)!));
         Assert.Equal((false, 1), (suspended[0].Owner == players[^1].Id, row.As<Suspension>().suspensionCount));
-        Assert.InRange(row.As<Suspension>().Left(Beijing.Time(DateTime.UtcNow)), 1, 60);
+        Assert.InRange(row.As<Suspension>().Left(Beijing.Time(DateTimeOffset.FromUnixTimeMilliseconds(suspended[0].At).UtcDateTime)), 1, 60);
     }));
 
     /// <summary>It has a minute to return: nobody hears that a match was for nothing which is booked a moment later.</summary>

@@ -1,4 +1,4 @@
-using System.Diagnostics;
+using System.Runtime.CompilerServices;
 
 namespace Velmora.Server.Tests;
 
@@ -26,7 +26,7 @@ sealed class RoomCats : IAsyncDisposable
     /// <summary>The same player has started the game again.</summary>
     public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, Connect(servers));
 
-    static Connection Connect(Uri[] servers) => new(servers) { Patience = Watched.Patience, SilentAfter = TimeSpan.FromMinutes(1) };
+    static Connection Connect(Uri[] servers) => new(servers) { Patience = Wait.Patience, SilentAfter = TimeSpan.FromMinutes(1) };
 
     public async Task<RoomCat> Enter(string name, DeviceKey key, Connection connection)
     {
@@ -38,14 +38,12 @@ sealed class RoomCats : IAsyncDisposable
     }
 
     /// <summary>Lets time pass for all until something has come about.</summary>
-    public async Task Until(Func<bool> isSo)
+    public Task Until(Func<bool> isSo, [CallerArgumentExpression(nameof(isSo))] string what = "") => Wait.Until(() =>
     {
-        for (var watch = Stopwatch.StartNew(); !isSo(); await Task.Delay(5))
-        {
-            foreach (var cat in all.ToArray()) cat.Client.Service();
-            Assert.True(watch.Elapsed < Watched.Patience, "it doesn't happen; until then:\n" + string.Join('\n', Log));
-        }
-    }
+        if (isSo()) return true;
+        foreach (var cat in all.ToArray()) cat.Client.Service();
+        return false;
+    }, () => string.Join('\n', Log), what);
 
     public async ValueTask DisposeAsync()
     {

@@ -40,7 +40,7 @@ public sealed class RoomOutageTests
             for (int i = 0; i < times; i++, written++)
             {
                 foreach (var cat in all) cat.Client.LocalPlayer.SetProperties(new() { { "n", written } });
-                await Task.Delay(10);
+                await Task.Delay(10);                                    // clock: they write before a server dies, and after
                 foreach (var cat in all) cat.Client.Service();
             }
         }

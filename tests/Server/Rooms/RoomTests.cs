@@ -1,5 +1,6 @@
 using Velmora.Sim;
 
+using Velmora.Sim.Tests;
 namespace Velmora.Server.Tests;
 
 public sealed class RoomTests
@@ -23,7 +24,7 @@ public sealed class RoomTests
             mimi.Room.SetProperties(new() { { "n", i } });
             tom.Client.LocalPlayer.SetProperties(new() { { "n", i } });
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
-            await Task.Delay(1);
+            await Task.Delay(1);                // clock: he may have heard an older number by now, or not yet
             tom.Client.Service();
             Assert.Equal(i, tom.Client.LocalPlayer.Properties.Int("n"));
         }
@@ -82,7 +83,7 @@ public sealed class RoomTests
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
         var all = await Task.WhenAll(Enumerable.Range(0, 12).Select(i => cats.Enter("cat" + i, server.Address)));
-        string rules = Sim.Content.Load().Fingerprint;
+        string rules = Shipped.Content.Fingerprint;
         foreach (var cat in all) cat.Connect(rules: cat == all[0] ? "his own" : cat == all[1] ? "" : rules);
         await cats.Until(() => all.All(c => c.Client.IsConnected));
         var outdated = all[0];
@@ -257,7 +258,7 @@ public sealed class RoomTests
         var mimi = await cats.Enter("Mimi", server.Address);
         var tom = await cats.Enter("Tom", DeviceKey.Make(), new Connection(server.Address)
         {
-            Patience = Watched.Patience, SilentAfter = TimeSpan.FromMilliseconds(200),
+            Patience = Wait.Patience, SilentAfter = TimeSpan.FromMilliseconds(200),
             Road = async (_, send) =>
             {
                 switch (Interlocked.Increment(ref sent) % 6)

@@ -22,8 +22,8 @@ public sealed class TaskSourceTests
             { "startDate": "0", "challenges": [
               { "challengeId": "sing", "name": "赢得2场对战", "actionId": "winMatch2", "maxProgress": "2", "rewardId": "coin", "rewardAmount": "70" } ] }
             """), willBlock: true);
-        List<DailyChallenge> tasks;
-        do tasks = await Tasks(); while (tasks.Count > 1);
+        List<DailyChallenge> tasks = [];
+        await Wait.Until(async () => (tasks = await Tasks()).Count == 1);
         Assert.Equal(("sing", 2, 70), (tasks[0].challengeId, tasks[0].maxProgress, tasks[0].rewardAmount));
         await server.Restart(Edition.Read(Sim.DataFolder.Find()) with { TaskAddress = address + "tasks" });
         Assert.Equal("sing", (await Tasks())[0].challengeId);

@@ -13,7 +13,7 @@ public class ReachTests
     [InlineData(1L << 36)]
     public void Nobody_reaches_farther_than_his_skills_do(long distance)
     {
-        var content = Content.Load(ContentCheckTests.Data);
+        var content = Shipped.Content;
         using var frame = content.NewMatch(content.NewConfig()).FirstFrame();
         frame.Disable<LobbySystem>();
         frame.Enable<GameplaySystems>();

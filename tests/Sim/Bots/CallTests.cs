@@ -12,7 +12,7 @@ public sealed class CallTests
     [Fact]
     public void Wherever_a_player_calls_them_bots_come_from_anywhere()
     {
-        var content = Content.Load(ContentCheckTests.Data);
+        var content = Shipped.Content;
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
         using var begun = plan.Setup(content).FirstFrame();
         var absent = new TickInput();

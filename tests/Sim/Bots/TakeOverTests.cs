@@ -75,7 +75,7 @@ public sealed class TakeOverTests
     /// <param name="people">their sides; bots take the other seats</param>
     static RelaySession Begin(Relay relay, int[] people)
     {
-        var content = Content.Load(ContentCheckTests.Data);
+        var content = Shipped.Content;
         var config = content.NewConfig();
         (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount) =
             (3, MatchModeType.CreateRoom, 3, 6, 6 - people.Length);

@@ -9,7 +9,7 @@ public sealed class WholeMatchTests
     [Fact]
     public void Bots_play_to_the_end_and_nobody_stands_about()
     {
-        var match = WatchedMatch.Play(Content.Load(ContentCheckTests.Data), seed: 7, heroes: [0, 3, 6, 9, 12, 15], mostMinutes: 30);
+        var match = WatchedMatch.Play(Shipped.Content, seed: 7, heroes: [0, 3, 6, 9, 12, 15], mostMinutes: 30);
         Assert.InRange(match.Winner, 0, 1);
         Assert.Equal(6, match.Heroes.Count);
         Assert.All(match.Heroes,
@@ -21,7 +21,7 @@ public sealed class WholeMatchTests
     [Fact]
     public void Three_whose_foes_have_fallen_go_and_fell_the_palace()
     {
-        var content = Content.Load(ContentCheckTests.Data);
+        var content = Shipped.Content;
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
         plan.Config.IsSpawnMinion = false;
         using var frame = plan.Setup(content).FirstFrame();
@@ -57,13 +57,17 @@ public sealed class WholeMatchTests
         "TimedDestroyBehavior.Timeout"
     ];
 
+    const int Seats = 6;
+
+    /// <summary>The first of six, until each hero has played.</summary>
+    public static TheoryData<int> Fights => [.. Enumerable.Range(0, Shipped.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
+
     [Theory]
-    [InlineData(0, 1, 2, 3, 4, 5)]
-    [InlineData(6, 7, 8, 9, 10, 11)]
-    [InlineData(12, 13, 14, 15, 16, 17)]
-    public unsafe void What_data_set_stays_so_in_a_fight(params int[] heroes)
+    [MemberData(nameof(Fights))]
+    public unsafe void What_data_set_stays_so_in_a_fight(int first)
     {
-        var content = Content.Load(ContentCheckTests.Data);
+        var content = Shipped.Content;
+        int[] heroes = [.. Enumerable.Range(first, Seats).Select(hero => hero % content.Heroes.Length)];
         var plan = MatchPlan.OfBots(content, seed: 3, bots: 6, MatchModeType.CreateRoom, level: 0, heroes);
         using var frame = plan.Setup(content).FirstFrame();
         var input = new TickInput();

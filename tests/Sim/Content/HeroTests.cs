@@ -8,7 +8,7 @@ public sealed unsafe class HeroTests
 {
     const int Gloom = 11, Wukong = 13, Roofrunner = 17;
 
-    static readonly Content content = Content.Load(ContentCheckTests.Data);
+    static readonly Content content = Shipped.Content;
 
     /// <summary>What one attack takes from a foe, with all that it sets off.</summary>
     static Fp Attack(int hero, int level, int pieces, bool isStrengthened)

@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests;
 /// <summary>What the case of each equipment skill leaves open.</summary>
 public sealed class EquipmentTests : IDisposable
 {
-    static readonly Content content = Content.Load();
+    static readonly Content content = Shipped.Content;
 
     readonly Ring ring = new(content);
 

@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests;
 
 public sealed class ShopTests : IDisposable
 {
-    static readonly Content content = Content.Load();
+    static readonly Content content = Shipped.Content;
 
     readonly Arena arena = new();
     readonly EntityRef hero;

@@ -7,7 +7,7 @@ public class AnythingSentTests
 {
     const int Players = 6;
 
-    static readonly Content content = Content.Load(ContentCheckTests.Data);
+    static readonly Content content = Shipped.Content;
     static readonly int[] numbers = [0, 1, -1, 2, 3, 5, 7, 99, 1301, -100, 500, int.MinValue, int.MaxValue];
     static readonly string?[] texts = [null, "", "a", new('x', 200), string.Concat(Enumerable.Repeat("🐈", 17)), "\0\n"];
     static readonly Type[] commands =

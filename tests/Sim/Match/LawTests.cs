@@ -8,7 +8,7 @@ public sealed class LawTests
     [Fact]
     public void Random_matches_keep_the_laws()
     {
-        var content = Content.Load(ContentCheckTests.Data);
+        var content = Shipped.Content;
         var breaches = Enumerable.Range(1, 25).AsParallel().SelectMany(seed =>
         {
             var broken = new List<Breach>();

@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests.Match;
 /// <summary>The way from the first record to the first step, in each mode.</summary>
 public class LobbyTests
 {
-    static readonly Content content = Content.Load(ContentCheckTests.Data);
+    static readonly Content content = Shipped.Content;
 
     sealed class Lobby : IDisposable
     {

@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Match;
 
 public sealed class RecordingTests : IDisposable
 {
-    readonly Content content = Content.Load(ContentCheckTests.Data);
+    readonly Content content = Shipped.Content;
     readonly string file = Path.GetTempFileName();
 
     public void Dispose() => File.Delete(file);

@@ -63,7 +63,7 @@ public class WalkingTests
 
         public Stroll(int speed)
         {
-            var content = Content.Load(ContentCheckTests.Data);
+            var content = Shipped.Content;
             var config = content.NewConfig();
             config.MatchModeType = MatchModeType.Practice;
             frame = content.NewMatch(config).FirstFrame();
@@ -201,7 +201,7 @@ public class WalkingTests
     [InlineData(-35.24, 7.8, -34.8125, 3.875)]
     public void Whoever_follows_somebody_does_not_run_to_and_fro(double fromX, double fromY, double toX, double toY)
     {
-        using var ring = new Ring(Content.Load(ContentCheckTests.Data));
+        using var ring = new Ring(Shipped.Content);
         var frame = ring.Frame;
         frame.Enable<NavigationSystem>();
         for (int gate = 1; gate <= 2; gate++) frame.Navigation.SetRegion(gate, true);
@@ -224,7 +224,7 @@ public class WalkingTests
     [Fact]
     public void From_anywhere_to_anywhere_it_is_as_far_as_back()
     {
-        using var ring = new Ring(Content.Load(ContentCheckTests.Data));
+        using var ring = new Ring(Shipped.Content);
         var ways = ring.Frame.Navigation;
         for (int gate = 1; gate <= 2; gate++) ways.SetRegion(gate, true);
         FpVec2[] places = [.. Enumerable.Range(-75, 130).SelectMany(x => Enumerable.Range(-3, 17).Select(y => ways.Nearest(new(x, y)))).Distinct()];

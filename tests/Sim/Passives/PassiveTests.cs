@@ -30,7 +30,7 @@ public sealed class PassiveTests : IDisposable
     [Fact]
     public void Every_passive_does_what_its_text_says()
     {
-        var faults = PassiveCases.FindIdle(Content.Load()).ToArray();
+        var faults = PassiveCases.FindIdle(Shipped.Content).ToArray();
         Assert.True(faults.Length == 0, string.Join('\n', faults));
     }
 

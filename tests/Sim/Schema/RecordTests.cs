@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Schema;
 
 public unsafe class RecordTests
 {
-    static readonly Content content = Content.Load(ContentCheckTests.Data);
+    static readonly Content content = Shipped.Content;
 
     [Theory]
     [InlineData(typeof(Input),

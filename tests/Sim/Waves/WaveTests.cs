@@ -10,7 +10,7 @@ public sealed class WaveTests
     [Fact]
     public void Mice_alone_bring_a_match_to_its_end()
     {
-        var content = Content.Load();
+        var content = Shipped.Content;
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
         int errors = Log.Errors;
@@ -79,7 +79,7 @@ public sealed class WaveTests
     [InlineData(LaneType.Down)]
     public void Where_a_mode_has_one_lane_mice_and_ways_keep_to_it(LaneType lane)
     {
-        var content = Content.Load();
+        var content = Shipped.Content;
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
         config.Mode = config.Mode with { Lanes = [lane] };
@@ -108,7 +108,7 @@ public sealed class WaveTests
     [Fact]
     public void A_creature_comes_back_a_while_after_it_has_fallen()
     {
-        var content = Content.Load();
+        var content = Shipped.Content;
         var config = content.NewConfig();
         (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
         using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);

@@ -1,5 +1,6 @@
 using System.Collections.Concurrent;
 using System.Diagnostics;
+using System.Runtime.CompilerServices;
 using Velmora.Running;
 using Velmora.Server.Tests;
 
@@ -26,7 +27,7 @@ sealed class Device : IAsyncDisposable
 
     public required TestServer Server { get; init; }
     public required TimeThere Time { get; init; }
-    public SignIn SignIn => field ??= new(new Secrets(secrets ?? Path.Combine(folder.FullName, "secrets.json"))) { Farewell = Watched.Patience };
+    public SignIn SignIn => field ??= new(new Secrets(secrets ?? Path.Combine(folder.FullName, "secrets.json"))) { Farewell = Wait.Patience };
     string? secrets;
 
     /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>
@@ -58,7 +59,7 @@ sealed class Device : IAsyncDisposable
     {
         get
         {
-            lock (hearing) return Stopwatch.GetElapsedTime(heard) is var now && now > longest ? now : longest;
+            lock (hearing) return Stopwatch.GetElapsedTime(heard) is var now && now > longest ? now : longest;          // clock: see above
         }
         set => longest = value;
     }
@@ -238,7 +239,7 @@ sealed class Device : IAsyncDisposable
         {
             TimeProvider? clock = null;
             ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
-            return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0));
+            return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0));     // clock: see above
         }
     }
 
@@ -248,7 +249,7 @@ sealed class Device : IAsyncDisposable
         time.Passing.Come();
         Cloud.Connection = new Connection(device.Server.Address)
         {
-            Patience = Watched.Patience,
+            Patience = Wait.Patience,
             HasPulse = device.Hear,
             Road = async (envelope, send) =>
             {
@@ -298,21 +299,16 @@ sealed class Device : IAsyncDisposable
         !node.IsShown ? [] : node.Kids.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
 
     /// <summary>Lets notices arrive, and the screen show them; what never comes fails the test.</summary>
-    public Task Until(Func<bool> happened) => Until(() => Task.FromResult(happened()));
+    public Task Until(Func<bool> happened, [CallerArgumentExpression(nameof(happened))] string what = "") =>
+        Until(() => Task.FromResult(happened()), what);
 
     /// <summary>The same for what the server has to be asked.</summary>
-    public async Task Until(Func<Task<bool>> happened)
+    public Task Until(Func<Task<bool>> happened, [CallerArgumentExpression(nameof(happened))] string what = "") => Wait.Until(() =>
     {
-        for (long start = Stopwatch.GetTimestamp(); ;)
-        {
-            screen?.Run(Picture, Picture);
-            Time.Passing.Live();
-            if (await happened()) return;
-            if (Stopwatch.GetElapsedTime(start) > Watched.Patience)
-                Assert.Fail("nothing has come, and he reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)));
-            await Task.Delay(10);
-        }
-    }
+        screen?.Run(Picture, Picture);
+        Time.Passing.Live();
+        return happened();
+    }, () => "He reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)), what);
 
     public async ValueTask DisposeAsync()
     {

@@ -15,8 +15,9 @@ public sealed class LineTests
     static async Task<double> Seconds(Device device, App app, Action<float> run, Func<bool> until, double most = 3 * Promised)
     {
         double start = app.Time;
-        for (; !until() && app.Time - start < most; await Task.Delay(17))
+        while (!until() && app.Time - start < most)
         {
+            await Task.Delay(17);               // clock: one picture
             run(1 / 60f);
             device.Time.Passing.Live();
         }
@@ -26,7 +27,7 @@ public sealed class LineTests
     /// <summary>Not at the first moment: that is told by the clock, as on a slow machine less of the game passes until then.</summary>
     static async Task IsTold(Func<Task<double>> until)
     {
-        var watch = Stopwatch.StartNew();
+        var watch = Stopwatch.StartNew();               // clock: see above
         Assert.InRange(await until(), 0, Promised);
         Assert.True(watch.Elapsed.TotalSeconds > 1, "one lost moment is no lost line");
     }

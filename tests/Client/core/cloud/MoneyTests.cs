@@ -86,7 +86,7 @@ public sealed class MoneyTests
             await LoseAnswer();
             var call = await service.GetContextAsync();
             var again = Try(exchange, $"{coins}");                              // he is impatient
-            await Task.Delay(300);
+            await Task.Delay(300);                                              // clock: the server may have heard of it by now, or not yet
             call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
             Assert.Equal(["金币5", "金币5"], [await first, await again]);
             Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
@@ -100,7 +100,7 @@ public sealed class MoneyTests
         var updated = Try(exchange, "updated");
         var open = await service.GetContextAsync();
         var restart = device.Server.Restart(edition);
-        await Task.Delay(300);
+        await Task.Delay(300);                                              // clock: the server may have heard of it by now, or not yet
         open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
         await restart;
         Assert.Equal(("金币3", 20), (await updated, (await Store.GetUserData())!.As<Account>().coin));

@@ -85,8 +85,8 @@ public sealed class SocialTests
         await friend.Ask(new SetPresence(true));
         await device.Until(() => Player.friendInfos.Single().Online);
         Dictionary<string, string>? seen = null;
-        while (seen is not { Count: > 0 }) seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence;
-        Assert.Equal(("1.3", false), (seen["appVersion"], seen.ContainsKey("opType")));           // nobody is invited again
+        await Wait.Until(async () => (seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence) is { Count: > 0 });
+        Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));           // nobody is invited again
 
         device.IsCutOff = true;
         await Friends.ClearRichPresence("inviteable");
@@ -157,7 +157,7 @@ public sealed class SocialTests
         await device.SignIn.Out();
         await device.SignIn.Anew();
         await Friends.SetRichPresence("status", "here");
-        await Task.Delay(700);
+        await Task.Delay(700);                  // clock: half a second after the last one the game tells what is new
         var seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!;
         Assert.Equal(["opType", "status"], seen.Keys.Order());
     });
