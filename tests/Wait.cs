@@ -51,5 +51,6 @@ static class Wait
         if (Stopwatch.GetElapsedTime(start) > Patience) throw Late(what, seen);
     }
 
-    static TimeoutException Late(string what, Func<string>? seen) => new($"After {Patience.TotalMinutes} minutes this hasn't come about: {what}\n{seen?.Invoke()}");
+    static TimeoutException Late(string what, Func<string>? seen) =>
+        new($"After {Patience.TotalMinutes} minutes this hasn't come about: {what}\n{seen?.Invoke()}");
 }

@@ -239,7 +239,8 @@ sealed class Device : IAsyncDisposable
         {
             TimeProvider? clock = null;
             ExecutionContext.Run(game, _ => clock = DateTimeUtil.Clock, null);
-            return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0));     // clock: see above
+            var ahead = Stopwatch.GetElapsedTime(begun) - GetElapsedTime(0);             // clock: see above
+            return clock!.GetUtcNow() - (clock is DateTimeTests.Fixed ? TimeSpan.Zero : ahead);
         }
     }
 
