@@ -15,6 +15,7 @@ sealed class WayOut : Component
     /// <param name="over">what may lie over it: a drawer closes by the shade below</param>
     public static void Hear(Widget button, Node? over = null)
     {
+        if (TutorialController.instance?.HoleOver(button) is { } hole) (button, over) = (hole, null);
         var at = (over ?? button).Place.Middle;
         var app = button.Scene!.App;
         if (!app.Keys.IsPressed(Key.Escape) || !button.IsActive || !button.IsShown) return;

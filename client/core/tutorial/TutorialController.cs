@@ -189,6 +189,9 @@ public sealed partial class TutorialController : Component
         if (leadsOn) Answer();
     }
 
+    /// <summary>What takes the taps for a button that a lesson shows; null when it takes its own.</summary>
+    public Widget? HoleOver(Widget button) => button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
+
     /// <summary>As the next button does.</summary>
     public void Answer() => popup.nextBtn.Click();
 

@@ -15,6 +15,9 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Seconds for which a fight holds back what is taught next: who has just learnt to strike may never stop.</summary>
     const float Patience = 5;
 
+    /// <summary>Seconds for which he is shown how to cast while he goes on striking: he beats his foes that way, too.</summary>
+    const float Unheard = 8;
+
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
     /// <summary>What is no tap any more is a swipe, also where the garden ends and the camera stays.</summary>
@@ -33,13 +36,14 @@ public sealed partial class NoviceGuidanceGameView
     float tipTop;
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
-    bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isInDanger, isInMiddle, hasTip, maySkip;
+    bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip, maySkip;
 
     protected override void OnUpdate(float time)
     {
         softMask.Visible = TutorialController.IsTutorialActive && !step3Mask.IsOpen && !step7Mask.IsOpen;
         controls.StandsStill = softMask.Visible && step is Buy or Learn;
         ReadKeys();
+        if (isTutorial && step == Cast && IsTutorialNext() && App.Time > stepTime + Unheard) GoOn(Farm, 0);
         // "The enemy" are the mice, not the frog who sleeps beside them.
         if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
@@ -51,13 +55,14 @@ public sealed partial class NoviceGuidanceGameView
             var place = PlaceOf(frame, localEntity);
             WatchWalk(place);
             isTowerNear = IsFoeNear(frame, place, buildings: true);
+            isUnderTower = IsUnderTower(frame, place);
             isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
             WatchMiddle(place);
             ref readonly var me = ref frame.Get<CharacterData>(localEntity);
             isInDanger = isFoeNear || isTowerNear || me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm;
             ref readonly var health = ref me.BaseStats.Health;
             lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
-            arrow.Visible = !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
+            arrow.Visible = !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
         }
         WatchCamera();
         if (statisticsView.IsShown != isScoreShown)
@@ -75,8 +80,8 @@ public sealed partial class NoviceGuidanceGameView
         if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
     }
 
-    /// <summary>What can be learned at any time waits a little for him to be safe.</summary>
-    bool MustWait => step is >= BuyMore and <= Score && isInDanger && App.Time < stepTime + Patience;
+    /// <summary>What can be learned at any time waits a little for him to be safe, and nobody is taught to strike while a tower strikes him.</summary>
+    bool MustWait => (step is >= BuyMore and <= Score && isInDanger || step is Attack or Cast && isUnderTower) && App.Time < stepTime + Patience;
 
     /// <summary>There is somebody to strike, and what he is to strike with is ready.</summary>
     bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());
@@ -108,6 +113,18 @@ public sealed partial class NoviceGuidanceGameView
             if (foe.TeamID == 1 && !foe.IsDead && buildings == (foe.Type is UnitType.Tower or UnitType.Base)
                 && Vector2.DistanceSquared(PlaceOf(frame, unit), place) < Sight * Sight)
                 return true;
+        }
+        return false;
+    }
+
+    static unsafe bool IsUnderTower(Frame frame, Vector2 place)
+    {
+        foreach (var unit in frame.With<TowerData, CharacterData>())
+        {
+            ref readonly var tower = ref frame.Get<CharacterData>(unit);
+            if (tower.TeamID != 1 || tower.IsDead || frame.Find<Abilities>(unit) is var abilities && abilities == null) continue;
+            var attack = frame.Get<Abilities>(unit).GetAbility(frame, AbilityType.Attack);
+            if (attack != null && Vector2.Distance(PlaceOf(frame, unit), place) < attack->Data.AutoAbility.Range.ToFloat()) return true;
         }
         return false;
     }
@@ -158,12 +175,12 @@ public sealed partial class NoviceGuidanceGameView
 
     void OnStepEndMoveCamera(Vector2 place)
     {
-        if (!step7Mask.IsOpen) return;
         moveCameraDis += Vector2.Distance(moveCameraPos, place);
         moveCameraPos = place;
-        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong && step7Mask.Swiped < Swipe) return;
+        bool isAsked = step7Mask.IsOpen;
+        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong && !(isAsked && step7Mask.Swiped >= Swipe)) return;
         isNoviceGuidanceMoveCamera = true;
-        GoOn(Score, 3);
+        if (isAsked) GoOn(Score, 3);
     }
 
     void GoOn(int next, float wait)
@@ -175,8 +192,9 @@ public sealed partial class NoviceGuidanceGameView
 
     void OnNoviceGuidanceStepViewMatchInfo()
     {
+        isNoviceGuidanceViewMatchInfo = true;
         if (step != Score) return;
-        (step, isNoviceGuidanceViewMatchInfo) = (FellTower, true);
+        step = FellTower;
         After(3, HideStatisticsView);
     }
 

@@ -40,9 +40,10 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStep()
     {
+        while (HasDone) step++;
         if (MustWait)
         {
-            Point(Nothing);
+            Point(isUnderTower ? TowerAims : Nothing);
             if (isTowerNear) ShowTip(Saved);
             else hasTip = false;
             ShowStepAfter(1);
@@ -72,7 +73,7 @@ public sealed partial class NoviceGuidanceGameView
         hasTip = false;
         Teacher.maskScale = holeSize;
         Teacher.ShowStep(lesson);
-        isTutorial = true;
+        (isTutorial, stepTime) = (true, App.Time);
     }
 
     void ShowTip(string text)
@@ -105,12 +106,20 @@ public sealed partial class NoviceGuidanceGameView
         if (step7Mask.IsOpen) (step7Mask.IsOpen, isNoviceGuidanceMoveCamera) = (false, true);
         if (IsTutorialNext())
         {
-            do step++;
-            while (step == Farm && IsTutorialNext());              // nobody is told to do what he has done
+            step++;
             ShowStepAfter(3);
         }
         else if (step is Attack or Cast) ShowTip(step == Attack ? Attacking : Earning);
     }
+
+    /// <summary>Nobody is told to do what he has done, be it by chance or because he has tried everything first.</summary>
+    bool HasDone => step switch
+    {
+        Buy => Progress.PurchaseEquipment,
+        Attack => Progress.Attack && IsTutorialNext(),
+        Cast => Progress.ReleaseSkill && IsTutorialNext(),
+        _ => IsTutorialNext(),
+    };
 
     bool IsTutorialNext() => step switch
     {

@@ -142,6 +142,7 @@ public unsafe partial struct Ability
         EntityRef target, in FpVec2 direction, in FpVec2 position)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
+        frame.NoteAbility(unit, Type);
         State = AbilityState.Warming;
         AbilityPosition = position;
         FireDirection = direction;

@@ -11,6 +11,8 @@ public unsafe partial struct AutoAbility
     public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
+        target = EntityRef.None;
+        if (frame.LetsSleep(unit.Type)) return false;
         bool isBuilding = unit.Type is UnitType.Tower or UnitType.Base;
         if (isBuilding && FindAggressor(frame, owner, unit.TeamID, out target))
         {

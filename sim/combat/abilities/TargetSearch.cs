@@ -30,6 +30,7 @@ public unsafe partial struct Ability
         {
             if (!ValidateTarget(frame, team, conditions, hit.Entity)) continue;
             var type = frame.Get<CharacterData>(hit.Entity).Type;
+            if (frame.LetsSleep(type)) continue;
             if (type == UnitType.Hero) heroes.Add(hit.Entity);
             if (includeBaseTower || type is not (UnitType.Tower or UnitType.Base)) units.Add(hit.Entity);
         }

@@ -20,6 +20,21 @@ static class Tutorial
             frame.Events.NoviceGuidanceStep(hero, step);
         }
 
+        /// <summary>Whoever strikes or casts before he is taught to needn't be taught.</summary>
+        public void NoteAbility(in CharacterData unit, AbilityType type)
+        {
+            if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return;
+            ref var guidance = ref frame.Global.NoviceGuidance;
+            guidance.Attack |= type.IsAttack;
+            guidance.ReleaseSkill |= type is AbilityType.Skill_1 or AbilityType.Skill_2 or AbilityType.Skill_3;
+        }
+
+        /// <summary>
+        /// Until his first tower has fallen the garden's own creatures sleep: no blow seeks them, and they strike nobody who
+        /// passes by. He has enough to learn, and nobody has told him of them.
+        /// </summary>
+        public bool LetsSleep(UnitType type) => type == UnitType.NPC && frame.IsTutorial && !frame.Global.NoviceGuidance.DestroyTower;
+
         /// <summary>A minion of the foe's has fallen to the player, or beside him.</summary>
         public void CountMinion(EntityRef hero, ref CharacterData unit)
         {

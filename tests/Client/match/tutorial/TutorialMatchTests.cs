@@ -52,6 +52,109 @@ public sealed class TutorialMatchTests : IDisposable
         Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.Heard[known..]);
     }
 
+    [Fact]
+    public void Who_only_strikes_is_told_what_his_gold_is_for_all_the_same()
+    {
+        Learn(4);
+        match.Frame.Global.NoviceGuidance.KillMinionCount = 4;
+        Place(match.Me, new(-20, 5));
+        Place(match.Foe, new(-17, 5));
+        Node skill = match.Scene.Root.Find("lesson4"), gold = match.Scene.Root.Find("lesson6");
+        match.App.Keys.Down(Key.D1);
+        match.RunUntil(() => skill.IsShown);
+        match.App.Keys.Down(Key.Space);
+        match.RunUntil(() => gold.IsShown);
+        Assert.False(match.Frame.Global.NoviceGuidance.ReleaseSkill);
+    }
+
+    [Fact]
+    public void Who_has_looked_round_by_himself_is_not_told_to()
+    {
+        var newcomer = new Newcomer(match.Scene);
+        Node[] masks = [.. ((string[])["softMask", "step3Mask"]).Select(match.Scene.Root.Find)];
+        match.RunUntil(() => newcomer.Heard.Contains(lessons[3]) && !Array.Exists(masks, static mask => mask.IsShown));
+        foreach (string button in (string[])["statisticsBtn", "close"])
+        {
+            match.App.Stage.Tap(match.Scene.Root.FindAll<Node>(button).Find(node => node.IsShown)!);
+            match.Run(.5f);
+        }
+        var stage = match.App.Stage;
+        var eye = match.Scene.Root.Find("cameraCornerMove").Place.Middle * stage.K;
+        stage.Pointer(5, Phase.Down, eye);
+        for (int i = 0; i < 20; i++)
+        {
+            stage.Pointer(5, Phase.Move, eye + new Vector2(i % 2 == 0 ? 300 : -300, 0) * stage.K);
+            match.Run(.1f);
+        }
+        stage.Pointer(5, Phase.Up, eye);
+        while (!newcomer.Heard.Contains("摧毁敌方防御塔")) match.App.Update(1 / 20f);
+        Assert.Contains(MenuManager.Localization(lessons[6]), newcomer.Heard);
+        Assert.Equal([], newcomer.Heard.Intersect(lessons[7..9].Select(MenuManager.Localization)));
+    }
+
+    void Press(Key key)
+    {
+        match.App.Keys.Down(key);
+        match.Run(.1f);
+        match.App.Keys.Up(key);
+        match.Run(.1f);
+    }
+
+    [Fact]
+    public void A_blow_wakes_nobody_in_the_garden_before_a_tower_has_fallen()
+    {
+        EntityRef sleeper = default;                                   // the one farthest from the foe's towers
+        match.RunUntil(FindSleeper);
+        var place = match.Frame.Get<Transform2D>(sleeper).Position;
+        Place(match.Me, new Vector2(place.X.ToFloat(), place.Y.ToFloat()) - new Vector2(2, 0));
+        match.App.Keys.Down(Key.Space);
+        match.Run(3);
+        Assert.Equal((false, false), (IsHurt(sleeper), IsHurt(match.Me)));
+        match.Frame.Global.NoviceGuidance.DestroyTower = true;
+        match.RunUntil(() => IsHurt(sleeper) && IsHurt(match.Me));
+
+        bool FindSleeper()
+        {
+            foreach (var unit in match.Frame.With<Transform2D, CharacterData>())
+                if (match.Frame.Get<CharacterData>(unit).Type == UnitType.NPC && (sleeper.IsNone || X(unit) < X(sleeper))) sleeper = unit;
+            return !sleeper.IsNone;
+        }
+
+        Fp X(EntityRef unit) => match.Frame.Get<Transform2D>(unit).Position.X;
+
+        bool IsHurt(EntityRef unit) => match.Frame.Get<CharacterData>(unit).BaseStats.Health is var health && health.Value < health.MaxValue;
+    }
+
+    [Fact]
+    public void Nobody_is_taught_to_strike_while_a_tower_strikes_him()
+    {
+        Learn(3);
+        var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
+        Vector2 under = new(tower.X.ToFloat() - 4, tower.Y.ToFloat()), away = under - new Vector2(8, 0);
+        var (asks, back) = (match.Scene.Root.Find("lesson3"), match.Scene.Root.Find("handMoveLeft"));
+        Place(match.Foe, under);
+        Place(match.Me, under);
+        match.RunUntil(() => back.IsShown);
+        match.Run(5);                                                  // the warning itself is over
+        Assert.Equal((true, false), (back.IsShown, asks.IsShown));
+        Place(match.Foe, away);
+        Place(match.Me, away);
+        match.RunUntil(() => asks.IsShown);
+        Assert.False(back.IsShown);
+    }
+
+    [Fact]
+    public void Esc_closes_the_score_also_while_the_teacher_points_at_its_cross()
+    {
+        Learn(8);
+        match.RunUntil(() => match.Scene.Root.Find("lesson8").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
+        match.App.Stage.Tap("hiddenBtn");
+        match.RunUntil(() => match.Scene.Root.Find("lesson13").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
+        Press(Key.Escape);
+        match.Run(1);
+        Assert.Equal((false, false), (match.Scene.Root.ComponentBelow<StatisticsView>()!.IsShown, match.Scene.Root.Find("TutorialPopup").IsShown));
+    }
+
     [Theory]
     [InlineData(1.2f)]
     [InlineData(12)]
