@@ -1,14 +1,15 @@
 using Velmora.Client.Match;
+using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Whoever has never played goes from the start screen straight into his first match. When he comes home, he is shown where the next one
-/// begins.
+/// Whoever has never played goes from the start screen straight into his first match. When he comes home, he gets his first present, and
+/// then is shown where the next match begins.
 /// </summary>
 sealed class FirstLesson : Component
 {
-    const float Greeting = 1.5f, Patience = 10;
+    const float Greeting = 1.5f, Patience = 10, Pause = .5f;
 
     static readonly PerGame<bool> own = new();
 
@@ -19,10 +20,20 @@ sealed class FirstLesson : Component
     public bool IsComing { get; private set; }
 
     Action? play;
+    bool isComingHome;
+    float free, waited;
 
-    protected override void OnStart()
+    protected override void OnStart() =>
+        isComingHome = UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
+
+    /// <summary>The teacher comes when home is quiet: he would send him off before his presents. Without an answer there are none.</summary>
+    void ShowTheWay(float time)
     {
-        if (UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false }) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
+        if (Panel.IsAnyOpen(Scene) || MenuManager.Instance is { IsAtHome: false }) free = waited = 0;
+        else (free, waited) = (Scene.Root.ComponentBelow<RewardsAtHome>() is { IsThrough: false } ? 0 : free + time, waited + time);
+        if (free < Pause && waited < Patience) return;
+        isComingHome = false;
+        if (!UserManager.Instance.isCompletedNoviceGuidance) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
     }
 
     /// <summary>Who presses "Play" before his account has been read waits for it, unless this device knows that he has been taught.</summary>
@@ -43,6 +54,7 @@ sealed class FirstLesson : Component
 
     protected override void OnUpdate(float time)
     {
+        if (isComingHome) ShowTheWay(time);
         if (!IsOffered) return;
         if (UserManager.Instance.isCompletedNoviceGuidanceGame)
         {

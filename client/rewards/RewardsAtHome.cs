@@ -11,7 +11,7 @@ public sealed class RewardsAtHome(Node home) : Component
     Node firstWeekRewardsBtn = null!, signInBtn = null!, taskRedDot = null!;
     BattlePass battlePass = null!;
     float passed = Pause;
-    bool isDue, wasAway;
+    bool isKnown, isDue, isAsking, wasAway;
     int turns;
 
     static UserManager Player => UserManager.Instance;
@@ -21,8 +21,11 @@ public sealed class RewardsAtHome(Node home) : Component
         (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
         battlePass = new(home.Find("battlePass"));
         turns = Almanac.Instance.Turns;
-        _ = Cloud.Alone(async () => isDue = await LoginManager.Record);
+        _ = Cloud.Alone(async () => (isDue, isKnown) = (await LoginManager.Record, true));
     }
+
+    /// <summary>Nothing comes up by itself any more.</summary>
+    public bool IsThrough => isKnown && !isDue && !isAsking && IsFree;
 
     protected override void OnUpdate(float time)
     {
@@ -46,15 +49,20 @@ public sealed class RewardsAtHome(Node home) : Component
     /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>
     async Task Offer()
     {
-        if (await SignInView.Read(isFresh: true) is not { IsClaimedToday: false } days || IsDestroyed) return;
-        if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
-        else isDue = true;
+        isAsking = true;
+        try
+        {
+            if (await SignInView.Read(isFresh: true) is not { IsClaimedToday: false } days || IsDestroyed) return;
+            if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
+            else isDue = true;
+        }
+        finally { isAsking = false; }
     }
 
     void Refresh()
     {
-        bool isKnown = Player.userDataObjectId != "" && NoviceGuidanceView.LeavesHimAlone, isFirstWeek = Player.Account.isfirstWeekRewards;
-        (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (isKnown && isFirstWeek, isKnown && !isFirstWeek);
+        bool mayHave = Player.userDataObjectId != "" && NoviceGuidanceView.LeavesHimAlone, isFirstWeek = Player.Account.isfirstWeekRewards;
+        (firstWeekRewardsBtn.Visible, signInBtn.Visible) = (mayHave && isFirstWeek, mayHave && !isFirstWeek);
         taskRedDot.Visible = Player.todaysChallenges?.challenges.Exists(static task => task.IsWaiting) == true;
         battlePass.UpdateUI();
     }

@@ -51,8 +51,7 @@ public sealed class FirstLessonTests
     public void Who_comes_home_from_his_lesson_is_shown_where_to_play_until_he_searches() => Device.Play(async device =>
     {
         (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
-        device.Show(new MainMenu());
-        device.Screen.Run(3, 1 / 30f);
+        await ComeHome(device);
         Assert.Equal(1, TutorialController.instance!.currentStep);
         device.Tap("hiddenBtn");
         var scene = device.Screen.App.Scenes.All[^1];
@@ -70,30 +69,37 @@ public sealed class FirstLessonTests
         await device.Until(static () => MenuManager.Instance!.isMatching);
     });
 
+    /// <summary>He closes what comes up by itself, until the teacher shows him where to play.</summary>
+    static async Task ComeHome(Device device)
+    {
+        device.Show(new MainMenu());
+        await device.Until(() => device.IsShown("firstWeekRewardsView"));
+        device.Press(Key.Escape);
+        await device.Until(() => device.IsShown("hiddenBtn"));
+    }
+
     [Fact]
-    public void His_first_present_and_the_question_for_his_name_come_as_soon_as_the_teacher_is_silent() => Device.Play(async device =>
+    public void His_first_present_and_the_question_for_his_name_come_before_the_teacher_sends_him_on() => Device.Play(async device =>
     {
         SignInTests.Date(1);
         (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
         FirstName.IsOffered = true;
         device.Show(new MainMenu());
-        device.Screen.Run(3, 1 / 30f);
-        var home = device.Screen.App.Scenes.All[^1];
-        Assert.True(device.IsShown("hiddenBtn"));
-        Assert.False(device.IsShown("firstWeekRewardsView") || device.IsShown("newNameView"), "he is interrupted");
-        device.Tap("hiddenBtn");
-        Panel.Of<ModeView>(home).Close();
         await device.Until(() => device.IsShown("newNameView"));
+        Assert.False(TutorialController.IsTutorialActive);
         device.Tap("nameCancel");
         await device.Until(() => device.IsShown("firstWeekRewardsView"));
+        Assert.False(TutorialController.IsTutorialActive);
+        device.Tap("receiveBtn");
+        await device.Until(static () => UserManager.Instance.Account.firstWeekRewardsSignInDay == 1);
+        Assert.False(TutorialController.IsTutorialActive, "he can't see what he has got");
     });
 
     [Fact]
     public void Who_only_looks_round_sends_the_teacher_away_and_he_stays_away() => Device.Play(async device =>
     {
         (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
-        device.Show(new MainMenu());
-        device.Screen.Run(3, 1 / 30f);
+        await ComeHome(device);
         device.Tap("hiddenBtn");
         var ranks = Panel.Of<QualifyingView>(device.Screen.App.Scenes.All[^1]);
         ranks.Open();
