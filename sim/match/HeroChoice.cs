@@ -159,6 +159,19 @@ public sealed partial class LobbySystem
         else isLocked = true;
     }
 
+    /// <summary>A bot that isn't sure yet leaves its hero to the friend who wants him, and thinks again.</summary>
+    static void GiveWay(Frame frame, RuntimePlayer player)
+    {
+        if (player.HeroIndex < 0 || (uint)player.TeamID >= Globals.Teams || frame.Config.IsClone || frame.Global.Status != GamePlayStatus.Lobby) return;
+        int position = 0;
+        foreach (ref var bot in frame.Open(frame.Global.Bots(player.TeamID)))
+        {
+            if (bot.HeroIndex == player.HeroIndex && !frame.Global.BotLocks(player.TeamID)[position])
+                bot.HeroIndex = frame.Global.BotHeroes(player.TeamID)[position] = -1;
+            position++;
+        }
+    }
+
     /// <summary>Play begins before they have thought of a hero: they take the same ones as if they had.</summary>
     static void ChooseForBots(Frame frame)
     {

@@ -74,8 +74,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     }
 
     /// <summary>
-    /// Nobody waits when all are sure: everybody for whom there is a seat, also who is still on his way, and every bot that
-    /// passes for one of them. With clones the last moment decides, and the first lesson begins by itself.
+    /// Nobody waits when all people are sure: everybody for whom there is a seat, also who is still on his way. Bots hold nobody up.
+    /// With clones the last moment decides, and the first lesson begins by itself.
     /// </summary>
     static bool AreAllSure(Frame frame)
     {
@@ -88,14 +88,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             if (!player.Lock) return false;
             people++;
         }
-        return people > 0 && people + config.AiPlayerCount >= config.PlayersCount
-            && (config.Mode.Foes != Foes.Strangers || AreSure(frame.Open(frame.Global.Bots(0))) && AreSure(frame.Open(frame.Global.Bots(1))));
-
-        static bool AreSure(ListView<RuntimePlayerData> bots)
-        {
-            foreach (ref var bot in bots) if (!bot.Lock) return false;
-            return true;
-        }
+        return people > 0 && people + config.AiPlayerCount >= config.PlayersCount;
     }
 
     static void EnterPrepare(Frame frame)
@@ -151,6 +144,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         ref var global = ref frame.Global;
         bool isInTurns = global is { isBanPick: true, Status: GamePlayStatus.Lobby };
         player = isInTurns ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
+        if (!isInTurns) GiveWay(frame, player);
         // Clients send their record again, after coming back for example: that is no further confirmation, and none is taken back.
         if (frame.GetReplacedRecord(slot) is RuntimePlayer { IsConfirmStartGame: true }) player = player with { IsConfirmStartGame = true };
         else if (player.IsConfirmStartGame) global.ConfirmStartGameCount++;

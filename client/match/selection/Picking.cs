@@ -26,7 +26,7 @@ public sealed partial class CharacterSelectionManager
 
     /// <summary>A hero was chosen, or it is too late to.</summary>
     bool isSelectionHero;
-    bool isLock, isClone;
+    bool isLock, isClone, mayTry;
 
     /// <summary>The hero shown as chosen, or -1.</summary>
     public int CurrentHeroIndex { get; private set; } = -1;
@@ -47,7 +47,7 @@ public sealed partial class CharacterSelectionManager
         HeroesContainer.Bind = (row, i) => shown[i].Show(row, shown[i].Info.Index == CurrentHeroIndex, MayTake(shown[i].Info.Index));
         HeroesContainer.OnTap(i => OnClicked(shown[i]));
         Filter(0);
-        tryTxt.Visible = UserManager.Instance.Prices.roomHeroExemption && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
+        mayTry = UserManager.Instance.Prices.roomHeroExemption && !Array.TrueForAll(heroes, static hero => hero.isUnLock);
         LockInButton.Visible = false;
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);

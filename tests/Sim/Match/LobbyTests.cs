@@ -230,7 +230,7 @@ public class LobbyTests
 
     /// <summary>Whatever a client says: one may have lost the others from sight, or want to play at once.</summary>
     [Fact]
-    public void The_choice_ends_early_only_when_people_and_bots_are_sure()
+    public void The_choice_ends_early_only_when_all_people_are_sure()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => c.AiPlayerCount = 4);
         lobby.Send(0, Player(0, 1, isLocked: true)).Say(0, new StartImmediately()).Run(5);
@@ -241,22 +241,36 @@ public class LobbyTests
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
     }
 
+    [Fact]
+    public void A_bot_that_is_not_sure_leaves_its_hero_to_a_friend_who_wants_him()
+    {
+        using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
+        lobby.Send(0, Player(0)).Run(1);
+        while (!Friends().Any(bot => bot is { HeroIndex: >= 0, Lock: false })) lobby.Run(.1);
+        int wanted = Friends().First(bot => bot is { HeroIndex: >= 0, Lock: false }).HeroIndex;
+        lobby.Send(0, Player(0, wanted)).Run(.1);
+        Assert.Equal(wanted, lobby.Frame.GetPlayerData(0)!.HeroIndex);
+        Assert.DoesNotContain(wanted, Friends().Select(bot => bot.HeroIndex));
+        lobby.Send(0, Player(0, wanted, isLocked: true)).Run(.1);
+        Assert.Equal(6, lobby.BotHeroes.Append(wanted).Distinct().Count());
+
+        RuntimePlayerData[] Friends() => lobby.Seats(lobby.Global.AIPlayersTeamA);
+    }
+
     [Theory]
-    [InlineData(MatchModeType.AIMatching, false)]
-    [InlineData(MatchModeType.CreateRoom, false)]
-    [InlineData(MatchModeType.Solo, false)]
-    [InlineData(MatchModeType.Practice, false)]
-    [InlineData(MatchModeType.Matching, true)]
-    [InlineData(MatchModeType.Qualifying, true)]
-    public void Nobody_waits_for_bots_unless_they_pass_for_people(MatchModeType mode, bool waits)
+    [InlineData(MatchModeType.AIMatching)]
+    [InlineData(MatchModeType.CreateRoom)]
+    [InlineData(MatchModeType.Solo)]
+    [InlineData(MatchModeType.Practice)]
+    [InlineData(MatchModeType.Matching)]
+    [InlineData(MatchModeType.Qualifying)]
+    public void Nobody_waits_for_bots(MatchModeType mode)
     {
         using var lobby = new Lobby(mode, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Send(0, Player(0, 6, isLocked: true)).Run(1);
-        Assert.Equal(waits ? GamePlayStatus.Lobby : GamePlayStatus.Prepare, lobby.Global.Status);
-        while (lobby.Global.Status == GamePlayStatus.Lobby) lobby.Run(0.01);
+        Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
         var bots = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).ToArray();
         Assert.Equal(6, bots.Select(bot => bot.HeroIndex).Append(6).Distinct().Count());
-        if (waits) Assert.True(lobby.Global.GameTime == 0 && bots.All(bot => bot.Lock) || lobby.Frame.Tick >= 30 * 60);
         if (mode != MatchModeType.AIMatching) return;
         Assert.All(bots[..2], bot => Assert.Contains(bot.HeroIndex, (int[])[2, 0, 3]));         // a newcomer's are easy ones, as ever
         Assert.All(bots[2..], bot => Assert.Contains(bot.HeroIndex, (int[])[18, 4, 19, 12, 20]));
