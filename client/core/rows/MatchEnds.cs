@@ -10,6 +10,9 @@ public partial class TapDataStorage
     /// <summary>What a match will have brought, reckoned from what this device knows.</summary>
     public MatchGains Foresee(MatchResult result) => Settlement.Book(Copy(Settlement.Classes), result, Player.ObjectId);
 
+    /// <summary>Seconds for which he may not search if he lets the others wait now.</summary>
+    public int PriceOfNotComing => Suspension.Begin(Copy([Suspension.Class]));
+
     /// <summary>He wasn't ready for a match. The server sees that by itself, a moment later.</summary>
     public void ForeseeSuspension()
     {

@@ -12,7 +12,7 @@ public sealed class MatchSucceededView()
     const float Asleep = .47f;
 
     [Id] readonly Rows players = null!;
-    [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, confirmBtn = null!;
+    [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!;
     ReadyCheck? check;
     int shownTime = -1, shownReady = -1;
     float tempTime;
@@ -49,7 +49,12 @@ public sealed class MatchSucceededView()
         confirmBtn.Enabled = false;
     }
 
-    protected override void OnShow() => isAsking = check is { IsOn: true };
+    protected override void OnShow()
+    {
+        isAsking = check is { IsOn: true };
+        int minutes = (TapDataStorage.Instance.PriceOfNotComing + 59) / 60;
+        priceTxt.Text = string.Format(MenuManager.Localization("不来的话，要等{0}分钟才能再匹配"), minutes);
+    }
 
     void OnConfirmStartGame()
     {
@@ -60,6 +65,7 @@ public sealed class MatchSucceededView()
     void ShowButton()
     {
         confirmBtn.Enabled = check!.CanConfirm;
+        priceTxt.Visible = !check.HasConfirmed && !check.IsSaying;
         confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : check.IsSaying ? "正在发送" : "确定");
     }
 
