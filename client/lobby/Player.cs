@@ -34,7 +34,8 @@ public sealed class Player(Node home) : Component
         home.Find<Widget>("menuTxt").Text = MenuManager.Localization("点击聊天");
         (monthlyCard, mailRedDot, dailyGiftPackRedDots) = (home.Find("monthlyCard"), home.Find("mailRedDot"), home.Find("dailyGiftPackRedDots"));
         (PlayerLvlBar.Size.X, PlayerLvlText.Text, LevelNumText.Text) = (0, "", "");
-        foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots]) unknown.Visible = false;
+        foreach (var unknown in (Node[])[PlayerLvlEnd, creditScoreTxt, monthlyCard, mailRedDot, dailyGiftPackRedDots, home.Find("chestKeys")])
+            unknown.Visible = false;
         home.Find<Widget>("ChangeNameButton").Clicked += () => NickName.Ask(Scene, () =>
         {
             ShowName();
@@ -145,6 +146,8 @@ public sealed class Player(Node home) : Component
         if (IsDestroyed) return;
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
         InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
+        home.Find("chestKeys").Visible = true;
+        home.Find<Widget>("chestKeysTxt").Text = $"{Math.Min(Own.Gear.keyCount, ChestStage.KeysOfChest)}/{ChestStage.KeysOfChest}";
         dailyGiftPackRedDots.Visible = !TakeDailyGift.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
     }
 }

@@ -2,12 +2,13 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The season's badge at home: how far one is, how long it lasts, and how many levels wait with a present.</summary>
+/// <summary>The season's badge at home: how far one is, what the next level brings, how long it lasts, and how many wait with a present.</summary>
 sealed class BattlePass
 {
     static readonly Color gold = Colours.Parse("#FFD98A");
 
-    [Id] readonly Widget iconImg = null!, levelTxt = null!, slider = null!, progressValueTxt = null!, timeTxt = null!, greenDotCountTxt = null!;
+    [Id] readonly Widget iconImg = null!, levelTxt = null!, slider = null!, progressValueTxt = null!, timeTxt = null!, greenDotCountTxt = null!,
+        nextImg = null!, nextTxt = null!;
     [Id] readonly Node greenDot = null!, battlePassRedDot = null!;
     readonly Node badge;
 
@@ -29,6 +30,9 @@ sealed class BattlePass
         var left = pass.Season.seasonEndTime - DateTimeUtil.GetWorldTime();
         if (left < TimeSpan.Zero) left = default;
         timeTxt.Text = string.Format(MenuManager.Localization("{0}天{1}小时{2}分钟"), left.Days, left.Hours, left.Minutes);
+        var next = pass.Gained(levels: 1).FirstOrDefault();
+        nextImg.Visible = nextTxt.Visible = next != null;
+        if (next != null) (nextImg.Look, nextTxt.Text) = (next.icon, "+" + Numbers.Of(next.count));
         int waiting = pass.CanClaimLevelRewardsCount();
         (greenDot.Visible, greenDotCountTxt.Text) = (waiting > 0, Numbers.OnDot(waiting));
     }
