@@ -22,14 +22,14 @@ public sealed unsafe class MessagesGUI : Component
     /// <summary>What the herald says can be read, too.</summary>
     static string? Words(string line) => line switch
     {
-        EventAnnounceParam.FIRST_BLOOD => "第一爪", EventAnnounceParam.DOUBLE_KILL => "两连抓",
-        EventAnnounceParam.TRIPLE_KILL => "三连抓", EventAnnounceParam.YOU_SLAIN_ENEMY => "你放倒了一个",
-        EventAnnounceParam.YOU_BEEN_SLAIN => "你被放倒了", EventAnnounceParam.KILLING_SPREE => "手感来了",
-        EventAnnounceParam.DOMINATING => "满场撒欢", EventAnnounceParam.MEGA_KILL => "张牙舞爪",
-        EventAnnounceParam.UNSTOPPABLE => "谁也拦不住", EventAnnounceParam.WICKED_SICK => "帅得离谱",
-        EventAnnounceParam.MONSTER_KILL => "猫中猛兽", EventAnnounceParam.GODLIKE => "猫神下凡",
-        EventAnnounceParam.LEGENDARY => "传说之猫", EventAnnounceParam.DESTROY_TOWER => "敌方防御塔倒了",
-        EventAnnounceParam.TOWER_DESTROYED => "我方防御塔倒了",
+        EventAnnounceParam.FIRST_BLOOD => "第一抓", EventAnnounceParam.DOUBLE_KILL => "一扑两个",
+        EventAnnounceParam.TRIPLE_KILL => "一筐三个", EventAnnounceParam.YOU_SLAIN_ENEMY => "你抓到一个",
+        EventAnnounceParam.YOU_BEEN_SLAIN => "你该回窝了", EventAnnounceParam.KILLING_SPREE => "猎手出动",
+        EventAnnounceParam.DOMINATING => "沙发之王", EventAnnounceParam.MEGA_KILL => "好大的猫掌",
+        EventAnnounceParam.UNSTOPPABLE => "什么门都拦不住", EventAnnounceParam.WICKED_SICK => "比针还锋利",
+        EventAnnounceParam.MONSTER_KILL => "厨房里有老虎", EventAnnounceParam.GODLIKE => "拜见猫神",
+        EventAnnounceParam.LEGENDARY => "千古传奇，喵", EventAnnounceParam.DESTROY_TOWER => "敌方防御塔塌了",
+        EventAnnounceParam.TOWER_DESTROYED => "我方防御塔塌了",
         _ => null
     };
 
