@@ -19,6 +19,11 @@ sealed class ScreenFaults(App app)
 
     static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
 
+    /// <summary>Between a text and the sides of what it is written on.</summary>
+    const float Air = 8;
+
+    static readonly string[] papers = ["panel", "plaque", "row", "card", "toast", "bubble"];
+
     readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root);
     readonly Stage stage = app.Stage;
 
@@ -89,6 +94,7 @@ sealed class ScreenFaults(App app)
             if (!pictures.Knows(widget.Look)) yield return $"{widget.Name} has no picture \"{widget.Look}\"";
         }
         foreach (string fault in OfLines(screen)) yield return fault;
+        foreach (string fault in OfPaper(screen)) yield return fault;
         var buttons = seen.FindAll(IsInReach);
         for (int i = 0; i < buttons.Count; i++)
         {
@@ -145,6 +151,34 @@ sealed class ScreenFaults(App app)
             foreach (var kid in node.Kids) Read(kid, sight);
         }
     }
+
+    /// <summary>Texts that touch the edge of what they are written on, or run out of it.</summary>
+    IEnumerable<string> OfPaper(Node screen)
+    {
+        var grounds = new List<Widget>();
+        var faults = new List<string>();
+        Read(screen, stage.Root.Place);
+        return faults;
+
+        void Read(Node node, Box sight)
+        {
+            if (!node.Visible || node.TotalAlpha < Seen) return;
+            if (node.Clip) sight = sight.Meet(node.Place);
+            if (node is Widget widget)
+            {
+                if (widget.Look != "") grounds.Add(widget);
+                if (widget.Text.Any(char.IsLetterOrDigit) && Holds(sight, widget.Printed)
+                    && grounds.FindLast(below => below.Place.Contains(widget.Printed.Middle)) is { } ground && IsPaper(ground)
+                    && !Holds(ground.Place.Inside(Air, 0, Air, 0), widget.Printed))
+                    faults.Add($"{widget.Name} has no air on {NameOf(ground)} ({ground.Look}): \"{widget.Text}\"");
+            }
+            foreach (var kid in node.Kids) Read(kid, sight);
+        }
+    }
+
+    static bool IsPaper(Widget widget) =>
+        Look.Of(widget.Look).IsPlate || papers.Any(kind => widget.Look.StartsWith(kind, StringComparison.Ordinal))
+        || widget.Look.StartsWith("fill/", StringComparison.Ordinal) && widget.Detail.Round > 0;
 
     /// <summary>What its list shows of it.</summary>
     static Box InSight(Widget word)
