@@ -35,12 +35,14 @@ public static unsafe class AIUtils
     public static FpVec2 SpawnPoint(Frame frame, EntityRef hero) =>
         frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID, (int)frame.Get<PlayerData>(hero).Index);
 
-    /// <summary>The direction in which to set out for a place, round whatever stands in between.</summary>
+    /// <summary>The direction in which to set out for a place, round whatever stands in between. Zero for who can't get any nearer.</summary>
     public static FpVec2 WayTo(Frame frame, EntityRef hero, FpVec2 place)
     {
         var from = frame.Get<Transform2D>(hero).Position;
-        var corner = frame.Navigation.NextCorner(from, place);
-        return (corner == from ? place - from : corner - from).Normalized;
+        var way = frame.Navigation.NextCorner(from, place) - from;
+        // Or he stands a little beside the ways, and has to come back first.
+        bool isThere = way.Length <= NavMesh.Near && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.Near;
+        return isThere ? FpVec2.Zero : way.Normalized;
     }
 
     /// <summary>How far it is to a place on foot: round the hedge, though it may lie just behind.</summary>

@@ -12,15 +12,32 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
         foreach (var entity in frame.With<MovablePassage>())
         {
             ref var passage = ref frame.Get<MovablePassage>(entity);
-            bool isOpen = passage.Type == MovableType.GankPassage && frame.LanePaths.OpenGankTime < global.GameTime
-                || passage.Type == MovableType.Secret && frame.LanePaths.OpenSecretTime < global.GameTime;
-            if (!isOpen || passage.MovementRemaining < 0) continue;
-            frame.Navigation.SetRegion((int)passage.Type, true);
+            if (!Slides(frame, passage)) continue;
             passage.MovementRemaining -= frame.DeltaTime;
             ref var body = ref frame.Get<Transform2D>(entity);
             body.Position += body.Up * frame.DeltaTime;
+            // Who followed a way through a gate that still slides would slide to and fro before it.
+            if (passage.MovementRemaining < 0) frame.Navigation.SetRegion((int)passage.Type, true);
         }
     }
+
+    /// <summary>A gate slides aside. Who is quick slips through before any way leads there.</summary>
+    public static bool IsGateSliding(Frame frame)
+    {
+        foreach (var entity in frame.With<MovablePassage>())
+            if (Slides(frame, frame.Get<MovablePassage>(entity))) return true;
+        return false;
+    }
+
+    static bool Slides(Frame frame, in MovablePassage passage) =>
+        passage.MovementRemaining >= 0 && OpeningTime(frame, passage.Type) < frame.Global.GameTime;
+
+    static Fp OpeningTime(Frame frame, MovableType type) => type switch
+    {
+        MovableType.GankPassage => frame.LanePaths.OpenGankTime,
+        MovableType.Secret => frame.LanePaths.OpenSecretTime,
+        _ => Fp.Max,
+    };
 
     public void UnleashSuperMinions(Frame frame, int teamID)
     {

@@ -13,16 +13,26 @@ static unsafe class PlaceLaws
     /// <summary>Who has just struck stands for a moment: 0.4 s feel like a stick that doesn't work.</summary>
     const int SetsOut = 25;
 
+    /// <summary>Two sticks so near to each other, of 180 all round, push one way.</summary>
+    const int SameStick = 5;
+
+    /// <summary>So often somebody turns back within a second when he sways.</summary>
+    const int Sways = 3;
+
+    /// <summary>In a tick. Less isn't seen, and more a foe's hook has done.</summary>
+    static readonly Fp Stir = (Fp)0.02, Leap = (Fp)0.3;
+
     public static readonly Law[] All =
     [
-        // Ways keep half a unit away from everything, and whoever dashes may touch a tower.
-        new("nobody gets where no way leads", static cat => cat.For(cat.FreeFor > 0 && FromWay(cat.Frame, cat.At) > 1) == AWhile ? $"he is at {cat.At}" : null),
+        // Ways keep half a unit away from everything, and whoever dashes may touch a tower. A way is one when its gate has slid aside.
+        new("nobody gets where no way leads", static cat =>
+            cat.For(cat.FreeFor > 0 && FromWay(cat.Frame, cat.At) > 1 && !MapControlSystem.IsGateSliding(cat.Frame)) == AWhile ? $"he is at {cat.At}" : null),
 
         new("who steers and is free gets on", static cat =>
         {
             var way = Input.ConvertDirectionGet(cat.Input.Direction);
             bool isSame = cat.FreeFor > 0 && cat.Input.Direction != 0 && cat.Input.Direction == cat.WasInput.Direction;
-            return cat.For(isSame && FpVec2.Distance(cat.WasAt, cat.At) < (Fp)0.001 && IsFree(cat.Frame, cat.At, way)) == AWhile
+            return cat.For(isSame && FpVec2.Distance(cat.WasAt, cat.At) < (Fp)0.001 && IsFree(cat.Frame, cat.At, way) && !IsUnder(cat, isPush: false)) == AWhile
                 ? $"he stands at {cat.At} and steers {way}" : null;
         }),
 
@@ -33,10 +43,23 @@ static unsafe class PlaceLaws
             // Who was thrown into a nook beside the ways finds out of it by himself.
             bool walks = cat.FreeFor > 0 && cat.Input.Direction != 0 && FromWay(cat.Frame, cat.At) <= Fp.Half;
             int goal = !walks ? -1 : Follows(cat, 0) ? 0 : Follows(cat, 1) ? 1 : -1;
-            // A way is open as soon as its gate begins to slide aside: who comes too early waits there until it lets him through.
-            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1 || IsAtOpeningGate(cat))
+            if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1)
                 (trail.Goal, trail.Place, trail.Since) = (goal, cat.At, cat.Frame.Tick);
             return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"for 2 s he has walked, and is still at {cat.At}" : null;
+        }),
+
+        new("nobody who pushes his stick one way is moved back and forth", static cat =>
+        {
+            var sway = cat.Notes<Sway>();
+            var step = cat.At - cat.WasAt;
+            bool isSteady = cat.FreeFor > 1 && step.Length < Leap && cat.Input.Direction != 0 && Math.Abs(cat.Input.Direction - sway.Stick) <= SameStick;
+            if (!isSteady || cat.Frame.Tick - sway.Since > MatchPlan.TickRate)
+                (sway.Stick, sway.Turns, sway.Since) = (cat.Input.Direction, 0, cat.Frame.Tick);
+            if (step.Length < Stir) return null;
+            if (isSteady && FpVec2.Dot(step, sway.Step) < 0) sway.Turns++;
+            sway.Step = isSteady ? step : default;
+            return sway.Turns == Sways && !IsUnder(cat, isPush: true)
+                ? $"he steers {Input.ConvertDirectionGet(cat.Input.Direction)}, and sways at {cat.At}" : null;
         }),
 
         new("bots come where a player calls them", static cat =>
@@ -63,6 +86,12 @@ static unsafe class PlaceLaws
         public int Since;
     }
 
+    sealed class Sway
+    {
+        public int Stick, Turns, Since;
+        public FpVec2 Step;
+    }
+
     sealed class Errand
     {
         public FpVec2 Place;
@@ -78,14 +107,13 @@ static unsafe class PlaceLaws
         return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
     }
 
-    static bool IsAtOpeningGate(Cat cat)
+    /// <summary>A skill draws him to its middle and holds him there, or rolls on behind him and catches up with him again and again.</summary>
+    static bool IsUnder(Cat cat, bool isPush)
     {
-        foreach (var gate in cat.Frame.With<MovablePassage>())
-        {
-            Fp remains = cat.Frame.Get<MovablePassage>(gate).MovementRemaining;
-            if (remains >= 0 && FpVec2.Distance(cat.Frame.Get<Transform2D>(gate).Position, cat.At) < Ahead
-                && remains < cat.Frame.Assets.Find(cat.Frame.Get<View>(gate).Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
-        }
+        foreach (var item in cat.Frame.With<ItemData, Transform2D>())
+            foreach (ref var effect in cat.Frame.Open(cat.Frame.Get<ItemData>(item).Active))
+                if (effect.Field == EffectData.FORCE && effect.Force.IsFireDirection == isPush
+                    && FpVec2.Distance(cat.Frame.Get<Transform2D>(item).Position, cat.At) < Near) return true;
         return false;
     }
 

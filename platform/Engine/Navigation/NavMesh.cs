@@ -13,6 +13,9 @@ public sealed class NavMesh
 
     static readonly Fp SameGoal = 1;
 
+    /// <summary>Who is so near to a place is there: with another step he would be past it.</summary>
+    public static Fp Near => WayFinder.Near;
+
     readonly Frame frame;
     WayFinder? finder;
 

@@ -18,6 +18,8 @@ public unsafe partial struct TractionForceEffect
         if (!NotImmune && abilities != null && abilities->IsMagicExemptionControl(frame)) return;
 
         var way = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
-        if (way.Length > MinDistance) controller->Force += way.Normalized * Intensity;
+        // A pull ends at that distance: who was drawn farther would run out and be drawn back, again and again.
+        Fp left = way.Length - MinDistance;
+        if (left > 0) controller->Force += way.Normalized * (IsFireDirection ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime));
     }
 }

@@ -89,10 +89,18 @@ public sealed unsafe class KCCSettings : Asset
             if (FpMath.Abs(penetration) > 2 * AllowedPenetration) movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
         }
         movement.Correction -= normal * penetration;
+        if (!isDash)
+        {
+            // Neither his own speed nor a push carries him into what he touches, only to be moved out again.
+            ref var controller = ref frame.Get<KCC>(entity);
+            (controller.Velocity, controller.Force) = (NotInto(controller.Velocity, normal), NotInto(controller.Force, normal));
+        }
         return true;
     }
 
     static FpVec2 Along(in FpVec2 wish, in FpVec2 normal) => wish - normal * FpVec2.Dot(wish, normal);
+
+    static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) => FpVec2.Dot(way, normal) < 0 ? Along(way, normal) : way;
 
     /// <summary>Turned aside by one thing, the unit runs into another: it goes along that one, or no farther.</summary>
     static void TurnInCorner(in FpVec2 normal, ref KCCMovementData movement)

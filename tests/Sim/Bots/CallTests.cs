@@ -17,7 +17,8 @@ public sealed class CallTests
         using var begun = plan.Setup(content).FirstFrame();
         var absent = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++) absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime) begun.Step(absent, verified: true);
+        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime || MapControlSystem.IsGateSliding(begun))
+            begun.Step(absent, verified: true);
 
         var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom, Top - Bottom + 1)
                      where (x + 4 * y) % 17 == 0 select new FpVec2(x, y);

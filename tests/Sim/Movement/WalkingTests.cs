@@ -82,6 +82,20 @@ public class WalkingTests
         public ref FpVec2 Position => ref frame.Get<Transform2D>(hero).Position;
         public bool IsGround(FpVec2 place) => frame.Map.Walls.IsGround(place);
 
+        public bool IsWay(FpVec2 place) => frame.Navigation.Nearest(place) == place;
+        public FpVec2 WayTo(FpVec2 goal) => AIUtils.WayTo(frame, hero, goal);
+
+        /// <summary>One of the gates slides aside in half a second.</summary>
+        /// <returns>where it is</returns>
+        public FpVec2 OpenSoon(int which)
+        {
+            var gates = new List<EntityRef>();
+            foreach (var entity in frame.With<MovablePassage>()) gates.Add(entity);
+            frame.Global.GameTime = -Fp.Half
+                + (frame.Get<MovablePassage>(gates[which]).Type == MovableType.Secret ? frame.LanePaths.OpenSecretTime : frame.LanePaths.OpenGankTime);
+            return frame.Get<Transform2D>(gates[which]).Position;
+        }
+
         public void Walk(byte stick)
         {
             frame.Get<CharacterData>(hero).BaseStats.Health.Value = 1000;
@@ -129,6 +143,31 @@ public class WalkingTests
                 (before, step) = (stroll.Position, next);
             }
             Assert.True(turns < 2, $"from {start} with the stick at {stick} he comes to {stroll.Position} and turns {turns} times in a second");
+        }
+    }
+
+    /// <summary>Whoever wants to go through stands in its way, or walks round by the lane, until it lets him.</summary>
+    [Fact]
+    public void Nobody_runs_to_and_fro_before_a_gate_that_opens()
+    {
+        var random = new Random(1);
+        for (int walks = 0; walks < 24; walks++)
+        {
+            using var stroll = new Stroll(speed: 4);
+            var gate = stroll.OpenSoon(walks % 4);
+            FpVec2 start;
+            do start = gate + new FpVec2((Fp)(random.NextDouble() * 4 - 2), (Fp)(random.NextDouble() * 4 - 2));
+            while (!stroll.IsWay(start));
+            FpVec2 goal = new(start.X < gate.X ? gate.X + 12 : gate.X - 12, 11), before = stroll.Position = start, step = default;
+            int turns = 0;
+            for (int tick = 0; tick < 600 && FpVec2.Distance(stroll.Position, goal) > 1; tick++)
+            {
+                stroll.Walk(Input.ConvertDirectionSet(stroll.WayTo(goal)));
+                var next = stroll.Position - before;
+                if (FpVec2.Dot(next, step) < 0) turns++;
+                (before, step) = (stroll.Position, next);
+            }
+            Assert.True(turns < 2, $"from {start} to {goal} he turns {turns} times");
         }
     }
 
