@@ -26,6 +26,10 @@ public partial struct Abilities
     [State] public EntityRef LockTarget;
     [State] public EntityRef RecallProjectile;
     [Unread] public EntityRef RecoveryProjectile;
+
+    /// <summary>Whom it has aimed at last: a ring shows him to its player.</summary>
+    [State] public EntityRef ShotTarget;
+
     [State] public Fp CurReleaseAbilityFrame;
     [Unread] public Fp EndDriftAnimTime;
     [State] public Fp EndOfPathFindingTime;

@@ -256,13 +256,14 @@ public partial struct PlayerStateTime
     public Fp DamageConvertedToTreatmentTime;
 }
 
-/// <summary>For how long the unit would still be held by what another state covers now.</summary>
+/// <summary>For how long the unit would still be held by what another state covers now, and how long that one lasts as a whole.</summary>
 [Record, State]
 public partial struct HeldTime
 {
     public Fp Airborne;
     public Fp Stunned;
     public Fp Unmovable;
+    public Fp Whole;
 }
 
 [Record, State]

@@ -5,7 +5,12 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>A line of the kill feed that waits to be shown.</summary>
-public readonly record struct KillMessageData(string Message, bool SameTeam, string LeftPortrait, string RightPortrait, EntityRef Owner, EntityRef Target);
+/// <param name="TeamID">who has felled somebody</param>
+public readonly record struct KillMessageData(string Message, int TeamID, string LeftPortrait, string RightPortrait, EntityRef Owner, EntityRef Target)
+{
+    /// <summary>As he sees it who looks now: he may have turned to the other side meanwhile.</summary>
+    public bool SameTeam => TeamID == ForOfWar.Instance?.teamID;
+}
 
 /// <summary>Shows the kills, one after the other, and chooses for each what the herald says.</summary>
 public sealed unsafe class MessagesGUI : Component
@@ -33,7 +38,10 @@ public sealed unsafe class MessagesGUI : Component
         _ => null
     };
 
+    const string Tower = "tower";
+
     readonly Queue<KillMessageData> messages = [];
+    KillMessageData shown;
     string said = "";
     Node KillMessage = null!;
     Widget KillingContainer = null!, MessageText = null!, LeftPortrait = null!, RightPortrait = null!;
@@ -51,7 +59,7 @@ public sealed unsafe class MessagesGUI : Component
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
 
     void ProcessKillMessage(in EventKillMessage e) =>
-        messages.Enqueue(new(e.Text, e.TeamID == ForOfWar.Instance?.teamID, GetPortrait(e.Owner), GetPortrait(e.Target), e.Owner, e.Target));
+        messages.Enqueue(new(e.Text, e.TeamID, GetPortrait(e.Owner), GetPortrait(e.Target), e.Owner, e.Target));
 
     static string GetPortrait(EntityRef entity)
     {
@@ -60,29 +68,39 @@ public sealed unsafe class MessagesGUI : Component
         return unit.Type switch
         {
             UnitType.Hero => "avatar/" + HeroLooks.FolderOf(entity), UnitType.Minion => "minion",
-            UnitType.Tower => unit.TeamID == ForOfWar.Instance?.teamID ? "tower" : "tower_foe", UnitType.Base => "mark_palace", _ => "",
+            UnitType.Tower => Tower, UnitType.Base => "mark_palace", _ => "",
         };
     }
 
     protected override void OnUpdate(float time)
     {
-        if (!KillMessage.Visible && messages.TryDequeue(out var message))
+        if (KillMessage.Visible) Paint();
+        else if (messages.TryDequeue(out shown))
         {
             said = "";
-            PlayAnnouncement(message);
-            Show(message);
+            PlayAnnouncement(shown);
+            Show(shown);
         }
         if (multiKillingCountdown > 0) multiKillingCountdown -= time;
         else multiKillingCount = 0;
     }
 
+    /// <summary>In the colours of who looks.</summary>
+    void Paint()
+    {
+        bool isOwn = shown.SameTeam;
+        KillingContainer.Look = isOwn ? "KillingContainerSprite" : "KilledContainerSprite";
+        (LeftPortrait.Look, RightPortrait.Look) = (Painted(shown.LeftPortrait, isOwn), Painted(shown.RightPortrait, !isOwn));
+
+        static string Painted(string portrait, bool isOwn) => portrait == Tower && !isOwn ? "tower_foe" : portrait;
+    }
+
     void Show(in KillMessageData message)
     {
-        KillingContainer.Look = message.SameTeam ? "KillingContainerSprite" : "KilledContainerSprite";
+        Paint();
         string? words = Words(said);
         MessageText.Text = MenuManager.Localization(words ?? message.Message);
         float size = words != null ? 1 : .7f;
-        (LeftPortrait.Look, RightPortrait.Look) = (message.LeftPortrait, message.RightPortrait);
         KillMessage.Visible = true;
         App.Tweens.Run(KillMessage, InTime, t => (KillMessage.Alpha, KillMessage.Scale) = (Math.Min(t, 1), size * (1.5f - .5f * t)), Ease.OutBack);
         App.Tweens.Run(KillMessage, OutTime, t => KillMessage.Alpha = 1 - t, wait: InTime + StayTime, then: () => KillMessage.Visible = false);

@@ -27,7 +27,6 @@ public sealed unsafe partial class AnimationSystem
         events.To<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
         events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
         events.To<AnimationSystem, EventPlayCompositeAnimation>(e => e.Owner, (me, e) => me.OnPlayCompositeAnimation(e));
-        events.To<AnimationSystem, EventShowSkillShotTarget>(e => e.Owner, (me, e) => me.target = e.Target);
         events.ToAll<AnimationSystem, EventGameEnded>((me, e) => me.OnGameEnded(e.VictoriousTeam));
     }
 

@@ -34,9 +34,6 @@ public sealed unsafe partial class AnimationSystem : Component
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
     bool isStunned, isAirborne, isPlayPreAnim, isMortal, isGone, isScreenView, hasEnded;
 
-    /// <summary>Whom he strikes.</summary>
-    EntityRef target;
-
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.Player!;
     bool IsLocal => GameManager.IsLocalPlayer(View.Entity, playerCharacter);
@@ -73,8 +70,7 @@ public sealed unsafe partial class AnimationSystem : Component
     protected override void OnUpdate(float time)
     {
         frameTime = (Fp)(double)time;
-        if (MatchSimulation.Session!.IsHurrying) target = EntityRef.None;
-        if (IsLocal) View.World.Target = target;
+        if (IsLocal && View.Has<Abilities>()) View.World.Target = View.Get<Abilities>().ShotTarget;
         ReadDeath();
         OnAirborne();
         if (animationTime > -frameTime) animationTime -= frameTime;

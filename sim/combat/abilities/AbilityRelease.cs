@@ -60,7 +60,11 @@ public unsafe partial struct Ability
         ref var shot = ref Data.SkillShot;
         direction = FpVec2.Zero;
         bool go = shot.Update(frame, owner, ref abilities, out target, !special, Type, ref SameTeamProjectile, Drift);
-        if (!target.IsNone) frame.Events.ShowSkillShotTarget(owner, target);
+        if (!target.IsNone)
+        {
+            abilities.ShotTarget = target;
+            frame.Events.ShowSkillShotTarget(owner, target);
+        }
         var controller = frame.Find<KCC>(owner);
         if (go && !special && !isRecovery && target.IsNone && controller != null && controller->Velocity.Length >= MovingSpeed)
             return false;

@@ -24,15 +24,20 @@ public partial struct CharacterData
     {
         int lead = StrengthOf(state) - StrengthOf(PlayerState);
         if (lead < 0 && StrengthOf(PlayerState) == Protection) return false;
-        if (state == PlayerState) StateTime = FpMath.Max(StateTime, time);
+        if (state == PlayerState)
+        {
+            if (time > StateTime) Begin(state, time);
+        }
         else if (lead < 0) Wait(state, time);
         else
         {
             Wait(PlayerState, StateTime);
-            (PlayerState, StateTime) = (state, time);
+            Begin(state, time);
         }
         return true;
     }
+
+    void Begin(PlayerState state, Fp time) => (PlayerState, StateTime, Held.Whole) = (state, time, time);
 
     void Wait(PlayerState state, Fp time)
     {
@@ -63,10 +68,12 @@ public partial struct CharacterData
         if (StateTime > 0) StateTime -= passed;
         else PlayerState = PlayerState.Normal;
         if (PlayerState == PlayerState.Normal)
-            (PlayerState, StateTime) = Held.Airborne > 0 ? (PlayerState.Airborne, Held.Airborne)
-                : Held.Stunned > 0 ? (PlayerState.Stunned, Held.Stunned)
-                : Held.Unmovable > 0 ? (PlayerState.Unmovable, Held.Unmovable)
-                : PlayerStateTime.SilencedTime > 0 ? (PlayerState.Silenced, PlayerStateTime.SilencedTime) : default;
+        {
+            if (Held.Airborne > 0) Begin(PlayerState.Airborne, Held.Airborne);
+            else if (Held.Stunned > 0) Begin(PlayerState.Stunned, Held.Stunned);
+            else if (Held.Unmovable > 0) Begin(PlayerState.Unmovable, Held.Unmovable);
+            else Begin(PlayerStateTime.SilencedTime > 0 ? PlayerState.Silenced : PlayerState.Normal, PlayerStateTime.SilencedTime);
+        }
         CountDown(ref Held.Airborne, passed);
         CountDown(ref Held.Stunned, passed);
         CountDown(ref Held.Unmovable, passed);

@@ -20,6 +20,8 @@ sealed class Onlooker : IDisposable
     /// <summary>What is told once, and to be read for a while.</summary>
     static readonly string[] news = ["quickMessageBroadcast", "messageItem", "KillMessage", "attackPin", "defendPin"];
 
+    public const string KillFeed = "kill feed";
+
     static readonly Dictionary<Type, (string Name, Func<object, object?> Read)[]> shown = [];
 
     readonly ExecutionContext game;
@@ -85,6 +87,10 @@ sealed class Onlooker : IDisposable
             Add(seen, "world ", scene.World);
             foreach (var page in scene.Root.Kids)
                 if (page != scene.World) Add(seen, page, "");
+            // What has been told before somebody came isn't told to him; whoever sees it sees it in the colours of the same side.
+            if (scene.Root.Seek("KillMessage") is { IsShown: true } kill)
+                foreach (string part in (string[])["KillingContainer", "LeftPortrait", "RightPortrait"])
+                    seen[$"{KillFeed} {part}"] = kill.Find<Widget>(part).Look;
         }, null);
         return seen;
     }
@@ -116,7 +122,8 @@ sealed class Onlooker : IDisposable
     static IEnumerable<(string, Func<object, object?>)> FieldsOf(Type type)
     {
         static bool IsPlain(Type type) =>
-            type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(Vector2) || type == typeof(Microsoft.Xna.Framework.Color);
+            type.IsPrimitive || type.IsEnum || type == typeof(string) || type == typeof(EntityRef) || type == typeof(Vector2)
+                || type == typeof(Microsoft.Xna.Framework.Color);
         foreach (var member in type.GetMembers(BindingFlags.Instance | BindingFlags.Public))
             if (member.DeclaringType == typeof(Node) || moving.Contains(member.Name)) continue;
             else if (member is FieldInfo field && IsPlain(field.FieldType)) yield return (member.Name, field.GetValue);

@@ -99,7 +99,9 @@ public sealed class SameSightTests
             found = found == null ? now : now.Where(difference => found.ContainsKey(difference.Key)).ToDictionary();
         }
 
-        public IEnumerable<string> All => found?.Values.Order() ?? Enumerable.Empty<string>();
+        public IEnumerable<string> All =>
+            found?.Values.Where(static difference => !(difference.StartsWith(Onlooker.KillFeed) && difference.EndsWith("but nothing"))).Order()
+                ?? Enumerable.Empty<string>();
     }
 
     static IEnumerable<string> Compare(Onlooker one, params Onlooker[] others)
@@ -300,11 +302,10 @@ public sealed class SameSightTests
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
 
-        // He needn't see what has just passed: gold that springs, who has struck, how much life was lost, leaves that shake, since when one is slow.
+        // He needn't see what has just passed: gold that springs, who has struck, how much life was lost, leaves that shake.
         // Which of two blows somebody strikes is left to chance, and a mouse's bar goes when it would cross a face.
         static bool IsOver(string fault) =>
-            fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("/State: bar_fill")
-                || fault.Contains("Sequence: attack") || fault.Contains(" minion_")
+            fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("Sequence: attack") || fault.Contains(" minion_")
                 || fault.EndsWith("but nothing") && (fault.Contains("/strikes") || fault.Contains("/danger"));
 
         // Then there is most to be mistaken.

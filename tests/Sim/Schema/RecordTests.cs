@@ -15,7 +15,7 @@ public unsafe class RecordTests
     [InlineData(typeof(AiConfig), "CurrentMode PreviousMode GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime GankTimed Probability " +
         "RandomNumber RandomTimed ReactionTime RNGDirection Input")]
     [InlineData(typeof(Abilities), "ScheduleInterval AutoAttackMode MoveDirection IsAttackLockFixed IsAutoAttack AbilitysPtr ReleaseAbilityListPtr " +
-        "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile CurReleaseAbilityFrame " +
+        "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile ShotTarget CurReleaseAbilityFrame " +
         "EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
     [InlineData(typeof(StatsEffect),
         "DamageType Applied HasRefreshAttackSpeed IsRefractiveDamage Type ValueType RecoveryEffect Flags Accumulated AddPerLevel " +
@@ -28,7 +28,7 @@ public unsafe class RecordTests
         "ResetFamousKnifeCD ResetTeleport TeamBase AttackedHeroInfosPtr DroppablePrototypesPtr MarkInfosPtr SufferDamagesPtr Type AssetRefPrototype " +
         "AttackingHeroTarget AttackingTarget RecoveryEntity StormProjectile TagTarget AiStartMoveTime BackToCityTime Coins Cooldown CriticalHitEffect " +
         "HangUpCheckTime InvincibleTime LevelXP MinSpeed RefractiveDamage SpeedBonus StateTime SurrenderTime TimeSinceCooldown TotalCoins XP XPGainedTime " +
-        "InviolabilityBuff Invisible BingXin ColdIron InputInfo AdditionalDamage Held MinionHistoryMovement PlayerStateTime LevelUpStats Airborne BaseStats")]
+        "InviolabilityBuff Invisible BingXin ColdIron InputInfo AdditionalDamage MinionHistoryMovement PlayerStateTime Held LevelUpStats Airborne BaseStats")]
     [InlineData(typeof(RuntimeConfig), "Seed Map SimulationConfig TeamSize Playground LobbyTime Lvlup Recall IsSpawnMinion ShopInfo MatchModeType MatchLevel " +
         "GameNetMode IsFillAi ConfirmTime PlayersCount AiPlayerCount IsClone TotalField LanguagesCode BotPrototypes BotName")]
     [InlineData(typeof(RuntimePlayer), "HeroPrototype Nickname UserId HeroName TeamID ClickToMove AI HeroIndex Lock AvatrUrl IsConfirmStartGame IsBanPick " +

@@ -9,14 +9,13 @@ public enum UIElementPropertyType { Health, Energy, Nick, Level, Stats, AutoAtta
 public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
 {
     const float Jump = .005f, GlideSpeed = 14, NotchHealth = 1000;
-    static readonly Fp backToCityTime = (Fp)5.5, restart = (Fp)0.2;
+    static readonly Fp backToCityTime = (Fp)5.5;
 
     float lastFill = -1000;
     int lastNumber = -1;
     string? name;
     string? recall;
     (PlayerState State, string Text) said;
-    Fp stateTime, curStateTime;
 
     public UIElementPropertyType Type => type;
 
@@ -47,7 +46,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
                 int left = data.IsDead && GameManager.IsLocalPlayer(unit.Entity, true) ? (int)data.Cooldown + 1 : 0;
                 if (Changes(left)) fill.Text = left == 0 ? "" : Numbers.Of(left);
                 break;
-            case UIElementPropertyType.State when unit.PlayerData != null: ShowState(unit, time); break;
+            case UIElementPropertyType.State when unit.PlayerData != null: ShowState(unit); break;
         }
     }
 
@@ -83,23 +82,17 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
 
     // ---- the line over a hero's bar: his name, or what is happening to him
 
-    void ShowState(in CharacterProxy unit, Fp time)
+    void ShowState(in CharacterProxy unit)
     {
         ref readonly var data = ref *unit.CharacterData;
         string text;
         float share = 0;
         if (data.PlayerState != PlayerState.Normal)
         {
-            if (stateTime < data.StateTime || data.StateTime > curStateTime + restart) stateTime = curStateTime = data.StateTime;
-            curStateTime -= time;
             text = Say(data.PlayerState);
-            share = Fp.SafeDiv(curStateTime, stateTime).ToFloat();
+            share = Fp.SafeDiv(data.StateTime, data.Held.Whole).ToFloat();
         }
-        else
-        {
-            stateTime = 0;
-            text = name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
-        }
+        else text = name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
         fill.Tint = data.PlayerState == PlayerState.Disappear ? StatePositiveColor : StateNegativeColor;
         if (data.IsBackToCity && data.BackToCityTime > 0)
         {
