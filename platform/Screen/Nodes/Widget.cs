@@ -134,14 +134,14 @@ public class Widget : Node
         if (Text.Length == 0) return;
         float motion = TotalScale / TotalZoom;
         var room = TextRoom(Inner);
-        block.Set(Text, Style, room.Size, isLabel: look.IsPlate);
+        block.Set(Text, Style, room.Size, isLabel: look.IsPlate, isEven: Align == 'c');
         block.Draw(painter, painter.Glyphs, new(Place.At + room.At * TotalScale, room.Size * TotalScale), Align, Top, TotalZoom, motion, alpha, Color.White);
     }
 
     /// <summary>The text fits into its room; only known once it was drawn or measured.</summary>
     public bool Measure()
     {
-        block.Set(Text, Style, TextRoom(Inner).Size, isLabel: look.IsPlate);
+        block.Set(Text, Style, TextRoom(Inner).Size, isLabel: look.IsPlate, isEven: Align == 'c');
         return block.Fits;
     }
 

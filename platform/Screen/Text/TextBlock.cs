@@ -46,7 +46,8 @@ public sealed class TextBlock
 
     /// <param name="shrinks">false: the text keeps its size, and only breaks</param>
     /// <param name="isLabel">it stays on one line if it can</param>
-    public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false)
+    /// <param name="isEven">its lines are of like length, as few as they can be: in the middle of something no word stands alone</param>
+    public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false, bool isEven = false)
     {
         if (text == this.text && style == this.style && box == this.box) return;
         (this.text, this.style, this.box) = (text, style, box);
@@ -65,10 +66,27 @@ public sealed class TextBlock
             float high = 0, wide = 0, room = box.Y / scale + style.Size * .3f;
             foreach (var l in lines) (high, wide) = (high + l.Step, Math.Max(wide, l.Width));
             bool one = lines.Count == 1;
-            if ((one || high <= room && !isLabel) && wide <= box.X / scale + 1 && (step > 0 || one || room >= style.Size * 2.48f)) return;
+            if ((one || high <= room && !isLabel) && wide <= box.X / scale + 1 && (step > 0 || one || room >= style.Size * 2.48f))
+            {
+                if (isEven && !one) Even(box.X / scale);
+                return;
+            }
             if (step == Steps && isLabel) (step, isLabel) = (-1, false);
         }
         Fits = false;
+    }
+
+    void Even(float width)
+    {
+        const float step = .05f, least = .5f;
+        int count = lines.Count;
+        for (float share = 1 - step; share >= least; share -= step)
+        {
+            Break(width * share);
+            if (lines.Count == count && lines.TrueForAll(line => line.Width <= width * share)) continue;
+            Break(width * (share + step));
+            return;
+        }
     }
 
     void Break(float width)
