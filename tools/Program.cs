@@ -17,7 +17,7 @@ static class Program
         ("attack", "does to a server what somebody with ordinary accounts can, and says what honest players felt of it. [WORD] of what", AttackCommand.Run),
         ("fields", "[RECORD] says what data can set in a record, as Ability or DriftData, and what each field does", FieldsCommand.Run),
         ("check", "checks all data of the game", CheckCommand.Run),
-        ("sound", "make|check [WORD] makes or measures the sounds whose path holds the word", Sound.SoundCommand.Run),
+        ("sound", "make|check [WORD] makes or measures the sounds whose path holds the word; listen hears a fight as its player does", Sound.SoundCommand.Run),
     ];
 
     static int Main(string[] args)

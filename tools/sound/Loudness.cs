@@ -3,6 +3,11 @@ namespace Velmora.Tools.Sound;
 /// <summary>Measures as in EBU R128 (ITU-R BS.1770), all in dB.</summary>
 static class Loudness
 {
+    /// <summary>The two weighting filters of the standard, worked out for 44.1 kHz.</summary>
+    public static (Biquad Shelf, Biquad Low) Ear =>
+        (Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204, .7125954280732254),
+            Biquad.Raw(1, -2, 1, -1.9891696236297957, .9891990357870394));
+
     /// <summary>The loudest 400 ms. Sounds shorter than that are padded with silence, as an ear does.</summary>
     public static double Momentary(Audio audio) => 10 * Math.Log10(Blocks(audio, .025).Max() + 1e-12) - .691;
 
@@ -23,9 +28,7 @@ static class Loudness
         var sums = new double[length + 1];
         foreach (var channel in audio.Channels)
         {
-            // the two weighting filters of the standard, worked out for 44.1 kHz
-            var shelf = Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204, .7125954280732254);
-            var low = Biquad.Raw(1, -2, 1, -1.9891696736297957, .9891990357870394);
+            var (shelf, low) = Ear;
             double sum = 0;
             for (var i = 0; i < length; i++)
             {

@@ -13,6 +13,8 @@ static class SoundCommand
     public static int Run(Options options)
     {
         string what = options.Word() ?? "", word = options.Word() ?? "";
+        int seconds = options.Number("seconds", 600, least: 10, does: "how long to listen to a fight"), seed = options.Number("seed", 7, does: "which fight");
+        string? save = options.NewFile("save", "keeps what was heard in this .wav file");
         options.End();
         try
         {
@@ -20,7 +22,8 @@ static class SoundCommand
             {
                 case "make": Make(word); return 0;
                 case "check": return Check.Files(data, word) ? 0 : 1;
-                default: throw new UsageException("velmora sound make [WORD] or velmora sound check [WORD]");
+                case "listen": return Listening.Run(seconds, seed, save);
+                default: throw new UsageException("velmora sound make [WORD], velmora sound check [WORD] or velmora sound listen");
             }
         }
         catch (Exception e) when (e is FormatException or InvalidOperationException or AggregateException)

@@ -12,6 +12,7 @@ public sealed class SoundFeedback : Feedback
 
     public string[] Clips { get; init; } = [];
     public float Volume { get; set; } = 1;
+    public SoundKind Kind { get; set; }
 
     /// <summary>How far the pitch may change each time, in octaves.</summary>
     public float PitchSpread { get; init; }
@@ -30,11 +31,11 @@ public sealed class SoundFeedback : Feedback
         float pitch = PitchSpread * (choice.NextSingle() * 2 - 1);
         if (Source == null)
         {
-            playing = app.Sound.Play(Last, Volume * intensity, position, pitch);
+            playing = app.Sound.Play(Last, Volume * intensity, position, pitch, Kind);
             return;
         }
         (Source.Clip, Source.Volume) = (Last, Volume * intensity);
-        (Source.Place, Source.Pitch) = (position, pitch);
+        (Source.Place, Source.Pitch, Source.Kind) = (position, pitch, Kind);
         playing = Source;
         Source.Play();
     }

@@ -24,7 +24,7 @@ public sealed class LoopPlaybackClip : Component
 
     protected override void OnCreate()
     {
-        audioSource = new(App.Sound) { IsMusic = true, Volume = 0 };
+        audioSource = new(App.Sound) { Kind = SoundKind.Music, Volume = 0 };
         clips = LobbyBgmClips;
         all.Value.Add(this);
         Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));

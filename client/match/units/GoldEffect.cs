@@ -1,3 +1,4 @@
+using Velmora.Screen.Sound;
 using Velmora.Screen.Motion;
 using Velmora.Sim;
 using Velmora.Engine;
@@ -22,6 +23,6 @@ public sealed unsafe class GoldEffect : Component
         var coins = PooledEntityViewUpdater.Instance!.ShowEffect("gold_burst", from, 0);
         coins.LookScale *= unit->Type == UnitType.Minion ? .6f : 1;
         App.Tweens.Run(coins, Flight, t => coins.Ground = Vector2.Lerp(from, View.Ground, t), Ease.In, wait: .15f);
-        App.Sound.Play(unit->Type == UnitType.Minion ? "match/Coins" : "match/CoinsMany", place: View.World.Heard(View.Ground));
+        App.Sound.Play(unit->Type == UnitType.Minion ? "match/Coins" : "match/CoinsMany", place: View.World.Heard(View.Ground), kind: SoundKind.Own);
     }
 }

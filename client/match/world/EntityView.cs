@@ -1,5 +1,6 @@
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Puppets;
+using Velmora.Screen.Sound;
 using Velmora.Engine;
 
 namespace Velmora.Client.Match;
@@ -115,6 +116,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public bool IsAlive => Frame?.Exists(Entity) ?? false;
 
     public bool Has<T>() where T : unmanaged => Frame?.Has<T>(Entity) ?? false;
+
+    /// <summary>What is heard of it is the own hero's, or one of many around him.</summary>
+    internal SoundKind SoundKind => GameManager.IsLocalPlayer(Entity, true) ? SoundKind.Own : SoundKind.Around;
 
     /// <summary>A component of its entity; look with <see cref="Has{T}"/> first. Read only.</summary>
     public ref readonly T Get<T>() where T : unmanaged => ref Frame!.Get<T>(Entity);

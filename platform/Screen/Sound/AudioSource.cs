@@ -2,6 +2,9 @@ using Microsoft.Xna.Framework.Audio;
 
 namespace Velmora.Screen.Sound;
 
+/// <summary>What comes out of a source from now on.</summary>
+public readonly record struct Heard(AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
+
 /// <summary>A place that plays one sound at a time: a hero's throat, the music player. Starting another sound ends the first.</summary>
 public sealed class AudioSource(Speaker speaker)
 {
@@ -22,14 +25,12 @@ public sealed class AudioSource(Speaker speaker)
     /// <summary>Where it comes from in the world; null: from everywhere.</summary>
     public Vector2? Place { get; set; }
 
-    /// <summary>The volume of sounds does not count for it.</summary>
-    public bool IsMusic { get; set; }
+    /// <summary>Whatever is said is speech by itself.</summary>
+    public SoundKind Kind { get; set; }
     public bool IsPlaying { get; private set; }
 
-    internal bool IsSpeech { get; private set; }
-
-    /// <summary>How loud it is where the listener stands, whatever he has set and whoever speaks.</summary>
-    internal float Strength => Volume * fade * (Place is { } place ? speaker.Hear(place).Volume : 1);
+    /// <summary>How loud it is where the listener stands, whatever he has set and whatever else he hears.</summary>
+    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place ? speaker.Hear(place).Volume : 1);
 
     /// <summary>Made by the speaker for one sound, which takes it back.</summary>
     internal bool IsOwned { get; init; }
@@ -39,7 +40,7 @@ public sealed class AudioSource(Speaker speaker)
         if (Clip != "" && !speaker.MayStart(Clip)) return;
         Stop();
         if (Clip == "") return;
-        IsSpeech = Speaker.IsSpeech(Clip);
+        if (Speaker.IsSpeech(Clip)) Kind = SoundKind.Speech;
         file = speaker.Read(Clip);
         IsPlaying = true;
         at = 0;
@@ -52,6 +53,7 @@ public sealed class AudioSource(Speaker speaker)
 
     public void Stop()
     {
+        if (IsPlaying && sound != null) speaker.Listener?.Invoke(new(this, 0, 0, 0, Ends: true));
         IsPlaying = false;
         voice?.Stop(true);
         voice?.Dispose();
@@ -71,9 +73,9 @@ public sealed class AudioSource(Speaker speaker)
             return;
         }
         voice = speaker.Open(sound);
-        if (voice == null) return;
-        voice.IsLooped = Loops;
+        if (voice != null) voice.IsLooped = Loops;
         Set();
+        if (voice == null) return;
         try { voice.Play(); }
         catch (InstancePlayLimitException)                     // too much is to be heard at once: this one isn't
         {
@@ -84,10 +86,11 @@ public sealed class AudioSource(Speaker speaker)
 
     void Set()
     {
-        if (voice == null) return;
-        voice.Volume = Math.Clamp(Strength * (IsMusic ? 1 : speaker.Volume) * (IsSpeech ? 1 : speaker.Hush), 0, 1);
-        voice.Pan = Place is { } place ? speaker.Hear(place).Pan : Pan;
-        voice.Pitch = Math.Clamp(Pitch, -1, 1);
+        if (voice == null && speaker.Listener == null) return;
+        float volume = Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1), pitch = Math.Clamp(Pitch, -1, 1);
+        float pan = Place is { } place ? speaker.Hear(place).Pan : Pan;
+        if (voice != null) (voice.Volume, voice.Pan, voice.Pitch) = (volume, pan, pitch);
+        speaker.Listener?.Invoke(new(this, volume, pan, pitch));
     }
 
     internal void Update(float seconds)

@@ -16,11 +16,8 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     const int MostAlike = 3;
     const double Shortest = .05;
 
-    /// <summary>
-    /// While somebody speaks, all the others together are as loud as one sound at this volume: a great fight gives way, a quiet garden
-    /// needn't. And the seconds in which they would fall silent, and come back from there.
-    /// </summary>
-    const float Beside = .85f, HushTime = .13f, BackTime = .5f;
+    /// <summary>Seconds in which what gives way would fall silent, and come back from there: after speech, and after a blow, as the next one is near.</summary>
+    const float HushTime = .13f, BackTime = .5f, CalmTime = 3;
 
     /// <summary>Files are read by several threads, and whichever came first opened a sound device of its own.</summary>
     static readonly Lock device = new();
@@ -32,6 +29,14 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
 
     /// <summary>How loud all that isn't speech is at this moment.</summary>
     internal float Hush { get; private set; } = 1;
+
+    /// <summary>How much of that is left to each sound around, as there are so many, and to them and the music beside the own hero.</summary>
+    float crowd = 1, besideOwn = 1;
+
+    public Mix Mix { get; } = Mix.Read(Path.Combine(data, "sounds", "mix.json"));
+
+    /// <summary>Hears all that a player hears, also in a silent game: each source again for every picture.</summary>
+    public Action<Heard>? Listener { get; set; }
 
     /// <summary>The herald and the calls of friends are to be understood.</summary>
     internal static bool IsSpeech(string name) =>
@@ -50,7 +55,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     public bool Has(string name) => FileOf(name) != null;
 
     /// <summary>Plays a sound once. Too many alike at a time, or too soon after each other, are left out: then it gives null.</summary>
-    public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0)
+    public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0, SoundKind kind = SoundKind.Screen)
     {
         if (!MayStart(name)) return null;
         int alike = 0;
@@ -63,6 +68,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         source.Place = place;
         source.Pitch = pitch;
         source.Loops = false;
+        source.Kind = kind;
         source.Play();
         return source;
     }
@@ -71,10 +77,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     internal bool MayStart(string name) => !started.TryGetValue(name, out double last) || time - last >= Shortest;
 
     /// <summary>Reads files before they are needed.</summary>
-    public void Prepare(params IEnumerable<string> names)
-    {
-        foreach (var name in names) Read(name);
-    }
+    public Task Prepare(params IEnumerable<string> names) => Task.WhenAll([.. names.Select(Read)]);
 
     string? FileOf(string name)
     {
@@ -139,7 +142,7 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     public void Update(float seconds)
     {
         time += seconds;
-        Hush += Math.Clamp(RoomBesideSpeech() - Hush, -seconds / HushTime, seconds / BackTime);
+        MakeRoom(seconds);
         for (int i = playing.Count - 1; i >= 0; i--)
         {
             var source = playing[i];
@@ -150,16 +153,36 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         }
     }
 
-    /// <summary>How much of its volume is left to all that isn't speech.</summary>
-    float RoomBesideSpeech()
+    void MakeRoom(float seconds)
     {
-        bool isSpoken = false;
-        float power = 0;
+        bool isSpoken = false, isOwn = false;
+        float around = 0, others = 0;
         foreach (var source in playing)
-            if (source is { IsPlaying: true, IsSpeech: true }) isSpoken = true;
-            else if (source is { IsPlaying: true, IsMusic: false }) power += source.Strength * source.Strength;
-        return isSpoken && power > 0 ? Math.Min(1, Beside / MathF.Sqrt(power)) : 1;
+        {
+            if (!source.IsPlaying || source.Kind == SoundKind.Music) continue;
+            float power = source.Strength * source.Strength;
+            if (source.Kind == SoundKind.Speech) isSpoken = true;
+            else if (source.Kind == SoundKind.Around) around += power;
+            else others += power;
+            isOwn |= source.Kind is SoundKind.Own or SoundKind.Pain;
+        }
+        Turn(ref crowd, Within(around, Mix.Crowd), BackTime);
+        Turn(ref besideOwn, isOwn ? Mix.BesideOwn : 1, CalmTime);
+        float share = crowd * besideOwn, hush = Hush;
+        Turn(ref hush, isSpoken ? Within(others + around * share * share, Mix.BesideSpeech) : 1, BackTime);
+        Hush = hush;
+
+        void Turn(ref float now, float to, float back) => now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
     }
+
+    /// <summary>By how much all must be softer to be together as loud as one sound at this volume.</summary>
+    static float Within(float power, float most) => power > most * most ? most / MathF.Sqrt(power) : 1;
+
+    /// <summary>How much of its strength is heard of a sound of this kind at this moment.</summary>
+    internal float ShareOf(SoundKind kind) => kind switch
+    {
+        SoundKind.Music => Hush * besideOwn, SoundKind.Speech => Volume, SoundKind.Around => Volume * Hush * besideOwn * crowd, _ => Volume * Hush,
+    };
 
     public void Dispose()
     {

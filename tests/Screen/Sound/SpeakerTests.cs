@@ -94,6 +94,25 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
+    public async Task What_others_do_is_softer_while_the_own_hero_strikes_and_never_louder_than_one_sound()
+    {
+        Directory.CreateDirectory(Path.Combine(folder.FullName, "sounds"));
+        File.WriteAllText(Path.Combine(folder.FullName, "sounds", "mix.json"), """{ "Crowd": 0.8, "BesideOwn": 0.5 }""");
+        using var mixed = new Speaker(folder.FullName, silent: true);
+        await mixed.Prepare("a", "b");
+        var heard = new Dictionary<SoundKind, float>();
+        mixed.Listener = sound => heard[sound.Source.Kind] = sound.Volume;
+        for (int i = 0; i < 4; i++, mixed.Update(.1f)) new AudioSource(mixed) { Clip = "a", Loops = true, Kind = SoundKind.Around }.Play();
+        mixed.Update(.1f);
+        Assert.Equal(.4f, heard[SoundKind.Around], .01f);
+        mixed.Play("b", kind: SoundKind.Own);
+        mixed.Update(.2f);
+        Assert.Equal((1, .2f), (heard[SoundKind.Own], MathF.Round(heard[SoundKind.Around], 2)));
+        for (int i = 0; i < 40; i++) mixed.Update(.1f);
+        Assert.Equal(.4f, heard[SoundKind.Around], .01f);
+    }
+
+    [Fact]
     public void A_missing_sound_is_silence() => Assert.False(speaker.Has("none"));
 
     [Fact]

@@ -97,7 +97,13 @@ public sealed unsafe class CharacterSound : Component
 
     public void PlayFeedbacks(FeedbackPlayer? set, bool checkPlaying)
     {
-        if (set == null || IsHidden || checkPlaying && set.IsPlaying) return;
+        if (set != null && !IsHidden && !(checkPlaying && set.IsPlaying)) Play(set);
+    }
+
+    void Play(FeedbackPlayer set)
+    {
+        foreach (var feedback in set.Feedbacks)
+            if (feedback is SoundFeedback sound) sound.Kind = View.SoundKind;
         set.Play(View.World.Heard(View.Ground));
     }
 
@@ -124,7 +130,7 @@ public sealed unsafe class CharacterSound : Component
         if (set == null || IsPlayVoiceover() || IsHidden) return;
         foreach (var feedback in set.Feedbacks)
             if (feedback is SoundFeedback) feedback.Chance = GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f;
-        set.Play(View.World.Heard(View.Ground));
+        Play(set);
     }
 
     public static float GetChance(FeedbackPlayer? set) => set?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;

@@ -1,3 +1,4 @@
+using Velmora.Screen.Sound;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -8,8 +9,8 @@ public sealed unsafe class HitSounds : Component
 {
     const float PitchSpread = .06f, Heavy = .08f;
 
-    /// <summary>Who closes his eyes knows whether he is struck or strikes: the one is deeper, in octaves, the other softer.</summary>
-    const float Taken = -.4f, Given = .6f;
+    /// <summary>Who closes his eyes knows whether he is struck or strikes: the one is deeper, in octaves.</summary>
+    const float Taken = -.4f;
 
     /// <summary>Towers shoot all the time: how loud that is when the own hero isn't their target.</summary>
     const float Elsewhere = .5f;
@@ -45,7 +46,7 @@ public sealed unsafe class HitSounds : Component
         ref readonly var unit = ref View.Get<CharacterData>();
         bool isHeavy = unit.IsCriticalHit || -e.Amount > unit.BaseStats.Health.MaxValue * (Fp)(double)Heavy;
         Play(e.DamageType is DamageType.Magic or DamageType.PercentageMagic ? "hits/Magic" : isHeavy ? "hits/PhysicalHeavy" : "hits/PhysicalLight",
-            isTaken ? 1 : Given, isTaken ? Taken : 0);
+            pitch: isTaken ? Taken : 0, kind: isTaken ? SoundKind.Pain : SoundKind.Own);
     }
 
     void OnCharacterState(bool dead, UnitType type)
@@ -57,7 +58,7 @@ public sealed unsafe class HitSounds : Component
     {
         if (type != AbilityType.Attack || !View.Has<TowerData>()) return;
         bool isAtMe = View.Has<Abilities>() && IsLocal(View.Get<Abilities>().LockTarget);
-        Play("match/TowerShot", isAtMe ? 1 : Elsewhere);
+        Play("match/TowerShot", isAtMe ? 1 : Elsewhere, kind: isAtMe ? SoundKind.Pain : SoundKind.Around);
     }
 
     /// <summary>What begins and ends on the own hero.</summary>
@@ -72,9 +73,10 @@ public sealed unsafe class HitSounds : Component
         else if (View.Frame!.Tick - unit.InjuredFrame <= Broken) Play("hits/ShieldBreaks");
     }
 
-    void Play(string clip, float volume = 1, float pitch = 0)
+    void Play(string clip, float volume = 1, float pitch = 0, SoundKind? kind = null)
     {
         if (View.LookAlpha > 0 && View.World.IsHeard(View.Ground))
-            App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + PitchSpread * (chance.NextSingle() * 2 - 1));
+            App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + PitchSpread * (chance.NextSingle() * 2 - 1),
+                kind ?? View.SoundKind);
     }
 }

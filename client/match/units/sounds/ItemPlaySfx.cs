@@ -1,3 +1,4 @@
+using Velmora.Screen.Sound;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -16,7 +17,9 @@ public sealed unsafe class ItemPlaySfx : Component
     void Play(AssetRef<AudioPlaybackData> sound)
     {
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null || frame.Assets.Find(sound) is not { } known) return;
-        var source = GameManager.IsLocalPlayer(item->Owner, true) ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
-        App.Sound.Play(known.Name, place: View.World.Heard(source.Ground), pitch: PitchSpread * (Random.Shared.NextSingle() * 2 - 1));
+        bool isOwn = GameManager.IsLocalPlayer(item->Owner, true);
+        var source = isOwn ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
+        App.Sound.Play(known.Name, place: View.World.Heard(source.Ground), pitch: PitchSpread * (Random.Shared.NextSingle() * 2 - 1),
+            kind: isOwn ? SoundKind.Own : SoundKind.Around);
     }
 }

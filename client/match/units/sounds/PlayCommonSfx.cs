@@ -29,10 +29,10 @@ public sealed unsafe class PlayCommonSfx : Component
         var place = View.World.Heard(View.Ground);
         if (type != CommonSfxType.Recall)
         {
-            App.Sound.Play(clip, place: place);
+            App.Sound.Play(clip, place: place, kind: View.SoundKind);
             return;
         }
-        (recallAudioSource.Clip, recallAudioSource.Place) = (clip, place);
+        (recallAudioSource.Clip, recallAudioSource.Place, recallAudioSource.Kind) = (clip, place, View.SoundKind);
         recallAudioSource.Play();
     }
 }
