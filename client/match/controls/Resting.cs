@@ -26,9 +26,22 @@ public sealed partial class InputManager
             stick.Alpha = rests ? Math.Max(alpha * Rested, stick.Alpha - time * Haste) : alpha;
         }
         for (int i = 0; i < skillButtons.Length; i++) specialEffects[i].ShowThrough(HidesHero(skillButtons[i].Node.Place), time);
+        GiveWay(time);
         if (isIdle == unit.IsDead) return;
         isIdle = unit.IsDead;
         foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton]) Tint((Widget)button.Node, isIdle ? idle : Color.White);
+    }
+
+    /// <summary>What only tells something, and how much of it is seen while a hero stands behind it.</summary>
+    static readonly string[] telling =
+        ["minimap", "top", "own", "messageButton", "statisticsBtn", "settingBtn", "shopBtn", "attackSignal", "defendSignal", "gatherSignal"];
+    const float Through = .3f;
+    Node[]? screens;
+
+    void GiveWay(float time)
+    {
+        foreach (var screen in screens ??= [.. telling.Select(id => Scene.Root.Seek(id)).OfType<Node>()])
+            if (screen.IsShown) screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Place) ? -time : time) * Haste, Through, 1);
     }
 
     /// <summary>In the lower lane they fight below the buttons.</summary>

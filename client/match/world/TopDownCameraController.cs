@@ -19,8 +19,11 @@ public sealed class TopDownCameraController : Component
     public Vector2 BaseOffset = new(0, -.4f);
     public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
-    /// <summary>From here the far lane is still in the picture; nearer to the viewer there are only flowers.</summary>
-    const float NearestLook = 3, FarthestLook = 7.5f;
+    /// <summary>
+    /// From here who fights in the other lane is in the picture, and neither below the band at the upper edge nor below the buttons at the
+    /// lower one.
+    /// </summary>
+    const float NearestLook = 3.5f, FarthestLook = 6.5f;
 
     /// <summary>So much more than usual is seen; practice may ask for it.</summary>
     public float Farther;

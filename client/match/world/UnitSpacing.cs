@@ -12,6 +12,9 @@ public sealed class UnitSpacing : Component
     /// <summary>Units between two heroes, more for who has grown, a hero and a mouse, and two mice; how quickly they make room.</summary>
     const float HeroRoom = 1.7f, Respect = 1.15f, MouseRoom = .9f, Haste = 12;
 
+    /// <summary>Where many heroes meet, each gets so much more for every one beyond the second who is so near: they are to be told apart at a glance.</summary>
+    const float MoreRoom = .2f, Near = 5;
+
     /// <summary>Who stands before another needs so many times the room: seen from above, he would still cover his face.</summary>
     const float Depth = 1.4f;
 
@@ -30,10 +33,11 @@ public sealed class UnitSpacing : Component
 
     /// <summary>In a crowd whoever makes room stands in somebody else's: so many times all look again. Nobody is shown farther aside than that.</summary>
     const int Rounds = 4;
-    const float Farthest = 2;
+    const float Farthest = 2.5f;
 
     readonly List<CharacterEntityView> units = [];
     readonly List<Vector2> places = [];
+    readonly List<float> crowd = [];
 
     protected override void OnUpdate(float time)
     {
@@ -58,7 +62,16 @@ public sealed class UnitSpacing : Component
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.Hero } unit) units.Insert(IsOwn(unit) ? 0 : units.Count, unit);
-        foreach (var unit in units) places.Add(unit.Spot + unit.Aside * Memory);
+        crowd.Clear();
+        foreach (var unit in units)
+        {
+            places.Add(unit.Spot + unit.Aside * Memory);
+            int others = 0;
+            if (unit.Type == UnitType.Hero)
+                foreach (var other in units)
+                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.Spot, other.Spot) < Near) others++;
+            crowd.Add(Math.Max(0, others - 1) * MoreRoom);
+        }
     }
 
     static bool IsOwn(CharacterEntityView unit) => unit.Type == UnitType.Hero && GameManager.IsLocalPlayer(unit.Entity, true);
@@ -70,7 +83,7 @@ public sealed class UnitSpacing : Component
         var (one, other) = (units[i], units[k]);
         bool areHeroes = one.Type == UnitType.Hero && other.Type == UnitType.Hero;
         var (size, otherSize) = areHeroes ? (one.LookScale / EntityView.HeroScale, other.LookScale / EntityView.HeroScale) : (1, 1);
-        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 : one.Type == other.Type ? MouseRoom : Respect;
+        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k]) : one.Type == other.Type ? MouseRoom : Respect;
         if (Math.Abs(places[i].X - places[k].X) >= room) return;
         if (!IsSeen(one) || !IsSeen(other)) return;                                     // or who hides would be found by it
         var way = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);

@@ -26,6 +26,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
     {
         int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-').Select(int.Parse)];
         List<string> covered = [], barred = [];
+        int strangers = 0;
         int looks = 0;
         for (int seed = range[0]; seed <= range[1]; seed++)
         {
@@ -42,6 +43,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 CharacterEntityView[] heroes = [.. crowd.Cast<CharacterEntityView>().Where(IsInSight)];
                 if (heroes.Length < Crowd) continue;
                 looks += heroes.Length;
+                strangers += heroes.Count(hero => heroes.MinBy(other => FromHead(hero, other)) != hero);
                 foreach (var hero in heroes)
                 {
                     string who = $"{seed}: {hero.Player!.Look.Name} after {Begun + i / 60} s";
@@ -50,10 +52,12 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 }
             }
         }
-        output.WriteLine($"of {looks} {covered.Count} lie under bodies, {barred.Count} under bars\n{string.Join('\n', [.. covered, "", .. barred])}");
+        output.WriteLine($"of {looks} {covered.Count} lie under bodies, {barred.Count} under bars, {strangers} have another one's bar nearer than their own");
+        output.WriteLine(string.Join('\n', [.. covered, "", .. barred]));
         Assert.InRange(looks, 1000, int.MaxValue);
         Assert.InRange(covered.Count / (double)looks, 0, .02);
         Assert.InRange(barred.Count / (double)looks, 0, .02);
+        Assert.InRange(strangers / (double)looks, 0, .07);
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
@@ -65,6 +69,10 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
     static bool IsBarOver(Box face, CharacterEntityView other) =>
         other.Component<CharacterUIMain>()?.Bar is { Visible: true } bar && bar.Place.Meet(face) is var cut
             && cut.Width * cut.Height > face.Width * face.Height / 3;
+
+    /// <summary>How far the bar of another hangs from the head of this one.</summary>
+    static float FromHead(CharacterEntityView hero, CharacterEntityView other) => other.Component<CharacterUIMain>()?.Bar is { Visible: true } bar
+        ? Vector2.Distance(bar.Place.Middle, new(hero.Face.Middle.X, hero.Face.Y)) : float.PositiveInfinity;
 
     /// <summary>How much of his face lies under others.</summary>
     static float Covered(CharacterEntityView hero, List<EntityView> crowd)

@@ -97,6 +97,26 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
+    public void No_bar_lies_on_another_one_or_on_a_name_also_while_heroes_walk_past_each_other()
+    {
+        var own = match.Frame.Get<Transform2D>(match.Me).Position;
+        EntityRef[] others = [.. match.Heroes.Where(h => h != match.Me)];
+        for (int picture = 0; picture < 240; picture++)
+        {
+            for (int i = 0; i < others.Length; i++)
+            {
+                float way = (picture / 240f * 12 - 6) * (i % 2 == 0 ? 1 : -1) + i * .4f;
+                match.Frame.Get<Transform2D>(others[i]).Position = own + new FpVec2((Fp)(double)way, (Fp)0.4 * (i - 2));
+            }
+            match.Run(1 / 60f);
+            var bars = match.Heroes.ConvertAll(hero => match.Part<CharacterUIMain>(hero)).FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
+                .ConvertAll(static over => over.Bar!.Place.Inside(over.BarEdges.Left, 0, over.Bar.Size.X - over.BarEdges.Right, 0));
+            for (int i = 0; i < bars.Count; i++)
+                for (int k = 0; k < i; k++) Assert.True(bars[i].Inside(1, 1, 1, 1).Meet(bars[k]).IsEmpty, $"picture {picture}: {bars[i]} on {bars[k]}");
+        }
+    }
+
+    [Fact]
     public void Who_fights_at_the_upper_edge_has_his_bar_beside_the_map()
     {
         match.Scene.Root.Find("minimap").Visible = true;

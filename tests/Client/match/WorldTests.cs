@@ -83,6 +83,33 @@ public sealed class WorldTests : IDisposable
         }
     }
 
+    /// <summary>The middle of both lanes, and their outer edges.</summary>
+    [Theory]
+    [InlineData(0, 10)]
+    [InlineData(10, 0)]
+    [InlineData(-1.5, 11.5)]
+    [InlineData(11.5, -1.5)]
+    public void From_either_lane_one_sees_who_fights_in_the_other(double own, double other)
+    {
+        foreach (double aside in (double[])[-11, -4, 4, 11])
+        {
+            foreach (var (hero, at) in ((EntityRef, FpVec2)[])[(match.Me, new(-31, (Fp)own)), (match.Foe, new((Fp)(-31 + aside), (Fp)other))])
+            {
+                match.Frame.Get<Transform2D>(hero).Position = at;
+                match.Frame.Get<CharacterData>(hero).ForceTeleport();
+            }
+            match.Run(2);
+            var foe = (CharacterEntityView)match.View(match.Foe);
+            Assert.True(new Box(default, match.Scene.World.Inner).Contains(foe.Face.At) && foe.Face.Bottom < 1080, $"{foe.Face}");
+            string[] screen = ["minimap", "top", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
+            foreach (string id in screen)
+            {
+                var part = match.Scene.Root.Find(id).Seek("button") ?? match.Scene.Root.Find(id);       // a skill's picture gives way, its seconds stay
+                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Place.Meet(foe.Face).IsEmpty, $"{id} lies on {foe.Face}");
+            }
+        }
+    }
+
     [Fact]
     public void Two_mice_in_one_spot_are_seen_as_two()
     {

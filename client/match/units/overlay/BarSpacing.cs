@@ -4,41 +4,53 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// Heroes who fight each other stand so close that their bars would cover each other, and their faces. The own bar has the first choice,
-/// the others give way to the side or upwards, whatever is nearer to their heads: each can be read, and each face be seen.
+/// the others give way to the side or upwards, whatever is nearer to their heads: each can be read, and each face be seen. So it is in
+/// every picture: a bar that would have to pass over another one vanishes on this side of it and comes again on the other.
 /// </summary>
 public sealed class BarSpacing : Component
 {
-    /// <summary>Canvas units between two bars, and how quickly they make room.</summary>
-    const float Gap = 4, Haste = 18;
+    /// <summary>Canvas units between two bars, how quickly they make room, and how far one may be pushed at once without vanishing.</summary>
+    const float Gap = 4, Haste = 18, Push = 24;
 
     /// <summary>Nobody gets out over a roof.</summary>
     const float High = 1e4f;
 
     /// <summary>So much room they leave at each side of a face.</summary>
-    const float Cheek = 14;
+    const float Cheek = 8;
 
     /// <summary>How quickly the bar of a mouse comes and goes.</summary>
     const float Fading = 8;
 
-    readonly List<(CharacterEntityView View, Box Bar)> heroes = [];
+    /// <summary>The bars of heroes and buildings as they would hang if nobody stood near, with the names that are wider.</summary>
+    readonly List<(CharacterEntityView View, Node Node, Box Home)> bars = [];
 
     /// <summary>What lies on the upper edge of the screen: bars would vanish below it.</summary>
     Node[] roofs = [];
 
     /// <summary>Where no bar may hang: below a roof, over the faces, and the bars that have their places already.</summary>
     readonly List<Box> taken = [];
-    int roofCount;
+    int roofCount, faceCount;
 
-    protected override void OnStart() => roofs = [.. ((string[])["minimap", "top", "own", "shopBtn"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
+    protected override void OnStart() =>
+        roofs = [.. ((string[])["minimap", "top", "own", "shopBtn", "KillMessage"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
 
     protected override void OnLateUpdate(float time)
     {
         Gather();
-        foreach (var (view, rest) in heroes)
+        foreach (var (view, bar, rest) in bars)
         {
-            var bar = FindRoom(rest, new(rest.X + view.BarRoom.X, rest.Y - view.BarRoom.Y));
-            taken.Add(bar);
-            view.BarRoom += (new Vector2(bar.X - rest.X, rest.Y - bar.Y) - view.BarRoom) * Math.Min(1, time * Haste);
+            var now = new Vector2(rest.X + view.BarRoom.X, rest.Y - view.BarRoom.Y);
+            var aim = FindRoom(rest, now);
+            var next = new Box(Vector2.Lerp(now, aim.At, Math.Min(1, time * Haste)), rest.Size);
+            if (CrossesBar(next))
+            {
+                next = aim;
+                if (Way(aim.At, now) > Push) bar.Alpha = 0;
+            }
+            taken.Add(next);
+            var room = new Vector2(next.X - rest.X, rest.Y - next.Y);
+            bar.At += (room - view.BarRoom) * new Vector2(1, -1);
+            view.BarRoom = room;
         }
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
@@ -49,8 +61,15 @@ public sealed class BarSpacing : Component
 
     bool CrossesFace(Box bar)
     {
-        foreach (var (view, _) in heroes)
-            if (Covers(bar, view.Face)) return true;
+        foreach (var (view, _, _) in bars)
+            if (view.Type == UnitType.Hero && Covers(bar, view.Face)) return true;
+        return false;
+    }
+
+    bool CrossesBar(Box bar)
+    {
+        for (int i = faceCount; i < taken.Count; i++)
+            if (Covers(bar, taken[i])) return true;
         return false;
     }
 
@@ -80,7 +99,8 @@ public sealed class BarSpacing : Component
         return bar;
     }
 
-    static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + Math.Abs(to.Y - from.Y);
+    /// <summary>Higher up it would soon hang over somebody else: rather a way to the side that is twice as long.</summary>
+    static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
 
     /// <summary>The lowest of those that are in the way; -1 for none.</summary>
     int Blocker(Box bar)
@@ -91,25 +111,29 @@ public sealed class BarSpacing : Component
         return first;
     }
 
-    /// <summary>The bars as they would hang if nobody stood near, the own one first, then the lowest.</summary>
+    /// <summary>The own bar first, then those of heroes, the lowest first, and then those of buildings.</summary>
     void Gather()
     {
-        heroes.Clear();
+        bars.Clear();
         taken.Clear();
         foreach (var roof in roofs)
             if (roof.IsShown) taken.Add(new(roof.Place.X, -High, roof.Place.Width, roof.Place.Bottom + High));
         roofCount = taken.Count;
         if (EntityViews.Instance is not { } views) return;
+        for (int i = 0; i < views.Count; i++) views[i].Component<CharacterUIMain>()?.Hang();
         for (int i = 0; i < views.Count; i++)
-            if (views[i] is CharacterEntityView { Type: UnitType.Hero } view && view.Component<CharacterUIMain>() is { Bar: { Visible: true } bar } over)
-            {
-                heroes.Add((view, new(bar.At.X - view.BarRoom.X, bar.At.Y + view.BarRoom.Y - bar.Size.Y, over.BarWidth, bar.Size.Y)));
-                taken.Add(new Box(view.Face.At - view.World.Place.At, view.Face.Size).Inside(-Cheek, 0, -Cheek, 0));
-            }
-        heroes.Sort(static (a, b) => IsOwn(a.View) != IsOwn(b.View) ? IsOwn(b.View).CompareTo(IsOwn(a.View)) : b.Bar.Y.CompareTo(a.Bar.Y));
+        {
+            if (views[i] is not CharacterEntityView { Type: UnitType.Hero or UnitType.Tower or UnitType.Base } view
+                || view.Component<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
+            var (left, right) = over.BarEdges;
+            bars.Add((view, bar, new(bar.At.X - view.BarRoom.X + left, bar.At.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
+            if (view.Type == UnitType.Hero) taken.Add(new Box(view.Face.At - view.World.Place.At, view.Face.Size).Inside(-Cheek, 0, -Cheek, 0));
+        }
+        faceCount = taken.Count;
+        bars.Sort(static (a, b) => Rank(a.View) != Rank(b.View) ? Rank(a.View) - Rank(b.View) : b.Home.Y.CompareTo(a.Home.Y));
     }
 
-    static bool IsOwn(EntityView view) => GameManager.IsLocalPlayer(view.Entity, true);
+    static int Rank(CharacterEntityView view) => view.Type != UnitType.Hero ? 2 : GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
 
     static bool Covers(Box a, Box b) => a.X < b.Right && b.X < a.Right && a.Y < b.Bottom && b.Y < a.Bottom;
 }

@@ -30,6 +30,7 @@ public sealed class CharacterUIMain : Component
     CharacterUIObserver? healthBar;
     TakenPlate? taken;
     Node? strikes;
+    Widget? name;
     Puppet? look;
     float head, lookScale, strikeLeft;
     string part = "";
@@ -48,8 +49,17 @@ public sealed class CharacterUIMain : Component
     /// <summary>Null while nothing hangs there.</summary>
     internal Node? Bar => healthBar?.Widgets;
 
-    /// <summary>How wide it is with what hangs beside it.</summary>
-    internal float BarWidth => taken?.Right ?? (Bar?.Size.X ?? 0) + (strikes is { Visible: true } ? strikes.Size.X : 0);
+    /// <summary>How far it reaches with what hangs beside it, and with a name that is wider: canvas units from its left edge.</summary>
+    internal (float Left, float Right) BarEdges
+    {
+        get
+        {
+            float right = taken?.Right ?? Bar!.Size.X + (strikes is { Visible: true } ? strikes.Size.X : 0);
+            if (name == null || !name.Measure() && name.Printed.IsEmpty) return (0, right);
+            var line = name.Fill > 0 ? name.Place : name.Printed;               // a state has a plate
+            return (Math.Min(0, line.X - Bar!.Place.X), Math.Max(right, line.Right - Bar.Place.X));
+        }
+    }
 
     /// <summary>How high above the ground its bar hangs at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
@@ -76,6 +86,7 @@ public sealed class CharacterUIMain : Component
         healthBar.Widgets.Visible = false;
         taken = part == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
         strikes = healthBar.Widgets.Seek("strikes");
+        name = healthBar.Widgets.Seek("State") as Widget;
         Register(healthBar);
     }
 
@@ -119,9 +130,10 @@ public sealed class CharacterUIMain : Component
             return;
         }
         var unit = CharacterProxy.Resolve(frame, View.Entity);
+        bool wasSeen = healthBar is { Widgets.Visible: true };
         if (healthBar != null) healthBar.Widgets.Visible = unit.CharacterData != null && !unit.CharacterData->IsDead && IsBarSeen(*unit.CharacterData);
         if (unit.CharacterData == null) return;
-        if (unit.PlayerData != null) FadeIn(time);
+        if (unit.CharacterData->Type is not (UnitType.Minion or UnitType.NPC)) FadeIn(wasSeen ? time : 0);
         if (part != PartOf(*unit.CharacterData)) Renew();
         MeasureHead();
         taken?.Update(time);
@@ -129,6 +141,12 @@ public sealed class CharacterUIMain : Component
         if (strikes != null) strikes.Visible = strikeLeft > 0;
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
+        if (!wasSeen) Hang();
+    }
+
+    /// <summary>Over his head, or as far beside it as others need room. Called for all before they make room for each other.</summary>
+    internal void Hang()
+    {
         float rise = View.Player!.Rise(), leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
         float height = (head + leap) * View.World.Unit / World.PixelsOfUnit + Gap + View.BarLift + View.BarRoom.Y;
         View.Top = height + (healthBar?.Widgets.Size.Y ?? 0);
@@ -142,7 +160,7 @@ public sealed class CharacterUIMain : Component
         InitBasicUIs();
     }
 
-    /// <summary>A hero's bar comes with him, not from one picture to the next.</summary>
+    /// <summary>The bar of a hero or building comes with him, not from one picture to the next.</summary>
     void FadeIn(float time)
     {
         if (healthBar?.Widgets is { } bar) bar.Alpha = bar.Visible ? Math.Min(1, bar.Alpha + time * Fading) : 0;
@@ -215,7 +233,7 @@ public sealed class CharacterUIMain : Component
     void End()
     {
         healthBar?.Widgets.Destroy();
-        (healthBar, taken, strikes) = (null, null, null);
+        (healthBar, taken, strikes, name) = (null, null, null, null);
         observers.Clear();
     }
 
