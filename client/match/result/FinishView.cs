@@ -18,7 +18,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     [Id] readonly Widget overviewBtn = null!, dataviewBtn = null!, accusationBtnBtn = null!, addFriendSwitch = null!;
     [Id] readonly Widget win = null!, lost = null!, timeTxt = null!, gameTimeTxt = null!, totalKillBlue = null!, totalKillRed = null!;
     [Id] readonly Widget backLobbyBtn = null!, backRoomBtn = null!, continueBtn = null!;
-    [Id] readonly Node star = null!;
+    [Id] readonly Node star = null!, evening = null!, dusk = null!;
     [Id] readonly Widget starCat = null!, starName = null!;
     Figure best = null!;
     FinishRow[] rows = [];
@@ -68,6 +68,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
     void ShowHead(ResultSheet sheet)
     {
         (win.Visible, lost.Visible) = (sheet.IsWin, !sheet.IsWin);
+        (evening.Visible, dusk.Visible) = (sheet.IsWin, !sheet.IsWin);
         (totalKillBlue.Text, totalKillRed.Text) = (sheet.KillsLeft, sheet.KillsRight);
         (timeTxt.Text, gameTimeTxt.Text) = (sheet.Above, sheet.Below);
     }

@@ -118,11 +118,5 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
 
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
 
-    /// <param name="at">beside the middle of the palace, and above the ground</param>
-    /// <param name="size">times that of a hero's</param>
-    void Puff(string effect, Vector2 at, float size)
-    {
-        var view = Views.ShowEffect(effect, palace.Ground + new Vector2(at.X, -.3f), 0);
-        (view.Height, view.LookScale, view.HasShadow) = (at.Y, EntityView.HeroScale * size, false);
-    }
+    void Puff(string effect, Vector2 at, float size) => Views.ShowPuff(effect, palace, at, size);
 }

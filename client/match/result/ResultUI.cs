@@ -20,7 +20,10 @@ public sealed class ResultUI(GameScene match) : Component
     MatchEnd? end;
     Node? title;
     QualifyingFinishView? ranks;
-    bool isShowFinishView, isLeaving;
+    bool isShowFinishView, isLeaving, hasWon;
+
+    /// <summary>The light in which home comes.</summary>
+    const string Morning = "#FFE3B4", Night = "#20143E";
 
     protected override void OnCreate() => MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
 
@@ -29,7 +32,8 @@ public sealed class ResultUI(GameScene match) : Component
     void OnGameEnded(int winner)
     {
         GameManager.Instance!.IsGameEnded = true;
-        bool hasWon = winner == GameManager.GetLocalEntityTeamID(), isSolo = MatchSimulation.ModeType == MatchModeType.Solo;
+        bool isSolo = MatchSimulation.ModeType == MatchModeType.Solo;
+        hasWon = winner == GameManager.GetLocalEntityTeamID();
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
         // Alone against one, the last tower decides: no palace falls.
         if (!isSolo) TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0 ? palace1 : palace0);
@@ -37,7 +41,7 @@ public sealed class ResultUI(GameScene match) : Component
         foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
-        App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, () => Show(hasWon));
+        App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, Show);
         // What goes wrong with the books doesn't keep the player here.
         end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching,
             App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
@@ -46,7 +50,7 @@ public sealed class ResultUI(GameScene match) : Component
 
     // ---- who has won
 
-    void Show(bool hasWon)
+    void Show()
     {
         title = match.Root.Add(App.Screens.Build(hasWon ? "victory" : "defeat"));
         title.Find("world").Destroy();                                      // it is there
@@ -133,6 +137,7 @@ public sealed class ResultUI(GameScene match) : Component
     {
         if (isLeaving) return;
         isLeaving = true;
-        GameManager.Leave(App, isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null);
+        Afterglow.Lead(match, hasWon ? Morning : Night,
+            () => GameManager.Leave(App, isBackTeamRoom ? end!.Way ?? new(end.Scores.Mode, "", [], [], SearchesAgain: false) : null));
     }
 }

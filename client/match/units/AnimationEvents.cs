@@ -10,8 +10,11 @@ public sealed unsafe partial class AnimationSystem
     /// <summary>A blow aimed steeper than this has a clip of its own; the other bound is as far from straight back.</summary>
     static readonly Fp steepFrom = Fp.FromRaw(2949121), steepTo = Fp.FromRaw(8847359);
 
-    /// <summary>Seconds until a tower has come down, and how far it throws up dust.</summary>
-    const float Collapse = .75f, TowerFoot = 2.4f;
+    /// <summary>
+    /// Seconds until a tower has come down, how far it throws up dust, and the clouds that rise one after the other from its foot to its top.
+    /// </summary>
+    const float Collapse = .75f, TowerFoot = 3.2f, NextCloud = .05f, Broad = .7f, CloudSize = 2.2f, Dense = .8f;
+    const int Clouds = 6;
 
     static readonly Random chance = Random.Shared;
 
@@ -209,7 +212,7 @@ public sealed unsafe partial class AnimationSystem
             {
                 PlayAnim("explosion", 0, false);
                 if (!EntityViews.Instance!.HasJumped)
-                    App.Calls.After(View, Collapse, () => PooledEntityViewUpdater.Instance?.ShowEffect("rubble", View.Ground, 0).SetRadius(TowerFoot));
+                    App.Calls.After(View, Collapse, RaiseDust);
             }
             else
             {
@@ -218,6 +221,19 @@ public sealed unsafe partial class AnimationSystem
             }
         }
         isDead = dead;
+    }
+
+    /// <summary>As tall as the tower was.</summary>
+    void RaiseDust()
+    {
+        if (PooledEntityViewUpdater.Instance is not { } views) return;
+        views.ShowEffect("rubble", View.Ground, 0).SetRadius(TowerFoot);
+        float top = -Clip.Look.Cover().Y * View.LookScale / World.PixelsOfUnit;
+        for (int i = 0; i < Clouds; i++)
+        {
+            var at = new Vector2(i % 2 == 0 ? -Broad : Broad, top * i / Clouds * Dense);
+            App.Calls.After(View, NextCloud * i, () => views.ShowPuff("death_puff", View, at, CloudSize));
+        }
     }
 
     /// <summary>While the local hero is dead, his player looks around and sees the seconds until he is back.</summary>

@@ -24,9 +24,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     const float Lean = .3f, Push = .22f;
     static readonly Color struck = new(255, 100, 86);
 
-    /// <summary>How the fallen look, and how much of them is seen.</summary>
-    static readonly Color ashes = new(206, 198, 244);
-    const float Faint = .5f;
+    /// <summary>Who has fallen is a pale ghost, whatever he wears: how he shines, and how much of him is seen.</summary>
+    static readonly Color ghost = new Color(214, 226, 255) * .7f;
+    const float Faint = .85f;
 
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
@@ -157,7 +157,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         float size = Density * Arrived;
         Player!.Flip = FaceRight == World.IsMirrored;
         Player.Shadow = shadow && HasShadow && Height <= 0;
-        Player.Tint = Fallen > 0 ? Color.Lerp(Color.White, ashes, Fallen) : Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow));
+        Player.Tint = Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow));
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -Blow : Blow;           // buildings stand fast
         if (Turn != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Turn + lean * Lean);
@@ -194,10 +194,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         group = painter.NextGroup(out var at);
         if (group < 0) return;
         feetInGroup = new Vector2(.5f, .75f) * GroupSize(World);
-        var (alpha, hasShadow) = (Player!.Alpha, IsPale);
+        var (alpha, hasShadow) = (Player!.Alpha, IsPale && Fallen == 0);
         Player.Alpha = 1;
         Draw(painter, at + feetInGroup, 1, hasShadow);
         Player.Alpha = alpha;
+        if (Fallen > 0) painter.Veil(at, ghost * Fallen);
     }
 
     protected void DrawAsOne(Painter painter, float alpha)

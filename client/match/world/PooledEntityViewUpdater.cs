@@ -121,6 +121,15 @@ public sealed class PooledEntityViewUpdater : EntityViews
         return view;
     }
 
+    /// <summary>An effect in the air before a building.</summary>
+    /// <param name="at">beside its middle, and above the ground</param>
+    /// <param name="size">times that of a hero's</param>
+    public void ShowPuff(string look, EntityView building, Vector2 at, float size)
+    {
+        var view = ShowEffect(look, building.Ground + new Vector2(at.X, -.3f), 0);
+        (view.Height, view.LookScale, view.HasShadow) = (at.Y, EntityView.HeroScale * size, false);
+    }
+
     public void StoreOnPool(EntityView view) => _viewPool.StoreObject(view);
 
     /// <summary>The file in data/art that shows a prototype.</summary>

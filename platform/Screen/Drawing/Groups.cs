@@ -14,6 +14,12 @@ public sealed partial class Painter
     /// <summary>Of a figure's height: from a clear head to a pale body.</summary>
     const float Soft = .12f;
 
+    static readonly BlendState onFigure = new()
+    {
+        ColorSourceBlend = Blend.DestinationAlpha, ColorDestinationBlend = Blend.InverseSourceAlpha,
+        AlphaSourceBlend = Blend.Zero, AlphaDestinationBlend = Blend.One
+    };
+
     readonly RenderTarget2D?[] groups = new RenderTarget2D?[2];
     RenderTargetBinding[] behind = [];
     int cell, grouped, turn;
@@ -43,6 +49,17 @@ public sealed partial class Painter
     {
         at = new Vector2(grouped % Across, grouped / Across) * cell / K;
         return grouped < MostGroups ? grouped++ : -1;
+    }
+
+    /// <summary>Lays a colour over the figure that was drawn last, and over nothing beside it.</summary>
+    /// <param name="at">of its group</param>
+    public void Veil(Vector2 at, Color colour)
+    {
+        Flush();
+        device.BlendState = onFigure;
+        Fill(new(at, new(cell / K)), colour);
+        Flush();
+        device.BlendState = BlendState.AlphaBlend;
     }
 
     public void EndGroups()

@@ -255,7 +255,7 @@ public sealed class PanelTests : IDisposable
         match.Run(.5f);
         Assert.Equal(6, match.Scene.Root.Find("overview").Kids.Count(static row => row.IsShown));
         match.App.Stage.Tap("backLobbyBtn");
-        match.Run(.1f);
+        match.Run(.3f);                                                    // the light comes first
         Assert.Equal("MainMenu", Assert.Single(match.App.Scenes.All).Name);
         Assert.Null(MatchSimulation.Session);
     }

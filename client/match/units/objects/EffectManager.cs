@@ -25,7 +25,7 @@ public sealed unsafe class EffectManager : Component
         View.Kind = PooledEntityView.KindOf(View.Player!.Look);
         View.SetSize();
         View.Stretch = Vector2.One;
-        (View.Height, View.Climb, View.Turn) = (0, 0, 0);
+        (View.Height, View.Climb, View.Turn, View.HasShadow) = (0, 0, 0, true);
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
         View.Carrier = CarrierOf(frame, *item);
         if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
