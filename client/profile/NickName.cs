@@ -27,6 +27,7 @@ static class NickName
         try
         {
             if (await Store.IsDuplicateName(name)) return Say("名字重复，换一个试试");
+            await Store.ReadAccount();                  // on another device he may have had his free change
         }
         catch (CloudException refusal)
         {

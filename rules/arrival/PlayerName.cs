@@ -29,7 +29,10 @@ public static partial class PlayerName
     /// <summary>One letter that all can read is enough.</summary>
     public static bool IsReadable(string name) => Letter().IsMatch(name);
 
-    /// <summary>Names are seen as they are written: no letter in them is invisible, turns others around or buries them.</summary>
+    /// <summary>
+    /// Names are seen as they are written: no letter in them is invisible, turns others around or buries them, and none makes a name that
+    /// looks like somebody else's.
+    /// </summary>
     /// <returns>what the player reads; null: nothing is wrong with it</returns>
     public static string? Fault(string name)
     {
@@ -49,8 +52,25 @@ public static partial class PlayerName
                     && !empty.Contains(all[i].Value);
             if (!isSeen) return "昵称里有看不见的字符，请去掉";
         }
-        return null;
+        return Word().Matches(name).Any(static word => Pretends(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
     }
 
+    /// <summary>It looks like one of Latin letters: those of other alphabets stand among these, or nothing shows whose they are.</summary>
+    static bool Pretends(string word) => Alike().IsMatch(word) && (Latin().IsMatch(word) || !Unlike().IsMatch(word));
+
     [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Letter();
+    [GeneratedRegex("[A-Za-z]")] private static partial Regex Latin();
+
+    /// <summary>Letters, also those of two characters.</summary>
+    [GeneratedRegex(@"[\p{L}\p{M}\p{Cs}]+")] private static partial Regex Word();
+
+    /// <summary>Cyrillic and Greek ones.</summary>
+    const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧ";
+
+    /// <summary>With whole alphabets that look so, wide letters, and those of formulas.</summary>
+    [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]
+    private static partial Regex Alike();
+
+    /// <summary>The others of those two alphabets.</summary>
+    [GeneratedRegex("[\u0370-\u052F-[" + LikeLatin + "]]")] private static partial Regex Unlike();
 }

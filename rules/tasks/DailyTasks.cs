@@ -21,9 +21,10 @@ public static class DailyTasks
         tasks.Copy(kept.Count > 0 ? kept : catalogue.challenges);
         foreach (var task in tasks.challenges.Where(static task => task.challengeId == TaskConstants.MonthlyCard))
         {
-            string collected = card.recentCollectionDate;
+            // Who has bought it after midnight had none the day before.
+            var (collected, ran) = (card.recentCollectionDate, isLast ? Beijing.Date(day!) : today);
             (task.completed, task.rewardReceived) =
-                (card.endTime > (isLast ? Beijing.Date(day!) : today), collected == tasks.day || isLast && collected == now);
+                (card.endTime > ran && !(card.startTime?.Date > ran), collected == tasks.day || isLast && collected == now);
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;

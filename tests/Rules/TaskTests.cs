@@ -53,6 +53,18 @@ public sealed class TaskTests
     }
 
     [Fact]
+    public void A_card_that_is_bought_after_midnight_pays_nothing_for_yesterday()
+    {
+        string yesterday = Today;
+        Act(("startMatch3", 3));
+        player.Now = player.Now.AddDays(1);
+        Act(("startMatch3", 3));
+        player.Do([MonthlyCard.Class], static books => PaidGoods.Hand(books, Products.MonthlyCard, null, null));
+        Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(yesterday, "monthly_card")));
+        Assert.Equal(30, player.Do(new TakeTasks(Today, "monthly_card")).Vouchers);
+    }
+
+    [Fact]
     public void The_days_gift_comes_once_a_day()
     {
         int coins = player.Do(new TakeDailyGift()).Count;

@@ -33,9 +33,12 @@ public partial class TapDataStorage
     /// <param name="skinsIndex">for these heroes; the others wear what they wear</param>
     public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
 
+    /// <summary>As it is now, whatever was done on other devices.</summary>
+    public Task ReadAccount() => Of<Account>().InLine(() => Of<Account>().Read(isFresh: true));
+
     public async Task<int> GetVoucher()
     {
-        await Of<Account>().Read(isFresh: true);
+        await ReadAccount();
         return Player.Voucher;
     }
 
