@@ -41,11 +41,11 @@ static class Limits
     public static readonly Allowance NewAccounts = new("new accounts", null, new(6 / Rate.Minute, 300, LongestWait: 0));
     public static readonly Allowance SignIns = new("times signing in with a key", null, new(10, 2000));
 
-    /// <summary>One that nobody is in any more waits for its players for up to ten minutes.</summary>
-    public static readonly Allowance NewRooms = new("rooms opened, also by a search", new(6 / Rate.Minute, 20), new(2, 400));
+    /// <summary>One that nobody is in any more waits for its players for up to ten minutes. Each quick match begins in one.</summary>
+    public static readonly Allowance NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400), Own: .5);
 
     /// <summary>A match is much work, also when nobody plays it. Somebody may look at one hero after the other.</summary>
-    public static readonly Allowance NewMatches = new("matches begun", new(2 / Rate.Minute, 10), new(1, 200));
+    public static readonly Allowance NewMatches = new("matches begun", new(2 / Rate.Minute, 10), new(1, 200), Own: .5);
 
     /// <summary>Nobody finds a private room by trying.</summary>
     public static readonly Allowance Keys = new("keys of private rooms tried", null, new(6 / Rate.Minute, 50));

@@ -8,9 +8,10 @@ namespace Velmora.Server;
 /// <param name="Number">Of the room's last change: what is older isn't believed.</param>
 /// <param name="Search">null unless a match is searched there</param>
 /// <param name="House">the address of who is in it</param>
+/// <param name="Drawn">null until the match of a search has begun</param>
 [GenerateSerializer, Immutable]
 sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search,
-    int MaxPlayers, Properties Listed, string House, RoomSeat[] Seats, KeptSeat[] Kept)
+    int MaxPlayers, Properties Listed, string House, RoomSeat[] Seats, KeptSeat[] Kept, Draw? Drawn = null)
 {
     public bool IsLocked => Sign != Name;
 
@@ -23,15 +24,20 @@ sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool I
 [GenerateSerializer, Immutable]
 sealed record RoomSeat(string User, Guid Program, int Run, long Asked, bool IsAway);
 
+/// <summary>Who plays the match that was found in a room, and since when that is known.</summary>
+[GenerateSerializer, Immutable]
+sealed record Draw(string[] Players, long At);
+
 /// <summary>A seat for a friend who hasn't come yet.</summary>
 [GenerateSerializer, Immutable]
 sealed record KeptSeat(string For, string By);
 
 /// <summary>Where a player goes.</summary>
 /// <param name="Left">Rooms in which he has a seat, the oldest first.</param>
-/// <param name="New">It isn't there yet: whoever comes first makes it like that.</param>
+/// <param name="New">If it isn't there, whoever comes first makes it like that.</param>
+/// <param name="IsThere">as far as one knows here</param>
 [GenerateSerializer, Immutable]
-sealed record Way(string Room, string[] Left, NewRoom? New);
+sealed record Way(string Room, string[] Left, NewRoom? New, bool IsThere);
 
 /// <param name="First">the one who makes it, if he looks for a match</param>
 [GenerateSerializer, Immutable]
@@ -61,6 +67,9 @@ interface IRoomDirectory : IGrainWithStringKey
     /// <param name="refused">Rooms that didn't take him after all.</param>
     Task<Way> Seek(string who, [Immutable] SeekRoom seek, Searcher? searcher, [Immutable] string[] refused);
 
+    /// <summary>The room in which he was drawn for a match just now: others may still wait for him in it. Null: there is none.</summary>
+    Task<string?> DrawnIn(string who);
+
     Task<Surroundings> See(Sight room);
 
     Task<View> Look();
@@ -81,6 +90,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     /// <summary>Milliseconds after which somebody who was shown a way has got lost on it, and after which a silent room isn't shown.</summary>
     const long OnHisWay = 5000, Silence = 3 * RoomHost.Heartbeat;
+
+    /// <summary>Milliseconds in which a match is called off at the latest, if somebody isn't ready for it.</summary>
+    const long ReadyCheck = 45_000;
 
     /// <param name="age">Older ones are filled first.</param>
     sealed class Room(long age, Sight sight) : IComparable<Room>
@@ -123,6 +135,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     readonly SortedSet<Room> open = [];
     readonly Dictionary<string, List<Room>> seats = [];
     readonly Dictionary<string, Walk> walks = [];
+    readonly Dictionary<string, (string Room, long At)> drawn = [];
     View view = new([], 0, []);
     bool isSeenAnew = true;
     long opened;
@@ -151,6 +164,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         var room = rooms.GetValueOrDefault(sight.Name);
         if (room != null && sight.Number < room.Sight.Number) return;
         isSeenAnew = true;
+        if (sight.Drawn is { Players.Length: > 1 } now && room?.Sight.Drawn == null)
+            foreach (string who in now.Players) drawn[who] = (sight.Name, now.At);
         foreach (var seat in room?.Sight.Seats ?? [])
             if (seats.TryGetValue(seat.User, out var own) && own.Remove(room!) && own.Count == 0) seats.Remove(seat.User);
         if (sight.IsClosed)
@@ -190,10 +205,14 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         long now = store.Now;
         foreach (var (who, walk) in walks.ToArray())
             if (now > walk.Until) End(who, walk);
+        foreach (var (who, (_, at)) in drawn)
+            if (now - at > ReadyCheck) drawn.Remove(who);
         foreach (var room in rooms.Values.ToArray())
             if (room.IsThere && now - room.Heard > Silence) Take(room.Sight with { IsClosed = true });
         return Task.CompletedTask;
     }
+
+    public Task<string?> DrawnIn(string who) => Task.FromResult(drawn.TryGetValue(who, out var last) ? last.Room : null);
 
     public Task<Way> Seek(string who, SeekRoom seek, Searcher? searcher, string[] refused)
     {
@@ -209,7 +228,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek, null), []);
         string name = room?.Sight.Name ?? seek.Name!;
         var made = room?.New ?? (searcher != null || seek.Options != null ? NewRoom.By(seek, searcher) : null);           // also if it has just been closed
-        return Task.FromResult(new Way(name, [.. own.Select(r => r.Sight.Name).Where(other => other != name)], made));
+        return Task.FromResult(new Way(name, [.. own.Select(r => r.Sight.Name).Where(other => other != name)], made,
+            IsThere: rooms.GetValueOrDefault(name) is { IsThere: true }));
     }
 
     /// <summary>Where the same question has led already.</summary>
@@ -290,5 +310,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         Task.FromResult(Array.ConvertAll(players, player =>
             seats.GetValueOrDefault(player)?.Find(r => !r.Sight.Of(player)!.IsAway)?.Sight is { } room && Knows(who, room) ? room.Name : ""));
 
-    static bool Knows(string who, Sight room) => room.Of(who) != null || room is { IsLocked: false } and ({ IsVisible: true } or { Search: not null });
+    /// <summary>Of a search only those hear who play its match: friends look there for each other.</summary>
+    static bool Knows(string who, Sight room) =>
+        room.Of(who) != null || room.Drawn?.Players.Contains(who) == true || room is { IsLocked: false, IsVisible: true, Search: null };
 }

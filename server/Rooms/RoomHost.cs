@@ -17,9 +17,8 @@ readonly record struct Visit(string Who, string Name, string House, RoomGuest Gu
 interface IRoomHost : IGrainWithStringKey
 {
     /// <param name="made">how the room is to be if there is none; null: then he doesn't get in</param>
-    /// <param name="mayOpen">he hasn't opened too many</param>
     /// <param name="searcher">null unless he looks for a match</param>
-    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, bool mayOpen, Searcher? searcher);
+    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, Searcher? searcher);
 
     /// <summary>He goes to another room: out of this one, or away for a while if he may come back.</summary>
     /// <param name="isForGood">He has seats in too many rooms.</param>
@@ -155,13 +154,12 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
             _ = GrainFactory.Get<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
     }
 
-    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, bool mayOpen, Searcher? searcher) => new(await Ask(() =>
+    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => new(await Ask(() =>
     {
         if (room?.Find(visit.Who) is { Away: 0 } there && there.Is(visit.Guest))
             return there.Asked >= seek.Number ? room.For(there, isNew: there.Number == 1)           // asked twice
                 : throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
-        if (room == null && !mayOpen) throw new CloudException(Refused.TooOften, "he opens too many rooms");
         if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         bool isNew = room == null;
         return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);

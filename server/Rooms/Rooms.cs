@@ -44,6 +44,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             string rules = await RulesOf(seek.Guest);
             // Whose match has begun before an update comes back to it. Nobody begins another one by old rules, or by his own.
             if (seek.How != Seeking.Rejoin && !await Admits(seek.Guest)) throw new CloudException(Refused.Outdated, "here other rules hold");
+            if (seek.Match != null && await Directory(rules, directory => directory.DrawnIn(who)) is { } drawn
+                && !await searchers.IsDecided(HeldRoom.KeyOf(rules, drawn)))
+                throw new CloudException(Refused.Later, "others may still wait for him in a match");
             var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, rules, seek.Match));
             return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, rules, seek) : await Seek(visit, rules, seek, searcher);
         });
@@ -164,22 +167,19 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     async Task<RoomState> Seek(Visit visit, string rules, SeekRoom seek, Searcher? searcher)
     {
-        // A search has one room, which ends with it.
-        bool mayOpen = searcher != null || ledger.Debt(Limits.NewRooms, visit.Who, visit.House) == TimeSpan.Zero;
         for (string[] refused = []; ; )
         {
             // By other rules than the server's he only comes back to where he was: nobody leads him there.
-            var way = rules != await Rules() ? new(seek.Name!, [], null)
+            var way = rules != await Rules() ? new(seek.Name!, [], null, IsThere: true)
                 : await Directory(rules, directory => directory.Seek(visit.Who, seek, searcher, refused));
             var left = Task.WhenAll(
                 way.Left.Select((other, i) => Room(HeldRoom.KeyOf(rules, other),
                     room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Seats.Account))));
             try
             {
-                var state = await Room(Stay(rules, way.Room, visit), room => room.Enter(visit, seek, way.New, mayOpen, searcher));
+                var state = await Enter(visit, Stay(rules, way.Room, visit), seek, way, searcher);
                 await left;
-                if (state.Value.IsNew && searcher == null) ledger.Add(Limits.NewRooms, visit.Who, visit.House, 1);
-                return state.Value;
+                return state;
             }
             catch (CloudException changed) when (seek.Name == null && refused.Length < MostTries
                 && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)
@@ -189,6 +189,30 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
                     await Room(HeldRoom.KeyOf(rules, way.Room), room => room.Yield(visit, isForGood: false));
             }
         }
+    }
+
+    /// <summary>Who opens a room is asked for it, and nobody else.</summary>
+    async Task<RoomState> Enter(Visit visit, string key, SeekRoom seek, Way way, Searcher? searcher)
+    {
+        // A search has one room, which ends with it.
+        if (searcher != null || way.New == null) return await Come(way.New);
+        if (way.IsThere || seek.Name != null)
+            try { return await Come(null); }
+            catch (CloudException none) when (none.Code == (int)JoinFailure.GameDoesNotExist) { }
+        await Task.Delay(ledger.Wait(Limits.NewRooms, visit.Who, visit.House));
+        bool isNew = false;
+        try
+        {
+            var state = await Come(way.New);
+            isNew = state.IsNew;
+            return state;
+        }
+        finally
+        {
+            if (!isNew) ledger.Add(Limits.NewRooms, visit.Who, visit.House, -1);
+        }
+
+        async Task<RoomState> Come(NewRoom? made) => (await Room(key, room => room.Enter(visit, seek, made, searcher))).Value;
     }
 
     /// <summary>All who look see the same for a moment. While nobody can say what is new, it stays as it was.</summary>

@@ -4,7 +4,9 @@ namespace Velmora.Server;
 /// <param name="What">as the table in README.md calls it</param>
 /// <param name="Account">null: it isn't counted for the account</param>
 /// <param name="House">null: nor for the address</param>
-sealed record Allowance(string What, Rate? Account, Rate? House = null);
+/// <param name="Own">the part of it that an account has whatever its neighbours do: as much as it needs to play, and a crowd of made-up players
+/// gets little by it</param>
+sealed record Allowance(string What, Rate? Account, Rate? House = null, double Own = .1);
 
 /// <summary>How much of something somebody may have at a time; 0: it isn't counted.</summary>
 /// <param name="What">as the table in README.md calls it</param>
@@ -18,9 +20,6 @@ sealed record Share(string What, long Account, long House = 0, long All = 0);
 /// <param name="speed">see <see cref="ServerOptions.LimitSpeed"/></param>
 sealed class Ledger(TimeProvider clock, double speed = 1)
 {
-    /// <summary>It is enough to play, and a crowd of made-up players gets little by it.</summary>
-    public const int OwnPart = 10;
-
     sealed record Page(RateLimit? Account, RateLimit? Own, RateLimit? House)
     {
         /// <summary>He has had no more than his own part: his address has nothing to do with it.</summary>
@@ -32,10 +31,10 @@ sealed class Ledger(TimeProvider clock, double speed = 1)
     Page Of(Allowance what)
     {
         lock (pages)
-            return pages.TryGetValue(what, out var page) ? page : pages[what] = new(Open(what.Account), Open(what.Account, OwnPart), Open(what.House));
+            return pages.TryGetValue(what, out var page) ? page : pages[what] = new(Open(what.Account), Open(what.Account, what.Own), Open(what.House));
 
-        RateLimit? Open(Rate? rate, int part = 1) => rate is { } known
-            ? new(known with { PerSecond = known.PerSecond * speed / part, AtOnce = Math.Max(known.AtOnce / part, 1) }, clock) : null;
+        RateLimit? Open(Rate? rate, double part = 1) => rate is { } known
+            ? new(known with { PerSecond = known.PerSecond * speed * part, AtOnce = Math.Max((int)(known.AtOnce * part), 1) }, clock) : null;
     }
 
     /// <summary>How long he has to wait for his turn, because he or his neighbours came so often before.</summary>

@@ -180,7 +180,6 @@ public sealed class HomeTests
         foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Mimi", 99, 1), ("Tom", 0, 3)])
         {
             await device.Server.Give(Own.ObjectId, (Account account) => account.freeChangeNameCount = free);
-            await TapDataStorage.Instance.GetVoucher();                                  // his game looks anew now and then
             await Rename(name);
             device.Tap("confirmLabel");
             await device.Until(() => home.Root.Find<Widget>("NameText").Text == name);

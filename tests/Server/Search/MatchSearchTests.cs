@@ -146,9 +146,12 @@ public sealed class MatchSearchTests
         await cats.Until(() => cat.Client.InRoom);
     }
 
-    /// <summary>So he is awaited there, and suspended like anybody who doesn't come. Else the others would play three against two.</summary>
+    /// <summary>
+    /// So he is awaited there, and suspended like anybody who doesn't come. Else the others would play three against two, and until they know that,
+    /// he would spoil the next match.
+    /// </summary>
     [Fact]
-    public async Task Who_leaves_as_the_match_begins_has_his_seat_in_it()
+    public async Task Who_leaves_as_the_match_begins_has_his_seat_in_it_and_finds_no_other()
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
@@ -157,8 +160,14 @@ public sealed class MatchSearchTests
         await cats.Until(() => all.All(c => c.Room.Properties.Get(InRoom.HasBegun)));
         string room = all[0].Room.Name;
         await Leave(cats, all[^1]);
+        var again = all[^1].Connection.Ask(new SeekRoom(all[^1].Client.Guest!, 1000, Seeking.Match, Match: new((int)MatchModeType.Matching)));
+        var (stranger, _) = await server.Enter();
+        foreach (var (who, told) in ((Connection, string)[])[(all[^1].Connection, room), (stranger, "")])
+            Assert.Equal(told, (await who.Ask(new FindInRooms(new("eu", "", who.Id, 1), [all[0].Id])))[0].Room);
         var tickets = await Task.WhenAll(all.Select(c => c.Connection.Ask(new EnterMatch(c.Client.Guest!, room))));
-        Assert.Equal(Enumerable.Range(0, 6), tickets.Select(static t => t.Slot).Order());
+        Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)), again.IsCompleted));
+        await server.Sql<int>("update record set data = replace(data, '\"IsDecided\":false', '\"IsDecided\":true') where class = '_Match' returning 1");
+        Assert.True((await again).IsNew);
     }
 
     /// <summary>The first three are away for a moment as the others come, so these open a room of their own.</summary>
