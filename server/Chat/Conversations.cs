@@ -28,7 +28,7 @@ sealed class Conversations(Database database, RowStore store, Players players, L
     const int MostOfOthers = 20;
 
     /// <summary>After the last line, whether it was read or not: friends come back to what they said.</summary>
-    static readonly TimeSpan stays = TimeSpan.FromDays(365);
+    static readonly TimeSpan stays = TimeSpan.FromDays(365), pause = TimeSpan.FromSeconds(1);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
 
@@ -36,10 +36,13 @@ sealed class Conversations(Database database, RowStore store, Players players, L
     readonly ConcurrentDictionary<string, HashSet<string>> listening = [];
 
     /// <summary>Thousands say more than anybody reads. What they don't hear stands in the list.</summary>
-    readonly RateLimit spoken = new(Limits.Spoken, clock), heard = new(Limits.Heard, clock);
+    readonly RateLimit spoken = new(Limits.Spoken, clock), heard = new(Limits.Heard, clock), ofStrangers = new(Limits.HeardOfStrangers, clock);
+
+    /// <summary>What somebody is told when strangers have said less again: of each talk the last line, and his game reads what was before.</summary>
+    readonly Dictionary<(string Player, string Talk), MessageNotice> later = [];
 
     /// <param name="Members">Of a conversation that isn't open to all.</param>
-    sealed record Said(ChatMessage Message, string[] Members);
+    sealed record Said(ChatMessage Message, string[] Members, bool IsOfStranger);
 
     sealed record Numbered(string Id, long Revision, string Data)
     {
@@ -161,9 +164,12 @@ sealed class Conversations(Database database, RowStore store, Players players, L
         if (!isTransient && !members.Contains(who)) throw NotHere();
         if (isTransient) ledger.Wait(Limits.Lines, who, players.AddressOf(who));
         if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
-        foreach (string other in members)
-            if (other != who && await Friendships.HasBlocked(work, other, who))
-                throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
+        bool isStranger = false;
+        foreach (string other in members.Where(other => other != who))
+        {
+            if (await Friendships.HasBlocked(work, other, who)) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
+            isStranger |= !await Friendships.IsFriend(work, other, who);
+        }
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, name, isTransient);
         var row = (await store.Add(work, talk.Id, new TalkLine(who, send.Text), Name(talk.Id, number)))!;
@@ -172,7 +178,7 @@ sealed class Conversations(Database database, RowStore store, Players players, L
         if (number % 100 == 0)
             await work.Execute($"delete from record where class = '{TalkLine.Class}' and id > @from and id < @to",
                 new { from = talk.Id + "-", to = Name(talk.Id, Math.Max(0, number - (isTransient ? KeptInRooms : KeptInTalks))) });
-        await players.News.Say(work, new Said(message, members));
+        await players.News.Say(work, new Said(message, members, isStranger));
         return message;
     }
 
@@ -208,7 +214,32 @@ sealed class Conversations(Database database, RowStore store, Players players, L
         var (message, isOpen) = (said.Message, said.Message.Conversation.IsTransient);
         string[] to = [.. (isOpen ? rooms.GetValueOrDefault(message.Conversation.Id)?.Keys ?? [] : said.Members).Where(
             player => player != message.From && Hears(player, message.From))];
+        if (said.IsOfStranger) to = [.. to.Where(player => HearsNow(player, new(message)))];
         if (to.Length > 0 && (!isOpen || heard.IsOn("", to.Length))) players.TellHere(to, new MessageNotice(message));
+    }
+
+    /// <returns>false: strangers have said much to him, and he is told of it later</returns>
+    bool HearsNow(string player, MessageNotice notice)
+    {
+        var place = (player, notice.Message.Conversation.Id);
+        lock (later)
+        {
+            if (!later.ContainsKey(place))
+            {
+                if (ofStrangers.IsOn(player)) return true;
+                _ = Tell();
+            }
+            later[place] = notice;
+            return false;
+        }
+
+        async Task Tell()
+        {
+            do await Task.Delay(pause);
+            while (listening.ContainsKey(player) && !ofStrangers.IsOn(player));
+            lock (later) later.Remove(place, out notice!);
+            players.TellHere([player], notice);
+        }
     }
 
     bool Hears(string who, string other)

@@ -48,6 +48,24 @@ public sealed class ChatClientTests
         Assert.InRange(told.Length, 2, Strangers / 10);
     }
 
+    /// <summary>He may be in the middle of a match.</summary>
+    [Fact]
+    public async Task However_much_strangers_write_somebody_hears_little_of_it_and_all_of_a_friend()
+    {
+        int most = Limits.HeardOfStrangers.AtOnce;
+        await using var server = await TestServer.Start(new Clock());
+        var ((mimi, her), (tom, his), (stranger, _)) = (await server.Enter(), await server.Enter(), await server.Enter());
+        await tom.Ask(new AskFriendship(her.Id));
+        await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        var heard = new System.Collections.Concurrent.ConcurrentQueue<string>();
+        mimi.Hear<MessageNotice>(notice => heard.Enqueue(notice.Message.From));
+        await mimi.Ask(new OpenChat());
+        for (int i = 0; i < 2 * most; i++) await stranger.Ask(new WriteTo(her.Id, IsRoom: false, "miau"));
+        for (int i = 0; i < 2 * most; i++) await tom.Ask(new WriteTo(her.Id, IsRoom: false, "miau"));
+        while (heard.Count(from => from == his.Id) < 2 * most) await Task.Delay(5);
+        Assert.Equal(3 * most, heard.Count);
+    }
+
     [Fact]
     public async Task A_talk_keeps_its_lines_until_nobody_has_gone_on_for_a_year()
     {
