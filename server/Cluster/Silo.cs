@@ -87,9 +87,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             catch (CloudException) { await Task.Delay(pause); }
     }
 
+    /// <summary>Nobody waits here until it has joined them.</summary>
+    static CloudException CutOff => new(Refused.Elsewhere, "this machine hasn't joined the others yet");
+
     /// <summary>While what is asked for is on its way to another machine, the caller is told to come back.</summary>
     public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
+        if (IsCutOff) throw CutOff;
         try { return await ask((await Running).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
         catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException)
         {
@@ -98,7 +102,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>Where the others find this machine's players, until it is given up.</summary>
-    public async ValueTask<string> Address() => (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+    public async ValueTask<string> Address() => IsCutOff ? throw CutOff : (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
 
     public async Task<bool> Has(string address) => Members(await Running).CurrentSnapshot.Has(address);
 
@@ -168,7 +172,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             IsCutOff = true;
             logs.CreateLogger<Silo>().LogError(fault, "This server has no rooms: it can't join the others. It tries again.");
-            throw new CloudException(Refused.Later, "this machine hasn't joined the others yet");
+            throw CutOff;
         }
     }
 

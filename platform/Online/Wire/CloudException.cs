@@ -9,9 +9,12 @@ public sealed class CloudException(int code, string message) : Exception(message
     public bool MayPass => code is Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later;
 }
 
-/// <summary>Codes of refusals.</summary>
+/// <summary>
+/// Codes of refusals. "Elsewhere" is the same as "Later", said by a server that can't do it while others may: whoever knows them goes there, and
+/// nobody who asks hears of it.
+/// </summary>
 public static class Refused
 {
     public const int NoAnswer = 1, NotAvailable = 2, StaleChallenge = 3, BadRequest = 400, NotSignedIn = 401, TooLittle = 402, Forbidden = 403, NotFound = 404,
-        Already = 409, Gone = 410, Changed = 412, TooLarge = 413, Outdated = 426, TooOften = 429, Fault = 500, Later = 503;
+        Already = 409, Gone = 410, Changed = 412, TooLarge = 413, Elsewhere = 421, Outdated = 426, TooOften = 429, Fault = 500, Later = 503;
 }

@@ -23,7 +23,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
     Line? line;
-    TimeSpan heard, quiet, beat;
+    TimeSpan heard, quiet, beat, moved;
     int waiting;
 
     /// <summary>Players who know several servers begin anywhere among them, and so spread over them.</summary>
@@ -140,6 +140,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             {
                 sent ??= Road(errand.Envelope, () => Send(errand));
                 var answer = await sent.WaitAsync(SilentAfter, end.Token).ConfigureAwait(false);
+                if (answer.Code == Refused.Elsewhere)
+                {
+                    answer = answer with { Code = Refused.Later };
+                    await GoOn().ConfigureAwait(false);
+                }
                 if (errand.IsAnsweredWith(answer.Code) || (WakingTime.Now >= last && errand.GiveUp())) return answer;
             }
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
@@ -183,6 +188,15 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         if (line != silent) return;                 // somebody else has noticed it, too
         current++;
         _ = silent.Close();
+    }
+
+    /// <summary>To the next server: this one says that others are better off. It may be the same there, so he doesn't hurry from one to the other.</summary>
+    async Task GoOn()
+    {
+        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } left || WakingTime.Now - moved < SilentAfter) return;
+        moved = WakingTime.Now;
+        current++;
+        _ = left.Close();
     }
 
     async Task<Line> Open()

@@ -20,11 +20,34 @@ public sealed class SiloTests
         });
         using var joined = new SemaphoreSlim(0);
         silo.Returned += () => joined.Release();
-        Assert.Equal(Refused.Later, (await Assert.ThrowsAsync<CloudException>(() => silo.Address().AsTask())).Code);
+        Assert.Equal(Refused.Elsewhere, (await Assert.ThrowsAsync<CloudException>(() => silo.Address().AsTask())).Code);
         await joined.WaitAsync();
         ((IFatalErrorHandler)silo).OnFatalException(this, "", null);
         await joined.WaitAsync();
         Assert.Equal((4, false), (tries, silo.IsCutOff));
         await silo.Address();
+    }
+
+    /// <summary>His rows are there as well as anywhere, and rooms aren't.</summary>
+    [Fact]
+    public async Task Who_knows_others_leaves_a_server_that_cant_join_them()
+    {
+        await using var one = await TestServer.Start();
+        await using var other = await TestServer.Start();
+        Uri? cutOff = null, last = null;
+        Connection player = null!;
+        player = new(one.Address, other.Address)
+        {
+            Road = async (_, send) =>
+            {
+                last = await player.Address();
+                cutOff ??= last;
+                var answer = await send();
+                return last == cutOff ? answer with { Code = Refused.Elsewhere } : answer;
+            }
+        };
+        Assert.NotEmpty(await player.Ask(new AskRegions()));
+        Assert.NotEqual(cutOff, last);
+        await player.DisposeAsync();
     }
 }
