@@ -61,14 +61,14 @@ static class RoomBench
         double alone = 0;
         foreach (int count in (int[])[1, 2, 4])
         {
-            using var servers = new Servers(count);
+            using var servers = new Servers(count, areMeasured: true);
             Player[] players = [.. Task.WhenAll(servers.Addresses.Select(address => ServerBench.Enter(address, crowd / count))).GetAwaiter().GetResult()
                 .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
-            string these = count == 1 ? "one server" : $"{count} servers";
+            string these = (count == 1 ? "one server" : $"{count} servers") + (servers.HaveCores ? ", a core each" : "");
             double found = Search(players, isOnce).GetAwaiter().GetResult();
-            yield return new($"searches a second of {crowd} players, {these}", found, count == 4 ? 2500 : 1500, "", IsLeast: true);
+            yield return new($"searches a second of {crowd} players, {these}", found, count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 }, "", IsLeast: true);
             if (count == 1) alone = found;
-            if (count == 4) yield return new("the same, times those of one server", found / alone, 1, "x", IsLeast: true);
+            if (count == 4) yield return new("the same, times those of one server", found / alone, servers.HaveCores ? 2 : 1, "x", IsLeast: true);
             var rooms = Settle(players).GetAwaiter().GetResult();
             yield return new($"{Writes} room writes a second, {these}: half answered within",
                 Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");

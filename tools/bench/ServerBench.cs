@@ -8,7 +8,7 @@ namespace Velmora.Tools;
 /// <summary>The server: its start inside the game, what a core carries, and whether busy players slow down the others.</summary>
 static class ServerBench
 {
-    const int PlayersOfMatch = 6, Cores = 4, Busy = 20;
+    const int PlayersOfMatch = 6, Several = 4, Busy = 20;
 
     /// <summary>A busy machine takes its time.</summary>
     static readonly TimeSpan patience = TimeSpan.FromMinutes(2);
@@ -28,10 +28,10 @@ static class ServerBench
                 MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6))), 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
-        var ((one, _), (all, memory)) = (Carried(matches), Carried(Cores * matches));
+        var ((one, _), (all, memory)) = (Carried(matches), Carried(Several * matches));
         yield return new($"matches of {PlayersOfMatch} that a core carries, and judges", one, 250, "", IsLeast: true);
         yield return new("memory of the server for each of them", memory, 1, " MB");
-        yield return new($"matches on {Cores} cores, times those on one", Cores * all / one, .75 * Cores, "x", IsLeast: true);
+        yield return new($"matches on {Several} cores, times those on one", Several * all / one, .75 * Several, "x", IsLeast: true);
         Directory.Delete(folder, true);
     }
 
@@ -67,13 +67,15 @@ static class ServerBench
     }
 
     /// <param name="heap">the most memory that it may use for what it keeps, in bytes; 0: all</param>
-    public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0)
+    /// <param name="core">the one that it has for itself; null: all</param>
+    /// <param name="port">0: any</param>
+    public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0, int? core = null, int port = 0)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
-        var start = new ProcessStartInfo(program, ["--port", "0", "--database", database, "--stand-ins"])
+        var start = new ProcessStartInfo(program, ["--port", $"{port}", "--database", database, "--stand-ins"])
             { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
-        var server = new Child(start);
+        var server = new Child(core == null ? start : Cores.On(core.Value, start));
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));
         return server;
     }

@@ -10,10 +10,13 @@ sealed class Servers : IDisposable
     readonly Process? postgres;
     readonly List<Child> all = [];
     readonly string place;
+    readonly Cores? cores;
 
     /// <summary>Uses the one that VELMORA_TEST_DATABASE names, or starts one.</summary>
-    public Servers(int count)
+    /// <param name="areMeasured">so that each gets a core of its own, if there are enough</param>
+    public Servers(int count, bool areMeasured = false)
     {
+        if (areMeasured) cores = Cores.For(count);
         string? running = Environment.GetEnvironmentVariable("VELMORA_TEST_DATABASE");
         if (running == null)
         {
@@ -29,9 +32,12 @@ sealed class Servers : IDisposable
 
     public Uri[] Addresses { get; }
 
+    /// <summary>Each has a core of its own.</summary>
+    public bool HaveCores => cores != null;
+
     Uri Start()
     {
-        all.Add(ServerBench.Start(place, out var address));
+        all.Add(ServerBench.Start(place, out var address, core: HaveCores ? all.Count : null));
         return address;
     }
 
@@ -48,5 +54,6 @@ sealed class Servers : IDisposable
         postgres?.StandardInput.Close();            // it clears up behind itself
         postgres?.WaitForExit();
         postgres?.Dispose();
+        cores?.Dispose();
     }
 }
