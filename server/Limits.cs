@@ -20,7 +20,9 @@ static class Limits
     // ---- how often. From one address a whole school may come.
 
     public static readonly Allowance Calls = new("calls, each of 8 KB with its answer and what others hear of it", new(30, 300), new(1000, 10_000));
-    public static readonly Allowance StrangersCalls = new("the same before signing in", null, new(100, 3000));
+
+    /// <summary>Each line has its own part, too: enough to sign in, whatever comes over others from there.</summary>
+    public static readonly Allowance StrangersCalls = new("the same before signing in, over a line", new(10, 50), new(100, 3000));
 
     /// <summary>
     /// Who wants what is hard to find comes after the others from then on (<see cref="Turns"/>). So does who holds up their changes: a
@@ -35,11 +37,14 @@ static class Limits
     /// <summary>Whatever it is: most that isn't a call costs little, but is counted nowhere else.</summary>
     public static readonly Allowance Said = new("KB said", new(300, 4 << 10), new(2000, 16 << 10));
 
-    /// <summary>After an update or a pause of the server all come at once.</summary>
-    public static readonly Allowance Opened = new("connections opened", null, new(50, 2000, LongestWait: 0));
+    /// <summary>
+    /// After an update or a pause of the server all come at once. Newcomers can't be told from who opens one after the other, so there have to be
+    /// enough for both; and with <see cref="Strangers"/> each has time to sign in before the next ones push him out.
+    /// </summary>
+    public static readonly Allowance Opened = new("connections opened", null, new(300, 2000, LongestWait: 0));
 
     public static readonly Allowance NewAccounts = new("new accounts", null, new(6 / Rate.Minute, 300, LongestWait: 0));
-    public static readonly Allowance SignIns = new("times signing in with a key", null, new(10, 2000));
+    public static readonly Allowance SignIns = new("times signing in with a key, over a line", new(5, 50), new(10, 2000));
 
     /// <summary>One that nobody is in any more waits for its players for up to ten minutes. Each quick match begins in one.</summary>
     public static readonly Allowance NewRooms = new("rooms opened", new(6 / Rate.Minute, 20), new(2, 400), Own: .5);
@@ -72,7 +77,7 @@ static class Limits
 
     // ---- how much at a time
 
-    /// <summary>A machine with too many dies.</summary>
+    /// <summary>A machine with too many dies. Where there are too many, whoever has most at the busiest address loses his oldest one.</summary>
     public static readonly Share Connections = new("connections at a time", 10, 0, 10_000);
 
     /// <summary>Less than <see cref="Unopened"/>: behind that nobody is let in at all.</summary>
@@ -104,6 +109,9 @@ static class Limits
 
     /// <summary>Lines in a conversation that is open to all; and how often a machine hands one to somebody, over all of them.</summary>
     public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);
+
+    /// <summary>Lines of strangers that somebody is told of, however many write to him: he may be in a match. The others stand in the list.</summary>
+    public static readonly Rate HeardOfStrangers = new(1, 20);
 
     /// <summary>What goes wrong goes wrong for everybody, again and again: the first lines say it.</summary>
     public static readonly Rate LogEntries = new(1, 100);

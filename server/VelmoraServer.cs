@@ -148,7 +148,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var lines = new Lines(ledger);
         builder.WebHost.UseKestrelCore().UseSockets(static s => s.MaxReadBufferSize = Limits.Unread).ConfigureKestrel(k =>
         {
-            (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) = (Limits.Unopened, Limits.Connections.All);
+            (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) = (Limits.Unopened, Limits.Connections.All + Limits.Strangers.All);
             k.Listen(options.IsShared ? IPAddress.Any : IPAddress.Loopback, options.Port, port => port.Use(lines.Count));
         });
         builder.Services.AddRoutingCore();

@@ -73,7 +73,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
 
     async Task<SignedIn> Enter(Visitor visitor, Func<Work, Task<string>> find)
     {
-        await Task.Delay(ledger.Wait(Limits.SignIns, null, visitor.From));
+        await Task.Delay(ledger.Wait(Limits.SignIns, visitor.Connection, visitor.From));
         string secret = Secret(), session = Hash(Encoding.UTF8.GetBytes(secret));
         var user = await database.Change(async work =>
         {

@@ -1,22 +1,25 @@
-using System.Diagnostics;
-
 namespace Velmora.Server;
 
 /// <summary>
 /// Whoever has had more of the database's time than his share comes after the others, and few such questions are looked for at once. Nobody
-/// is refused: when the database is slow, all have had more than their share. Whose neighbours have had too much goes before them.
+/// is refused: when the database is slow, all have had more than their share. They take turns, so that each waits for one question of each of
+/// the others at most, however much he has had, and however much they ask.
 /// </summary>
 sealed class Turns(int atOnce)
 {
-    readonly PriorityQueue<TaskCompletionSource<Turn?>, TimeSpan> waiting = new();
+    readonly PriorityQueue<TaskCompletionSource<Turn?>, (long Round, long Order)> waiting = new();
+
+    /// <summary>In which each has his last turn of those that wait.</summary>
+    readonly Dictionary<string, long> rounds = [];
     int free = atOnce;
+    long round, order;
 
     /// <returns>null: he has had less than his share, and goes past the others</returns>
     public Task<Turn?> Take(Asker? asker, Allowance share) =>
-        asker?.Debt(share) is { Ticks: > 0 } ? Take(asker.OwnDebt(share)) : Task.FromResult<Turn?>(null);
+        asker?.Debt(share) is { Ticks: > 0 } ? Take(asker.Who, asker.OwnDebt(share) > TimeSpan.Zero) : Task.FromResult<Turn?>(null);
 
-    /// <param name="debt">until his share has grown to what he has had</param>
-    public Task<Turn?> Take(TimeSpan debt)
+    /// <param name="hasHadMuch">he himself, and not only his neighbours</param>
+    public Task<Turn?> Take(string who, bool hasHadMuch)
     {
         lock (waiting)
         {
@@ -26,7 +29,7 @@ sealed class Turns(int atOnce)
                 return Task.FromResult<Turn?>(new(this));
             }
             var turn = new TaskCompletionSource<Turn?>(TaskCreationOptions.RunContinuationsAsynchronously);
-            waiting.Enqueue(turn, Stopwatch.GetElapsedTime(0) + debt);         // with the time, so that nobody waits for ever
+            waiting.Enqueue(turn, (rounds[who] = Math.Max(round, rounds.GetValueOrDefault(who)) + (hasHadMuch ? 1 : 0), order++));
             return turn.Task;
         }
     }
@@ -34,8 +37,16 @@ sealed class Turns(int atOnce)
     void Pass()
     {
         lock (waiting)
-            if (waiting.TryDequeue(out var next, out _)) next.SetResult(new(this));
-            else free++;
+            if (waiting.TryDequeue(out var next, out var place))
+            {
+                round = place.Round;
+                next.SetResult(new(this));
+            }
+            else
+            {
+                free++;
+                rounds.Clear();
+            }
     }
 
     public sealed class Turn(Turns turns) : IDisposable
@@ -54,6 +65,9 @@ sealed class Asker(Ledger ledger, string? account, string house)
 
     /// <summary>Null: the server itself asks.</summary>
     public static Asker? Current => current.Value;
+
+    /// <summary>Who takes turns with the others.</summary>
+    public string Who { get; init; } = account ?? house;
 
     public TimeSpan Debt(Allowance share) => ledger.Debt(share, account, house);
 

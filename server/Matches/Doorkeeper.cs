@@ -92,11 +92,11 @@ sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, b
             else used.Remove(who);
     }
 
-    /// <summary>In the newer kind of addresses half of it names a house, and the rest is his to choose.</summary>
+    /// <summary>In the newer kind of addresses the first seven bytes name a house, and the rest is his to choose.</summary>
     static ulong HouseOf(IPAddress address)
     {
         Span<byte> bytes = stackalloc byte[16];
         address.TryWriteBytes(bytes, out _);
-        return BinaryPrimitives.ReadUInt64LittleEndian(bytes);
+        return BinaryPrimitives.ReadUInt64LittleEndian(bytes) & 0xFF_FFFF_FFFF_FFFF;
     }
 }

@@ -25,11 +25,14 @@ sealed class Backlog(Share most)
         lock (loads)
         {
             Change(load, size);
-            while (load.Account is { } account && accounts.GetValueOrDefault(account) > most.Account) Cut(loads.First(other => other.Account == account));
-            while (houses.GetValueOrDefault(load.Of.From) > most.House) Cut(MostOf(load.Of.From));
+            while (load.Account is { } account && Exceeds(accounts.GetValueOrDefault(account), most.Account)) Cut(loads.First(other => other.Account == account));
+            while (Exceeds(houses.GetValueOrDefault(load.Of.From), most.House)) Cut(MostOf(load.Of.From));
             while (all > most.All) Cut(MostOf(houses.MaxBy(static house => house.Value).Key));
         }
     }
+
+    /// <param name="most">0: that isn't counted</param>
+    static bool Exceeds(long size, long most) => most > 0 && size > most;
 
     /// <summary>The oldest of whoever has most there: his neighbours have done nothing.</summary>
     Load MostOf(string house) => loads.Where(load => load.Of.From == house).GroupBy(static load => load.Account ?? load.Of.Connection)

@@ -50,7 +50,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
                 await work.Execute("savepoint change");
                 Answer answer;
                 try { answer = Result(await change(key.account, request, work)); }
-                catch (CloudException refusal) when (refusal.Code != Refused.Later)
+                catch (CloudException refusal) when (refusal.Code is not (Refused.Later or Refused.Elsewhere))
                 {
                     await work.Execute("rollback to savepoint change");
                     work.Forget();
@@ -77,7 +77,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
         long start = Stopwatch.GetTimestamp();
-        var asker = new Asker(ledger, visitor.Account, visitor.From);
+        var asker = new Asker(ledger, visitor.Account, visitor.From) { Who = visitor.Who };
         asker.Begin();
         bool isSearch = false;
         try
@@ -109,7 +109,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     TimeSpan Wait(Visitor visitor, Envelope envelope)
     {
         var (who, from) = (visitor.Account, visitor.From);
-        var wait = ledger.Wait(who == null ? Limits.StrangersCalls : Limits.Calls, who, from,
+        var wait = ledger.Wait(who == null ? Limits.StrangersCalls : Limits.Calls, visitor.Who, from,
             Math.Max(1, (double)Limits.SizeOf(envelope.Body) / Limits.SizeOfCall));
         return who != null && Limits.Slower.TryGetValue(envelope.Name, out var slower) ? Longer(wait, ledger.Wait(slower, who, from)) : wait;
     }
@@ -118,7 +118,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     void Weigh(Visitor visitor, int size)
     {
         if (size < Limits.SizeOfCall) return;
-        ledger.Add(visitor.Account == null ? Limits.StrangersCalls : Limits.Calls, visitor.Account, visitor.From, (double)size / Limits.SizeOfCall);
+        ledger.Add(visitor.Account == null ? Limits.StrangersCalls : Limits.Calls, visitor.Who, visitor.From, (double)size / Limits.SizeOfCall);
     }
 
     static double Kilobytes(int characters) => characters / 1024.0;

@@ -9,11 +9,11 @@ namespace Velmora.Server;
 
 /// <summary>
 /// Counts the lines from each address from their first moment on: a machine has so many, and dies when it has no more. Over which somebody
-/// signs in, that one stays. Of the others the oldest makes room for the next: who wants to play does so at once.
+/// signs in, that one is his. Of the others the oldest makes room for the next: who wants to play does so at once.
 /// </summary>
 sealed class Lines(Ledger ledger)
 {
-    readonly Backlog strangers = new(Limits.Strangers);
+    readonly Backlog strangers = new(Limits.Strangers), players = new(Limits.Connections);
 
     /// <summary>In the newer kind of addresses the first seven bytes name a house. It is given all that begin so, for nothing.</summary>
     public static string HouseOf(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
@@ -23,7 +23,7 @@ sealed class Lines(Ledger ledger)
     public ConnectionDelegate Count(ConnectionDelegate next) => async line =>
     {
         if (line.RemoteEndPoint is not IPEndPoint { Address: var from } || IPAddress.IsLoopback(from)) await next(line);
-        else if (!await Hold(line.Items, new(line.ConnectionId, "", HouseOf(from), line.Abort), () => next(line))) line.Abort();
+        else if (!await Hold(line.Items, line.ConnectionId, HouseOf(from), line.Abort, () => next(line))) line.Abort();
     };
 
     /// <summary>Games open one line and speak over it. There is no other way in, and none that has to be kept open before.</summary>
@@ -31,28 +31,40 @@ sealed class Lines(Ledger ledger)
     {
         if (line.Features.Get<IHttpUpgradeFeature>() is not { IsUpgradableRequest: true }) line.Response.StatusCode = StatusCodes.Status404NotFound;
         else if (ItemsOf(line) is var items && items.ContainsKey(typeof(Lines))) await next(line);
-        else if (!await Hold(items, new(line.Connection.Id, "", HouseOf(line.Connection.RemoteIpAddress), line.Abort), () => next(line)))
+        else if (!await Hold(items, line.Connection.Id, HouseOf(line.Connection.RemoteIpAddress), line.Abort, () => next(line)))
             line.Response.StatusCode = StatusCodes.Status429TooManyRequests;
     }
 
     /// <returns>false: too many come from there</returns>
-    async Task<bool> Hold(IDictionary<object, object?> items, Visitor from, Func<Task> use)
+    async Task<bool> Hold(IDictionary<object, object?> items, string id, string house, Action close, Func<Task> use)
     {
-        if (!ledger.Admits(Limits.Opened, from.From)) return false;
-        var line = new Backlog.Load(from);
-        items[typeof(Lines)] = (Action<bool>)(isKnown => strangers.Set(line, isKnown ? 0 : 1));
-        strangers.Set(line, 1);
+        if (!ledger.Admits(Limits.Opened, house)) return false;
+        Backlog.Load? line = null;
+        items[typeof(Lines)] = (Action<string?>)Belong;
+        Belong(null);
         try { await use(); }
         finally
         {
-            strangers.Set(line, 0);
+            End();
             items.Remove(typeof(Lines));
         }
         return true;
+
+        void Belong(string? account)
+        {
+            End();
+            line = new(new(id, "", house, close) { Account = account });
+            (account == null ? strangers : players).Set(line, 1);
+        }
+
+        void End()
+        {
+            if (line != null) (line.Account == null ? strangers : players).Set(line, 0);
+        }
     }
 
-    /// <summary>To be told whether somebody has signed in over this line.</summary>
-    public static Action<bool> Of(HttpContext line) => (Action<bool>)ItemsOf(line)[typeof(Lines)]!;
+    /// <summary>To be told who has signed in over this line; null: nobody, any more.</summary>
+    public static Action<string?> Of(HttpContext line) => (Action<string?>)ItemsOf(line)[typeof(Lines)]!;
 
     static IDictionary<object, object?> ItemsOf(HttpContext line) => line.Features.Get<IConnectionItemsFeature>()!.Items;
 }

@@ -66,9 +66,7 @@ sealed class Players
             if (visitor.HasGone) return;
             string account = user.Id;
             (visitor.Account, visitor.Name, visitor.Session) = (account, user.Nickname, session);
-            var all = connections.GetOrAdd(account, _ => []);
-            all[visitor.Connection] = visitor;
-            if (all.Count > Limits.Connections.Account) all.Values.First(other => other != visitor).Close();
+            connections.GetOrAdd(account, _ => [])[visitor.Connection] = visitor;
         }
     }
 

@@ -40,8 +40,8 @@ sealed class Visitor(string connection, string address, string from, Action clos
     /// <summary>Long lists take much memory while they are made: whoever asks for many gets one after the other.</summary>
     public SemaphoreSlim Search { get; } = new(1);
 
-    /// <summary>Hears whether he has signed in.</summary>
-    public Action<bool>? Known { private get; init; }
+    /// <summary>Hears as whom he has signed in.</summary>
+    public Action<string?>? Known { private get; init; }
 
     public string? Account
     {
@@ -49,9 +49,12 @@ sealed class Visitor(string connection, string address, string from, Action clos
         set
         {
             field = value;
-            if (!HasGone) Known?.Invoke(value != null);
+            if (!HasGone) Known?.Invoke(value);
         }
     }
+
+    /// <summary>Whom limits count for: before he has signed in, that is his line.</summary>
+    public string Who => Account ?? connection;
 
     public string Name { get; set; } = "";
     public string? Session { get; set; }

@@ -138,11 +138,46 @@ public sealed class LimitTests
         // A home has any number of addresses of the newer kind.
         var player = Open("2001:db8:1:100::1");
         var silent = Enumerable.Range(0, (int)Limits.Strangers.House - 1).Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
-        ((Action<bool>)player.Items[typeof(Lines)]!)(true);                   // he has signed in
+        ((Action<string?>)player.Items[typeof(Lines)]!)("mimi");                   // he has signed in
         var other = Open("2001:db8:1:200::1");
         Assert.DoesNotContain(silent.Append(other).Append(player), static line => line.IsCut);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
         Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player).Where(static line => line.IsCut));
+    }
+
+    /// <summary>Else a crowd of made-up players would keep everybody out, with a few lines each.</summary>
+    [Fact]
+    public void Where_a_machine_has_no_more_lines_who_has_most_of_them_loses_one()
+    {
+        var (backlog, cut) = (new Backlog(new("", 10, 0, 100)), new List<string>());
+        void Open(string who, string house) => backlog.Set(new(new(who, "", house, () => cut.Add(who)) { Account = who }), 1);
+        Open("neighbour", "school");
+        Open("mimi", "home");
+        for (int i = 0; i < 200; i++) Open($"crowd{i / 10}", "school");
+        Assert.Equal((102, false), (cut.Count, cut.Exists(static who => !who.StartsWith("crowd"))));
+        for (int i = 0; i < 11; i++) Open("tom", "garden");                    // of his own he has so many
+        Assert.Equal(1, cut.Count(static who => who == "tom"));
+    }
+
+    /// <summary>Of changes that are slow: who has saved much himself, and who has only neighbours that do.</summary>
+    [Fact]
+    public async Task Whoever_has_had_much_waits_for_one_turn_of_each_of_the_others()
+    {
+        const int Greedy = 40;
+        var turns = new Turns(1);
+        var turn = await turns.Take("first", hasHadMuch: true);
+        var waiting = Enumerable.Range(0, 10 * Greedy).Select(static i => ($"greedy{i % Greedy}", true)).Concat([("mimi", true), ("tom", false)])
+            .Select(one => (Who: one.Item1, Turn: turns.Take(one.Item1, one.Item2))).ToList();
+        var order = new List<string>();
+        while (waiting.Count > 0)
+        {
+            turn!.Dispose();
+            var next = waiting.Single(static one => one.Turn.IsCompleted);
+            waiting.Remove(next);
+            order.Add(next.Who);
+            turn = await next.Turn;
+        }
+        Assert.Equal((0, Greedy + 1), (order.IndexOf("tom"), order.IndexOf("mimi")));
     }
 
     sealed class PlainLine : DefaultConnectionContext
@@ -257,13 +292,28 @@ public sealed class LimitTests
             await who.Ask(new ReadPlace(id));
             await who.Ask(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"));
             var guest = new RoomGuest("eu", "", who.Id, 1);
+            string home = InRoom.NewName();
+            var friends = new Properties { { InRoom.Kind, InRoom.OfFriends } };
+            await who.Ask(new SeekRoom(guest, 10 * evening, Seeking.Create, home, Options: new(3) { IsVisible = false, Properties = friends }));
             for (int search = 1; search <= 5; search++)
             {
                 var room = await who.Ask(new SeekRoom(guest, 10 * evening + search, Seeking.Match, Match: new((int)Sim.MatchModeType.Matching)));
                 for (int look = 0; look < 5; look++) await who.Ask(new HearRooms(guest, room.Name, room.Number));
+                if (search == 5) await who.Ask(new EnterMatch(guest, room.Name));
                 await who.Ask(new LeaveRoom(guest, room.Name, ComesBack: false));
             }
         }
+    }
+
+    /// <summary>A mobile network has few addresses.</summary>
+    [Fact]
+    public async Task A_crowd_of_one_address_comes_back_at_once_after_an_update()
+    {
+        const int Crowd = 300;
+        await using var server = await TestServer.Start();
+        var all = await Task.WhenAll(Enumerable.Range(0, Crowd).Select(_ => server.Enter()));
+        await server.Restart();
+        await Task.WhenAll(all.Select(static one => one.Item1.Ask(new ComeIn())));
     }
 
     [Fact]
