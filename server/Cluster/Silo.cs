@@ -102,7 +102,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>Where the others find this machine's players, until it is given up.</summary>
-    public async ValueTask<string> Address() => IsCutOff ? throw CutOff : (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
+    public async ValueTask<string> Address() =>
+        IsCutOff ? throw CutOff : (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
 
     public async Task<bool> Has(string address) => Members(await Running).CurrentSnapshot.Has(address);
 

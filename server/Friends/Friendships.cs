@@ -30,7 +30,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
 
     public static Task<bool> HasBlocked(Work work, string who, string other) => Has<Block>(work, who, other);
 
-    public static Task<bool> IsFriend(Work work, string who, string other) => Has(work, Friend, who, other);
+    public static Task<bool> IsFriend(Work work, string who, string other) => Has<Friendship>(work, who, other);
 
     public Task<string[]> BlockedBy(string who) =>
         database.Read(async c =>

@@ -45,8 +45,9 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
 
     /// <summary>The match of a room was played, or called off. Whoever wasn't ready for it has to wait from then on.</summary>
     /// <param name="room">its key</param>
-    public Task<bool> IsDecided(string room) => database.Read(c => c.ExecuteScalarAsync<bool>("""
-        select exists (select 1 from record where class = '_Match' and owner = @room and slot = '' and cast(data->>'IsDecided' as text) in ('1', 'true'))
+    public Task<bool> IsDecided(string room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
+        select exists (select 1 from record where class = '{RunningMatch.Class}' and owner = @room and slot = ''
+            and cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true'))
         """, new { room }));
 
     public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends)

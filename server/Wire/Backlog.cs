@@ -25,7 +25,8 @@ sealed class Backlog(Share most)
         lock (loads)
         {
             Change(load, size);
-            while (load.Account is { } account && Exceeds(accounts.GetValueOrDefault(account), most.Account)) Cut(loads.First(other => other.Account == account));
+            while (load.Account is { } account && Exceeds(accounts.GetValueOrDefault(account), most.Account))
+                Cut(loads.First(other => other.Account == account));
             while (Exceeds(houses.GetValueOrDefault(load.Of.From), most.House)) Cut(MostOf(load.Of.From));
             while (all > most.All) Cut(MostOf(houses.MaxBy(static house => house.Value).Key));
         }

@@ -6,7 +6,7 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Honest players play a match and ask for things, while somebody at one other address does to the server what he can. Says what
+/// Honest players play a match and ask for things, while somebody at their own address does to the server what he can. Says what
 /// was tried, what the honest felt, and what tricks on others have brought. Everything stays on this machine and ends by itself.
 /// </summary>
 static class AttackCommand
@@ -14,7 +14,14 @@ static class AttackCommand
     const long Heap = 1500L << 20;
     const int Honest = 6, LargestLog = 100, LogOfMinute = 10, LargestDisk = 150, LargestMemory = 300, MostFaults = 20;
 
-    static readonly TimeSpan longestCalm = TimeSpan.FromSeconds(20);
+    static readonly TimeSpan longestCalm = TimeSpan.FromSeconds(20), first = TimeSpan.FromSeconds(10);
+
+    /// <summary>Not on the server that the honest players are at.</summary>
+    static readonly Dictionary<string, Func<Uri, Task<string?>>> elsewhere = new()
+    {
+        ["a picture that lies with him"] = PictureTrick.Show, ["who knows more after a restart, and is silent"] = OutageTricks.KnowMore,
+        ["a server that has hung, and joins the others again"] = OutageTricks.HangOnce
+    };
 
     public static int Run(Options options)
     {
@@ -45,9 +52,10 @@ static class AttackCommand
         var seats = await Meeting.Of(players, MatchModeType.Matching);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(seats[i])));
         using var match = new HonestMatch(address, tickets);
-        var attacks = await Attacks.Prepare(address, tickets[0].Port);
-        var calm = await Feel(Task.Delay(time < longestCalm ? time : longestCalm));
-        Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of answers",17}{"longest",10}{"memory",10}");
+        var attacks = await Attacks.Prepare(address, tickets[0].Port, match.Player);
+        await Feel(Task.Delay(first));               // the server still compiles what it does
+        var calm = await Feel(Task.Delay(time < first ? first : time < longestCalm ? time : longestCalm));
+        Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of saves",16}{"memory",10}");
         long before = Memory(), most = before;
         Print("nothing", calm, before, "");
         bool isFelt = false;
@@ -61,7 +69,7 @@ static class AttackCommand
             Judge(name, felt, await running);
         }
         bool isTricked = false;
-        foreach (var (name, trick) in Tricks.All.Append(new("a picture that lies with him", PictureTrick.Show)).Where(trick => trick.Key.Contains(only)))
+        foreach (var (name, trick) in Tricks.All.Concat(elsewhere).Where(trick => trick.Key.Contains(only)))
         {
             var running = trick(address);
             var felt = await Feel(Task.WhenAll(running, Task.Delay(time)));
@@ -87,9 +95,10 @@ static class AttackCommand
 
         void Judge(string name, Felt felt, string tried)
         {
-            isFelt |= !felt.IsAsIn(calm);
+            string? worse = felt.Against(calm);
+            isFelt |= worse != null;
             most = Math.Max(most, Memory());
-            Print(name, felt, Memory(), $"{(felt.IsAsIn(calm) ? "not felt" : "FELT")}; {tried}");
+            Print(name, felt, Memory(), $"{(worse == null ? "not felt" : $"FELT: {worse}")}; {tried}");
         }
 
         long Memory()
@@ -101,5 +110,5 @@ static class AttackCommand
 
     static void Print(string what, Felt felt, long memory, string judged) =>
         Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half,14:0.0} ms{felt.Longest,7:0} ms{memory,7} MB   {judged}"));
+            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half.GetValueOrDefault("saves"),13:0.0} ms{memory,7} MB   {judged}"));
 }

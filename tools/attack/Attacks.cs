@@ -10,15 +10,17 @@ sealed class Attacks : IAsyncDisposable
 {
     const int Accounts = 40, Long = 16, JunkAtOnce = 200, JunkPorts = 500, Threads = 3;
 
-    static readonly IPAddress house = new([10, 255, 0, 1]);
+    /// <summary>Honest players live there, too.</summary>
+    static readonly IPAddress house = Family.Address;
 
     readonly Uri server;
     readonly int relay;
+    readonly string victim;
     readonly List<Connection> crowd = [];
     readonly Mutations mutations = new(seed: 1);
     string garden = "";
 
-    Attacks(Uri server, int relay) => (this.server, this.relay) = (server, relay);
+    Attacks(Uri server, int relay, string victim) => (this.server, this.relay, this.victim) = (server, relay, victim);
 
     /// <summary>What the server had no answer to, among all that was said wrongly.</summary>
     public IEnumerable<string> Faults => mutations.Faults;
@@ -42,13 +44,19 @@ sealed class Attacks : IAsyncDisposable
         ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened")),
         ("ways back to rooms by rules that nobody has", end => Everybody(end, Return, "ways")),
         ("coming in again and again", end => Everybody(end, static (one, _) => one.Ask(new ComeIn()), "times")),
-        ("friends who tell each other everything", TellFriends)
+        ("friends who tell each other everything", TellFriends),
+        ("coming over new lines, and leaving", ComeAndGo),
+        ("matches begun, talked in and left", LeaveMatches),
+        ("lines that say nothing", OpenSilent),
+        ("lines to watch matches, without end", WatchMatches),
+        ("single letters to somebody who plays", end => Everybody(end, WriteLetters, "lines written"))
     ];
 
     /// <param name="relay">the port of a match</param>
-    public static async Task<Attacks> Prepare(Uri server, int relay)
+    /// <param name="victim">an honest player</param>
+    public static async Task<Attacks> Prepare(Uri server, int relay, string victim)
     {
-        var attacks = new Attacks(server, relay);
+        var attacks = new Attacks(server, relay, victim);
         for (int i = 0; i < Accounts; i++)
         {
             var one = new Connection(server) { From = house, Patience = TimeSpan.FromMinutes(1) };
@@ -185,6 +193,99 @@ sealed class Attacks : IAsyncDisposable
         }));
         return $"{done} times, {refused} refused";
     }
+
+    /// <summary>All who are their friends are told each time.</summary>
+    async Task<string> ComeAndGo(CancellationToken end)
+    {
+        int done = 0;
+        await Task.WhenAll(crowd.Select(async one =>
+        {
+            while (!end.IsCancellationRequested)
+                try
+                {
+                    using var line = await PlainLine.Open(server, from: house);
+                    await line.Ask(new ResumeSession(one.SignedIn!.Session));
+                    Interlocked.Increment(ref done);
+                }
+                catch (WebSocketException) { await Task.Delay(100, CancellationToken.None); }
+        }));
+        return $"{done} times";
+    }
+
+    /// <summary>As many words as a seat may say at once, and then the next match.</summary>
+    async Task<string> LeaveMatches(CancellationToken end)
+    {
+        const int Looks = 300;
+        int said = 0, left = 0, refused = 0;
+        await Task.WhenAll(crowd.Chunk(6).Select(async some =>
+        {
+            while (!end.IsCancellationRequested)
+                try
+                {
+                    var (inside, seats) = (new List<Intruder>(), await Meeting.Of(some, MatchModeType.Matching));
+                    foreach (var (one, seat) in some.Zip(seats)) inside.Add(new(server.Host, await one.Ask(seat)));
+                    for (int i = 0; i < Looks && !end.IsCancellationRequested; i++, await Task.Delay(5, CancellationToken.None))
+                        Interlocked.Add(ref said, inside.Sum(static one => one.SayWhoHeIs()));
+                    foreach (var one in inside) one.Dispose();
+                    Interlocked.Increment(ref left);
+                }
+                catch (CloudException)
+                {
+                    Interlocked.Increment(ref refused);
+                    await Task.Delay(1000, CancellationToken.None);
+                }
+        }));
+        return $"{said} words in {left} matches, {refused} refused";
+    }
+
+    /// <summary>More than one address may have. Whoever is cut off comes again.</summary>
+    async Task<string> OpenSilent(CancellationToken end)
+    {
+        const int Lines = 1500;
+        int opened = 0, refused = 0;
+        await Task.WhenAll(Enumerable.Range(0, Lines).Select(async _ =>
+        {
+            while (!end.IsCancellationRequested)
+                try
+                {
+                    using var line = await PlainLine.Open(server, from: house);
+                    Interlocked.Increment(ref opened);
+                    await line.HearOut(end);
+                }
+                catch (Exception fault) when (fault is WebSocketException or OperationCanceledException)
+                {
+                    Interlocked.Increment(ref refused);
+                    await Task.Delay(1000, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+                }
+        }));
+        return $"{opened} lines, {refused} times refused or cut off";
+    }
+
+    /// <summary>Each would get all ticks.</summary>
+    async Task<string> WatchMatches(CancellationToken end)
+    {
+        var lines = new List<Intruder>();
+        await Task.WhenAll(crowd.Chunk(6).Select(async some =>
+        {
+            EnterMatch[]? seats = null;
+            while (!end.IsCancellationRequested)
+                try
+                {
+                    seats ??= await Meeting.Of(some, MatchModeType.Matching);
+                    foreach (var (one, seat) in some.Zip(seats))
+                    {
+                        var line = new Intruder(server.Host, await one.Ask(seat with { Watches = true }));
+                        lock (lines) lines.Add(line);
+                    }
+                }
+                catch (CloudException) { await Task.Delay(100, CancellationToken.None); }
+        }));
+        string result = $"{lines.Count} lines, {lines.Count(static line => line.IsThere)} are there";
+        foreach (var line in lines) line.Dispose();
+        return result;
+    }
+
+    Task WriteLetters(Connection one, int i) => one.Ask(new WriteTo(victim, IsRoom: false, string.Join(' ', Enumerable.Repeat('a', ChatMessage.Longest / 2))));
 
     static async Task BeginMatch(Connection one, int i) => await one.Ask((await Meeting.Of([one], MatchModeType.Matching))[0]);
 

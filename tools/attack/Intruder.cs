@@ -13,9 +13,6 @@ sealed class Intruder : IDisposable
 {
     const int Long = 200_000;
 
-    /// <summary>Still this machine, and another address than the honest ones'.</summary>
-    static readonly IPAddress elsewhere = new([127, 0, 0, 2]);
-
     static readonly byte[] small = [(byte)ToRelay.Inputs, 0, 0, 0, 0];
 
     /// <summary>Keeps back the last piece of each long message: whoever gets the others waits for it.</summary>
@@ -37,7 +34,8 @@ sealed class Intruder : IDisposable
     readonly Stopwatch welcome = new();
     int said;
 
-    public Intruder(string host, MatchTicket ticket)
+    /// <param name="knows">ticks that he says he has already</param>
+    public Intruder(string host, MatchTicket ticket, int knows = 0)
     {
         var listener = new EventBasedLiteNetListener();
         listener.NetworkReceiveEvent += (from, packet, _) =>
@@ -47,10 +45,10 @@ sealed class Intruder : IDisposable
             if (kind == FromRelay.Welcome) welcome.Start();
         };
         net = new(listener, new Miser()) { AutoRecycle = true, UnsyncedEvents = true };
-        net.Start(elsewhere, IPAddress.IPv6Loopback, 0);
+        net.Start();
         var hello = new NetDataWriter();
         hello.Put(ticket.Pass);
-        hello.Put(0);
+        hello.Put(knows);
         hello.Put(new byte[RelayPackets.SignatureBytes]);
         relay = net.Connect(host, ticket.Port, hello);
     }

@@ -27,7 +27,10 @@ static class Tricks
         ["one who watches over many lines"] = MatchTricks.WatchOften,
         ["six friends who search together"] = SearchAsSix,
         ["a line that fills the list of rooms"] = FillList,
-        ["a room under another's name"] = CallRoom
+        ["a room under another's name"] = CallRoom,
+        ["gone as a match begins, and in the next one"] = RoomTricks.LeaveAsItBegins,
+        ["a room of friends, opened before them"] = RoomTricks.OpenTheirs,
+        ["a private room, played again by the same digits"] = RoomTricks.PlayAgain
     };
 
     public static async Task<Connection> Enter(Uri server)

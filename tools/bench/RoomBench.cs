@@ -66,7 +66,8 @@ static class RoomBench
                 .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
             string these = (count == 1 ? "one server" : $"{count} servers") + (servers.HaveCores ? ", a core each" : "");
             double found = Search(players, isOnce).GetAwaiter().GetResult();
-            yield return new($"searches a second of {crowd} players, {these}", found, count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 }, "", IsLeast: true);
+            yield return new($"searches a second of {crowd} players, {these}", found,
+                count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 }, "", IsLeast: true);
             if (count == 1) alone = found;
             if (count == 4) yield return new("the same, times those of one server", found / alone, servers.HaveCores ? 2 : 1, "x", IsLeast: true);
             var rooms = Settle(players).GetAwaiter().GetResult();

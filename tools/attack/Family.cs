@@ -1,0 +1,168 @@
+using System.Diagnostics;
+using System.Net;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Honest players at the address from which others attack. They live on as if nothing were, one of them far from the server, and each thing that
+/// they do is timed.
+/// </summary>
+sealed class Family : IAsyncDisposable
+{
+    /// <summary>Theirs, and the attackers'.</summary>
+    public static readonly IPAddress Address = new([10, 255, 0, 1]);
+
+    /// <summary>Who begin a quick match, one after the other: nobody does that all the time.</summary>
+    const int Guests = 12;
+
+    static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
+
+    readonly Uri server;
+    readonly Connection near, far;
+    readonly List<Connection> guests = [];
+    readonly Dictionary<string, List<double>> took = [];
+    readonly Dictionary<string, long> begun = [];
+    readonly List<string> refused = [];
+    readonly List<Task> all = [];
+    readonly BadWords words = BadWords.Read(DataFolder.Find());
+    TaskCompletionSource told = new();
+    bool isOver;
+    long asked;
+
+    Family(Uri server)
+    {
+        this.server = server;
+        near = new(server) { From = Address, Patience = patience };
+        far = new(server)
+        {
+            From = Address, Patience = patience, Road = static async (_, send) =>
+            {
+                await Task.Delay(LongRoad.Way);
+                var answer = await send();
+                await Task.Delay(LongRoad.Way);
+                return answer;
+            }
+        };
+    }
+
+    /// <summary>One of them: strangers may write to him.</summary>
+    public string Player => near.SignedIn!.User.Id;
+
+    public static async Task<Family> Enter(Uri server)
+    {
+        var home = new Family(server);
+        for (int i = 0; i < Guests; i++) home.guests.Add(new(server) { From = Address, Patience = patience });
+        foreach (var one in (Connection[])[home.near, home.far, .. home.guests])
+        {
+            await one.SignIn(DeviceKey.Make(), isNew: true);
+            await one.Ask(new ComeIn());
+        }
+        await home.Begin();
+        return home;
+    }
+
+    async Task Begin()
+    {
+        string her = near.SignedIn!.User.Id;
+        await near.Ask(new AskFriendship(far.SignedIn!.User.Id));
+        await far.Ask(new AnswerFriendRequest((await far.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        far.Hear<FriendNotice>(notice =>
+        {
+            if (notice.Event == FriendEvent.Presence && notice.Player == her) told.TrySetResult();
+        });
+        await far.Ask(new SetPresence(true, []));                   // only who is there is told
+        // As her game does with all that it shows.
+        near.Hear<MessageNotice>(notice => words.AreIn(notice.Message.Text));
+        await near.Ask(new OpenChat());
+        string room = InRoom.NewName();
+        var guest = Tricks.Guest(near);
+        await near.Ask(new SeekRoom(guest, ++asked, Seeking.Create, room, Options: OfFriends));
+        var key = DeviceKey.Make();
+        await using (var first = new Connection(server) { From = Address, Patience = patience }) await first.SignIn(key, isNew: true);
+
+        Live("saves", .2, _ => Save(near));
+        Live("saves from afar", .5, _ => Save(far));
+        Live("tells a friend", 1, async i =>
+        {
+            told = new();
+            await near.Ask(new SetPresence(true, new() { ["status"] = $"{i}" }));
+            await told.Task.WaitAsync(patience);
+        });
+        Live("goes back to a room", 1, async _ =>
+        {
+            await near.Ask(new LeaveRoom(guest, room, ComesBack: true));
+            await near.Ask(new SeekRoom(guest, ++asked, Seeking.Rejoin, room));
+        });
+        Live("signs in", 1, async _ =>
+        {
+            await using var device = new Connection(server) { From = Address, Patience = patience };
+            await device.SignIn(key);
+        });
+        Live("begins a quick match", 5, async i =>
+        {
+            var one = guests[i % Guests];
+            var own = Tricks.Guest(one);
+            await one.Ask(new SeekRoom(own, ++asked, Seeking.Create, InRoom.NewName(), Options: OfFriends));
+            var found = await one.Ask(new SeekRoom(own, ++asked, Seeking.Match, Match: new((int)MatchModeType.Matching)));
+            await one.Ask(new EnterMatch(own, found.Name));
+            await one.Ask(new LeaveRoom(own, found.Name, ComesBack: false));
+        });
+    }
+
+    static RoomOptions OfFriends => new(3)
+    {
+        IsVisible = false, PlayerTtl = 60_000, EmptyRoomTtl = 60_000,
+        Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching } }
+    };
+
+    static Task Save(Connection who) => who.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["coin"] = 1 } }));
+
+    /// <param name="pause">seconds from its end to its next beginning</param>
+    void Live(string what, double pause, Func<int, Task> act)
+    {
+        took[what] = [];
+        all.Add(Go());
+
+        async Task Go()
+        {
+            for (int i = 0; !isOver; i++)
+            {
+                long start = begun[what] = Stopwatch.GetTimestamp();
+                try
+                {
+                    await act(i);
+                    took[what].Add(Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+                }
+                catch (Exception fault) when (fault is CloudException or TimeoutException) { refused.Add($"{what}: {fault.Message}"); }
+                begun.Remove(what);
+                await Task.Delay(TimeSpan.FromSeconds(pause));
+            }
+        }
+    }
+
+    /// <summary>Since it was asked last: the milliseconds that half of each thing took at most, also of what isn't done yet; and what was refused.</summary>
+    public (Dictionary<string, double> Half, string[] Refused) Count()
+    {
+        var half = new Dictionary<string, double>();
+        foreach (var (what, times) in took)
+        {
+            if (begun.TryGetValue(what, out long start) && Stopwatch.GetElapsedTime(start).TotalMilliseconds is var now
+                && (times.Count == 0 || now > times.Max()))
+                times.Add(now);
+            times.Sort();
+            if (times.Count > 0) half[what] = times[times.Count / 2];
+            times.Clear();
+        }
+        string[] all = [.. refused];
+        refused.Clear();
+        return (half, all);
+    }
+
+    public async ValueTask DisposeAsync()
+    {
+        isOver = true;
+        await Task.WhenAll(all);
+        foreach (var one in (Connection[])[near, far, .. guests]) await one.DisposeAsync();
+    }
+}

@@ -1,0 +1,85 @@
+using System.Diagnostics;
+using System.Net;
+using System.Net.Sockets;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>What somebody makes of a moment in which a server is away. Each has servers of its own.</summary>
+static class OutageTricks
+{
+    /// <summary>So long a match waits for who may know more of it, and a player for a room.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromSeconds(30);
+
+    /// <summary>The server was killed, and has begun anew. He says that he has more ticks than the others, and gives none.</summary>
+    public static async Task<string?> KnowMore(Uri _)
+    {
+        const int Played = 120, Lie = 900_000;
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName, database = Path.Combine(folder, "outage.db");
+        int port = FreePort();
+        var server = ServerBench.Start(database, out var address, port: port);
+        try
+        {
+            await using var honest = await Tricks.Enter(address);
+            await using var liar = await Tricks.Enter(address);
+            var seats = await Meeting.Of([honest, liar], MatchModeType.CreateRoom);
+            using var link = await NetworkLink.Enter(honest, seats[0], new MatchRules());
+            using (var his = await NetworkLink.Enter(liar, seats[1], new MatchRules())) await Play(() => link.Log.Count > Played, link, his);
+            server.Dispose();
+            server = ServerBench.Start(database, out address, port: port);
+            int known = link.Log.Count;
+            var visits = new List<Intruder>();
+            var since = Stopwatch.StartNew();
+            while (link.Log.Count < known + Played && since.Elapsed < longest)
+            {
+                visits.Add(new(address.Host, await liar.Ask(seats[1] with { Has = 1 }), knows: Lie));
+                long visit = Stopwatch.GetTimestamp();
+                await Play(() => link.Log.Count > known + Played || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1, link);
+            }
+            foreach (var visit in visits) visit.Dispose();
+            return link.Log.Count < known + Played ? $"a match that has stood still for {longest.TotalSeconds} s" : null;
+        }
+        finally
+        {
+            server.Dispose();
+            Directory.Delete(folder, true);
+        }
+    }
+
+    static async Task Play(Func<bool> until, params NetworkLink[] links)
+    {
+        var tick = new Engine.TickInput();
+        for (; !until(); await Task.Delay(4))
+            foreach (var link in links)
+            {
+                link.Update(.004);
+                while (link.Receive(tick)) { }
+                link.Flush();
+            }
+    }
+
+    /// <summary>The others have given a server up while it hung, and it joins them again. Who knows no other one waits there for a room.</summary>
+    public static async Task<string?> HangOnce(Uri _)
+    {
+        const int Hangs = 6000;
+        using var servers = new Servers(2);
+        await using var player = await Tricks.Enter(servers.Addresses[1]);
+        await Open(1);
+        servers.Hang(1, true);
+        await Task.Delay(Hangs);
+        servers.Hang(1, false);
+        var since = Stopwatch.StartNew();
+        while (!await Open(2))
+            if (since.Elapsed > longest) return $"players without rooms for {longest.TotalSeconds} s";
+        return null;
+
+        Task<bool> Open(int number) => Tricks.Works(player, new SeekRoom(Tricks.Guest(player), number, Seeking.Create, $"room{number}", Options: new(10)));
+    }
+
+    static int FreePort()
+    {
+        using var any = new TcpListener(IPAddress.Loopback, 0);
+        any.Start();
+        return ((IPEndPoint)any.LocalEndpoint).Port;
+    }
+}
