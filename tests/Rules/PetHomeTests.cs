@@ -115,7 +115,7 @@ public sealed class PetHomeTests
         Assert.InRange(Cat.emotion, 36 - 2 * 6, 36 + 6);
     }
 
-    [Theory]
+    [Theory, Trait("Long", "")]
     [InlineData(1, 80, 100, 100)]
     [InlineData(3, 60, 80, 100)]
     public void She_comes_back_after_three_hours_at_one_of_a_few_looks(int cats, params int[] percent)
@@ -201,7 +201,7 @@ public sealed class PetHomeTests
     }
 
     /// <summary>The sums of fractions end a hair below some levels, depending on the order.</summary>
-    [Fact]
+    [Fact, Trait("Long", "")]
     public void Every_cat_grows_up_in_whatever_order_she_reads()
     {
         for (int seed = 0; seed < 100; seed++)

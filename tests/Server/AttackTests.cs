@@ -10,7 +10,7 @@ public sealed class AttackTests
 
     public static TheoryData<string> All => [.. Tricks.All.Keys];
 
-    [Theory]
+    [Theory, Trait("Long", "")]
     [MemberData(nameof(All))]
     public Task A_trick_brings_nothing(string what) => Task.Run(() => MainLoop.Run(async () =>
     {

@@ -9,6 +9,7 @@ namespace Velmora.Server.Tests;
 /// Players play, talk and spend while servers are killed under them. With PostgreSQL there are two, and one of them is always
 /// there; with a file there is one, which starts again.
 /// </summary>
+[Trait("Long", "")]
 public sealed class OutageTests
 {
     const int Players = 4;

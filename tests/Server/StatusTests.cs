@@ -17,7 +17,7 @@ public sealed class StatusTests
         Assert.True(int.Parse(Line(said, machines.All[0].Address.Port)[4]) >= 2);
     }
 
-    [Fact]
+    [Fact, Trait("Long", "")]
     public async Task Who_has_failed_is_missed_and_who_has_ended_isnt()
     {
         await using var machines = await Machines.Start();

@@ -21,7 +21,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
     /// <summary>In the second match somebody grows to nearly twice his size. VELMORA_MATCHES names others, such as 1-16.</summary>
-    [Fact]
+    [Fact, Trait("Long", "")]
     public void In_a_fight_each_hero_shows_his_face()
     {
         int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-').Select(int.Parse)];

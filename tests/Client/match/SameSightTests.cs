@@ -6,6 +6,7 @@ using Velmora.Trials;
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>Whoever looks at a match sees the same, however he has come to it.</summary>
+[Trait("Long", "")]
 public sealed class SameSightTests
 {
     /// <summary>Pictures until whatever somebody saw begin has ended, and for which he then looks.</summary>

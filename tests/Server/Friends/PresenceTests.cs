@@ -70,7 +70,7 @@ public sealed class PresenceTests
         }
     }
 
-    [Fact]
+    [Fact, Trait("Long", "")]
     public async Task Whose_server_was_killed_isnt_online_for_ever()
     {
         await using var machines = await Machines.Start();

@@ -1,5 +1,6 @@
 namespace Velmora.Server.Tests;
 
+[Trait("Long", "")]
 public sealed class RoomOutageTests
 {
     const int Rooms = 3, Members = 4;

@@ -3,6 +3,7 @@ using Velmora.Trials;
 
 namespace Velmora.Sim.Tests;
 
+[Trait("Long", "")]
 public sealed class WholeMatchTests
 {
     /// <summary>Whatever is tuned: `velmora balance` looks at many more of them.</summary>

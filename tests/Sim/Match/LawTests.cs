@@ -2,6 +2,7 @@ using Velmora.Trials;
 
 namespace Velmora.Sim.Tests.Match;
 
+[Trait("Long", "")]
 public sealed class LawTests
 {
     /// <summary>What breaks in every tenth match or more often is seen here; thousands of others are for the command.</summary>

@@ -297,7 +297,7 @@ public class LobbyTests
         lobby.Send(1, Player(7, 999, isLocked: true) with { Nickname = new('x', 500), UserId = null, UnLockHero = [-5, 70_000] }).Run(40);
         Assert.Equal((errors, GamePlayStatus.Game), (Log.Errors, lobby.Global.Status));
     }
-    [Theory]
+    [Theory, Trait("Long", "")]
     [InlineData("matching")]
     [InlineData("ladder")]
     public void Guesses_that_are_taken_back_leave_no_trace(string name)

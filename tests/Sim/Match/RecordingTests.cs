@@ -3,6 +3,7 @@ using Velmora.Trials;
 
 namespace Velmora.Sim.Tests.Match;
 
+[Trait("Long", "")]
 public sealed class RecordingTests : IDisposable
 {
     readonly Content content = Shipped.Content;

@@ -32,7 +32,7 @@ public sealed class LineTests
         Assert.True(watch.Elapsed.TotalSeconds > 1, "one lost moment is no lost line");
     }
 
-    [Fact]
+    [Fact, Trait("Long", "")]
     public void Who_loses_his_line_in_a_match_reads_so_within_three_seconds() => Device.Play(async device =>
     {
         using var match = new TestMatch();
