@@ -8,8 +8,6 @@ public sealed class CrowdTests
 {
     const int Players = 100_000;
 
-    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(22);
-
     [Fact]
     public async Task Every_question_is_quick_among_a_hundred_thousand_players()
     {
@@ -43,17 +41,26 @@ public sealed class CrowdTests
             select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
             """));
 
-        // The best of many: others are at work on this machine, too.
+        // Whoever looks through all players takes longer than half of what it takes only to read them, on any machine. The best of many: others are
+        // at work there, too.
         async Task Ask<T>(IRequest<T> question)
         {
-            var best = TimeSpan.MaxValue;
-            for (int i = 0; i < 100 && best > longest; i++)
+            var (best, all) = (TimeSpan.MaxValue, TimeSpan.Zero);
+            for (int i = 0; i < 100 && best > all / 2; i++)
             {
-                long start = Stopwatch.GetTimestamp();              // clock: who looks through all players takes several times as long
-                await mimi.Ask(question);
-                if (Stopwatch.GetElapsedTime(start) is var took && took < best) best = took;            // clock: as above
+                var reading = await Time(() => database.Read(static c =>
+                    c.ExecuteScalarAsync<long>("select count(*) from record where class = 'CompetitionRecordForm' and cast(data as text) like '%nobody%'")));
+                all = i == 0 || reading < all ? reading : all;
+                if (await Time(() => mimi.Ask(question)) is var took && took < best) best = took;
             }
-            if (best > longest) slow.Add($"{question} takes {best.TotalMilliseconds:0} ms");
+            if (best > all / 2) slow.Add($"{question} takes {best.TotalMilliseconds:0.0} ms, and to read all {all.TotalMilliseconds:0.0}");
+        }
+
+        static async Task<TimeSpan> Time(Func<Task> what)
+        {
+            long start = Stopwatch.GetTimestamp();
+            await what();
+            return Stopwatch.GetElapsedTime(start);                 // clock: see above
         }
     }
 }
