@@ -8,7 +8,7 @@ namespace Velmora.Trials;
 
 /// <summary>
 /// Holds each hero's cards against what happens when he uses the skill. Every number of damage, healing or shield, every share and
-/// every second that the text names has to be seen.
+/// every second that the text names has to be seen; and for how long somebody is held or slowed, it has to name.
 /// </summary>
 static unsafe partial class Cards
 {
@@ -37,6 +37,11 @@ static unsafe partial class Cards
             foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
                 if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble()) && !(skill == Passive && HasCase(content, hero, claim)))
                     yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
+            if (skill == Passive || text.Contains("grow with")) continue;
+            var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success).Select(static claim => Number(claim, "seconds")).ToArray();
+            foreach (var how in near.Held)
+                if (!how.Any(seen => told.Any(time => Measures.IsAsLong(seen, time))))
+                    yield return $"{hero.Folder}: \"{text}\" doesn't say that \"{how.Key}\" lasts {how.Max():0.0#} s";
         }
     }
 
@@ -90,12 +95,12 @@ static unsafe partial class Cards
                 new SkillObject { Target = user, Owner = foe, Damage = -100, Position = frame.Get<Transform2D>(user).Position }
                     .Spawn(frame, new(AssetId.Of("equipment/hit_true")));
             stage.Run(input);
-            measures.Look(frame);
+            measures.Look(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
         }
         return measures;
     }
 
-    const int Attack = 4;
+    const int Attack = 4, AllSkills = 10;
 
     static int Press(double second, int own, bool isAlone) => second switch
     {
@@ -103,7 +108,7 @@ static unsafe partial class Cards
         _ when isAlone => 0,
         1 => Attack,
         1.5 => own,
-        >= 10 when second % 1 == 0 => 1 + (int)second % 4,
+        >= AllSkills when second % 1 == 0 => 1 + (int)second % 4,
         _ => 0,
     };
 

@@ -9,8 +9,14 @@ sealed unsafe class Measures
     /// <summary>Texts cut off what stands behind the point, and things end in the tick after their time.</summary>
     const double Rounding = 0.006, Ticks = 3.5;
 
+    /// <summary>So short a dash's end or a blow slows somebody whom nothing else does.</summary>
+    const double Moment = 0.1;
+
+    const string Slow = "slow";
+
     readonly HashSet<double> amounts = [], shares = [], seconds = [];
     readonly Dictionary<object, int> begun = [], seen = [];
+    readonly List<(string How, double Seconds)> held = [];
     readonly Dictionary<(EntityRef, string), Fp> before = [];
     readonly Dictionary<EntityRef, Fp> health = [], lost = [];
 
@@ -23,15 +29,23 @@ sealed unsafe class Measures
     public bool HasMore(double value) => amounts.Any(seen => seen > value && seen < 2 * value);
     public bool HasShare(double value) => shares.Any(seen => Math.Abs(seen - value) <= 0.002 + value * Rounding);
     public bool HasCount(int value) => rows.Contains(value) || swarms.ContainsValue(value);
-    public bool HasSeconds(double value) => seconds.Any(seen => Math.Abs(seen - value) <= Ticks / MatchPlan.TickRate + value / 100);
+    public bool HasSeconds(double value) => seconds.Any(seen => IsAsLong(seen, value));
 
-    public void Look(Frame frame)
+    /// <summary>How somebody was held or slowed, and for how long each time.</summary>
+    public ILookup<string, double> Held => held.ToLookup(static one => one.How, static one => one.Seconds);
+
+    public static bool IsAsLong(double one, double other) => Math.Abs(one - other) <= Ticks / MatchPlan.TickRate + other / 100;
+
+    /// <param name="isOwnSkill">whatever holds somebody now is told by the card that is asked about</param>
+    public void Look(Frame frame, bool isOwnSkill = false)
     {
         foreach (var entity in frame.With<CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
             LookAtHealth(frame, entity, unit.BaseStats.Health);
             if (unit.PlayerState != PlayerState.Normal) Lasts(frame, (entity, unit.PlayerState));
+            if (isOwnSkill && unit.PlayerState is PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced)
+                held.Add((unit.PlayerState.ToString(), unit.Held.Whole.ToDouble()));
             if (unit.IsInvincible) Lasts(frame, (entity, nameof(unit.IsInvincible)));
             if (unit.AdditionalDamage.IsEnabled) Shared(FpMath.Abs(unit.AdditionalDamage.Value));
             if (unit.IsSecondForm) Lasts(frame, (entity, nameof(unit.IsSecondForm)));
@@ -53,7 +67,9 @@ sealed unsafe class Measures
         foreach (var (what, tick) in seen)
         {
             if (tick == frame.Tick) continue;
-            seconds.Add((tick + 1 - begun[what]) / (double)MatchPlan.TickRate);
+            double time = (tick + 1 - begun[what]) / (double)MatchPlan.TickRate;
+            seconds.Add(time);
+            if (isOwnSkill && what is (EntityRef, Slow) && time > Moment) held.Add((Slow, time));
             begun.Remove(what);
             seen.Remove(what);
         }
@@ -120,6 +136,7 @@ sealed unsafe class Measures
     {
         var controller = frame.Find<KCC>(entity);
         if (controller != null) Changes(frame, (entity, "speed"), controller->MaxSpeed, isPart: true);
+        if (controller != null && controller->MaxSpeed < before[(entity, "speed")]) Lasts(frame, (entity, Slow));
         var abilities = frame.Find<Abilities>(entity);
         if (abilities != null)
             foreach (ref var ability in frame.Open(abilities->Abilitys))
