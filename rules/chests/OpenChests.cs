@@ -1,16 +1,21 @@
 namespace Velmora.Rules;
 
-/// <summary>Where a player stands with his chests: thirty keys open a small one, and two, four and then eight of these a big one.</summary>
+/// <summary>Where a player stands with his chests: thirty keys open a small one, and some of these the next big one.</summary>
+/// <param name="Stage">at which of <see cref="Way"/> he is, and how many small ones he has opened for it</param>
 public readonly record struct ChestStage(int Keys, int Stage, int Opened)
 {
     public const int KeysOfChest = 30;
 
-    /// <summary>Small chests of each stage.</summary>
-    public static readonly int[] Counts = [2, 4, 8];
+    /// <summary>The big ones. Behind the last one it begins anew.</summary>
+    public static readonly TreasureChestType[] Way = [.. Enum.GetValues<TreasureChestType>().Where(static type => TreasureChestInfo.Of(type).After > 0)];
 
-    public static ChestStage Of(Gear gear) => new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, Counts.Length - 1), gear.openChestCount);
+    public static ChestStage Of(Gear gear) => new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, Way.Length - 1), gear.openChestCount);
 
-    public int Need => Counts[Math.Clamp(Stage, 0, Counts.Length - 1)];
+    public TreasureChestType Big => Way[Stage];
+
+    /// <summary>Which one is opened now.</summary>
+    public TreasureChestType Next => IsFull ? Big : TreasureChestType.Common;
+    public int Need => TreasureChestInfo.Of(Big).After;
     public bool IsFull => Opened >= Need;
 
     /// <summary>Small chests that keys and stage allow.</summary>
@@ -35,10 +40,10 @@ public sealed record OpenChests([Most(1_000_000)] int Stage, [Most(1_000_000)] i
         if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(Refused.Already, "he has opened chests elsewhere");
         int count = now.IsFull ? 1 : now.Openable;
         if (count == 0) throw new CloudException(Refused.TooLittle, "there are too few keys");
-        var info = TreasureChestInfo.Of(now.IsFull ? (TreasureChestType)(now.Stage + 1) : TreasureChestType.Common, count);
+        var info = TreasureChestInfo.Of(now.Next, count);
         var got = new ChestGift(TicketStep * books.Chance.Next(info.cashRange[0] / TicketStep, info.cashRange[1] / TicketStep + 1), Roll(info, books.Chance));
         if (!now.IsFull) gear.keyCount -= count * ChestStage.KeysOfChest;
-        (gear.chestIndex, gear.openChestCount) = now.IsFull ? ((now.Stage + 1) % ChestStage.Counts.Length, 0) : (now.Stage, now.Opened + count);
+        (gear.chestIndex, gear.openChestCount) = now.IsFull ? ((now.Stage + 1) % ChestStage.Way.Length, 0) : (now.Stage, now.Opened + count);
         foreach (var part in got.Parts)
             if (gear.infos.Find(own => own.id == part.Id) is { } own) own.debris += part.Count;
             else gear.infos.Add(new() { id = part.Id, level = 1, debris = part.Count });

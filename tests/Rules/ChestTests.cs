@@ -10,7 +10,7 @@ public sealed class ChestTests
         {
             var all = new TheoryData<TreasureChestType, int>();
             for (int count = 1; count <= 8; count++) all.Add(TreasureChestType.Common, count);
-            for (var type = TreasureChestType.Rare; type <= TreasureChestType.Stellar; type++) all.Add(type, 1);
+            foreach (var type in Enum.GetValues<TreasureChestType>()[1..]) all.Add(type, 1);
             return all;
         }
     }

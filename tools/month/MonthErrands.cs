@@ -52,10 +52,10 @@ sealed partial class MonthPlayer
             if (payment == Payment.Failed) await tally.Look(Goods.Coins);
             else if (payment == Payment.Done) Earn(got.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
         }
-        while (TreasureChest.IsStageFull || TreasureChest.Openable > 0)
+        while (TreasureChest.Now is { IsFull: true } or { Openable: > 0 })
         {
             int keys = Player.Gear.keyCount;
-            bool isSmall = !TreasureChest.IsStageFull;
+            bool isSmall = !TreasureChest.Now.IsFull;
             if (await TreasureChest.Open() is not (_, { } got))
             {
                 await tally.Look(Goods.Tickets, Goods.Keys, Goods.Parts);

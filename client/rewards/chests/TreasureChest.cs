@@ -7,15 +7,7 @@ public static class TreasureChest
 {
     static readonly PerGame<Task> opening = new(static () => Task.CompletedTask);
 
-    static UserManager Player => UserManager.Instance;
-
-    public static ChestStage Now => new(Player.Gear.keyCount, Player.Gear.chestIndex, Player.Gear.openChestCount);
-    public static int Need => Now.Need;
-    public static bool IsStageFull => Now.IsFull;
-    public static int Openable => Now.Openable;
-
-    /// <summary>The big chest at the end of a stage.</summary>
-    public static TreasureChestType BigOf(int stage) => (TreasureChestType)(stage + 1);
+    public static ChestStage Now => ChestStage.Of(UserManager.Instance.Gear);
 
     public static bool IsBusy => !opening.Value.IsCompleted;
 

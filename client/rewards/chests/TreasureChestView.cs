@@ -3,35 +3,34 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>One chest to open, and above it the way to the big ones. The gold button opens all that can be opened.</summary>
+/// <summary>One chest to open, and above it the way to all big ones. The gold button opens all that can be opened.</summary>
 public sealed class TreasureChestView()
     : Panel("chests", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Beat = .3f, Swell = .25f;
 
-    [Id] readonly Widget keyTxt = null!, chestFill = null!, iconImg = null!, slider = null!,
+    [Id] readonly Widget keyTxt = null!, iconImg = null!, slider = null!,
         keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
         openSmallTreasureChestBtn = null!, openBigTreasureChestBtn = null!;
-    [Id] readonly Widget[] chestNodes = null!, progressBarValueTxts = null!;
     [Id] readonly Node keyProgressBar = null!, smallTreasureTxt = null!;
-    [Id] readonly Rows cardSlots = null!;
+    [Id] readonly Rows way = null!, cardSlots = null!;
+
+    /// <summary>All chests of the way. Behind the small ones of a stage stands its big one.</summary>
+    static readonly (int Stage, int Step)[] places = [.. ChestStage.Way.SelectMany(
+        static (big, stage) => Enumerable.Range(0, TreasureChestInfo.Of(big).After + 1).Select(step => (stage, step)))];
 
     TreasureChestPopUp treasureChestPopUp = null!;
     TreasureChestAnimView treasureChestAnimView = null!;
     TreasureChestInfo offered = null!;
-    int walked;
     float time;
-
-    static UserManager Player => UserManager.Instance;
-    static int Stage => Math.Clamp(Player.Gear.chestIndex, 0, ChestStage.Counts.Length - 1);
 
     /// <summary>The way here, from other screens: the next big chest, and how many small ones the keys are enough for.</summary>
     public static void ShowOn(Widget button)
     {
-        var big = TreasureChest.BigOf(Stage);
-        (button.Text, button.Find<Widget>("chestIcon").Look) = (MenuManager.Localization(TreasureChestInfo.Of(big).name), PictureOf(big));
-        button.Find<Widget>("chestProgress").Text = $"{Player.Gear.openChestCount}/{TreasureChest.Need}";
-        int chests = Player.Gear.keyCount / ChestStage.KeysOfChest;
+        var now = TreasureChest.Now;
+        (button.Text, button.Find<Widget>("chestIcon").Look) = (MenuManager.Localization(TreasureChestInfo.Of(now.Big).name), PictureOf(now.Big));
+        button.Find<Widget>("chestProgress").Text = $"{now.Opened}/{now.Need}";
+        int chests = now.Keys / ChestStage.KeysOfChest;
         (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
     }
 
@@ -41,53 +40,50 @@ public sealed class TreasureChestView()
     {
         treasureChestPopUp = Inside("treasureChestPopUp", new TreasureChestPopUp());
         treasureChestAnimView = Inside("treasureChestAnimView", new TreasureChestAnimView());
-        for (int i = 0; i < ChestStage.Counts.Length; i++)
-        {
-            var big = TreasureChest.BigOf(i);
-            Widgets.Find<Widget>($"stage{i}").Clicked += () => treasureChestPopUp.Show(big);
-        }
+        (way.Bind, way.Count) = (ShowPlace, places.Length);
+        way.OnTap(i => treasureChestPopUp.Show(ChestStage.Way[places[i].Stage]), "big");
         cardSlots.Bind = ShowSlot;
         openSmallTreasureChestBtn.OnTap(OpenChest);
         openBigTreasureChestBtn.OnTap(OpenChest);
     }
 
-    protected override void OnShow() => UpdateUI();
+    protected override void OnShow()
+    {
+        UpdateUI();
+        way.Offset = way.Step.X * Array.IndexOf(places, (TreasureChest.Now.Stage, 0));         // where he is, when there isn't room for all
+    }
 
     protected override void OnNews() => UpdateUI();
 
     void UpdateUI()
     {
-        int opened = Player.Gear.openChestCount, openable = TreasureChest.Openable;
-        bool isFull = TreasureChest.IsStageFull;
-        keyTxt.Text = Numbers.Of(Player.Gear.keyCount);
-        ShowTrack(opened);
+        var now = TreasureChest.Now;
+        keyTxt.Text = Numbers.Of(now.Keys);
+        way.Refresh();
 
-        var type = isFull ? TreasureChest.BigOf(Stage) : TreasureChestType.Common;
-        offered = TreasureChestInfo.Of(type);
+        offered = TreasureChestInfo.Of(now.Next);
         (iconImg.Look, chestNameTxt.Text, cashCountTxt.Text) =
-            (PictureOf(type, isLarge: true), MenuManager.Localization(offered.name), $"{offered.cashRange[0]}-{offered.cashRange[1]}");
+            (PictureOf(now.Next, isLarge: true), MenuManager.Localization(offered.name), $"{offered.cashRange[0]}-{offered.cashRange[1]}");
         cardSlots.Count = offered.cardCounts.Count(static count => count > 0);
         cardSlots.Refresh();
 
         (slider.Fill, keyProgressBarValueTxt.Text) =
-            (Math.Min(1, (float)Player.Gear.keyCount / ChestStage.KeysOfChest), $"{Player.Gear.keyCount}/{ChestStage.KeysOfChest}");
-        (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!isFull, !isFull, isFull);
-        App.Screens.Dress(openSmallTreasureChestBtn, openable > 0 ? "btn_gold" : "btn_disabled");          // grey, it still says what is missing
-        (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (openable > 0, Numbers.OnDot(openable));
+            (Math.Min(1, (float)now.Keys / ChestStage.KeysOfChest), $"{now.Keys}/{ChestStage.KeysOfChest}");
+        (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!now.IsFull, !now.IsFull, now.IsFull);
+        App.Screens.Dress(openSmallTreasureChestBtn, now.Openable > 0 ? "btn_gold" : "btn_disabled");          // grey, it still says what is missing
+        (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (now.Openable > 0, Numbers.OnDot(now.Openable));
     }
 
-    void ShowTrack(int opened)
+    void ShowPlace(Node row, int i)
     {
-        walked = opened + ChestStage.Counts[..Stage].Sum();
-        for (int i = 0; i < chestNodes.Length; i++) chestNodes[i].Look = i < walked ? "node_on" : "node_off";
-        var last = walked > 0 ? chestNodes[walked - 1] : null;
-        chestFill.Fill = last == null ? 0 : (last.At.X - chestFill.At.X + chestFill.Size.X / 2) / chestFill.Size.X;
-        for (int stage = 0; stage < ChestStage.Counts.Length; stage++)
-        {
-            int need = ChestStage.Counts[stage];
-            progressBarValueTxts[stage].Text = $"{(stage < Stage ? need : stage == Stage ? opened : 0)}/{need}";
-            Widgets.Find<Widget>($"stage{stage}").Look = stage < Stage ? "chest_open" : PictureOf(TreasureChest.BigOf(stage));
-        }
+        var (now, (stage, step)) = (TreasureChest.Now, places[i]);
+        var (type, need) = (ChestStage.Way[stage], TreasureChestInfo.Of(ChestStage.Way[stage]).After);
+        int opened = stage < now.Stage ? need : stage == now.Stage ? now.Opened : 0;
+        bool isBig = step == need, isBehind = stage < now.Stage || step < opened;
+        (row.Find("walked").Visible, row.Find("small").Visible, row.Find("big").Visible, row.Find("progressTxt").Visible) = (isBehind, !isBig, isBig, isBig);
+        row.Find<Widget>("small").Look = isBehind ? "node_on" : "node_off";
+        row.Find<Widget>("big").Look = isBehind ? "chest_open" : PictureOf(type);
+        row.Find<Widget>("progressTxt").Text = $"{opened}/{need}";
     }
 
     void ShowSlot(Node row, int i)
@@ -102,17 +98,19 @@ public sealed class TreasureChestView()
     protected override void OnUpdate(float passed)
     {
         time += passed;
-        int openable = TreasureChest.Openable;
-        for (int i = 0; i < chestNodes.Length; i++)
-            chestNodes[i].Scale = i < walked || i >= walked + openable ? 1 : 1 + Swell * Pulse(time - (i - walked) * Beat, openable * Beat + 1);
-        iconImg.Scale = TreasureChest.IsStageFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
+        var now = TreasureChest.Now;
+        for (int i = 0; i < places.Length; i++)
+            if (way.RowOf(i)?.Find("small") is { } small)
+                small.Scale = places[i].Stage == now.Stage && places[i].Step - now.Opened is >= 0 and var next && next < now.Openable
+                    ? 1 + Swell * Pulse(time - next * Beat, now.Openable * Beat + 1) : 1;
+        iconImg.Scale = now.IsFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
     }
 
     static float Pulse(float time, float every) => time < 0 ? 0 : MathF.Sin(Math.Min(time % every / Beat, 1) * MathF.PI);
 
     async Task OpenChest()
     {
-        if (TreasureChest.Openable == 0 && !TreasureChest.IsStageFull)
+        if (TreasureChest.Now is { Openable: 0, IsFull: false })
         {
             Say("钥匙不足");
             return;
@@ -122,7 +120,7 @@ public sealed class TreasureChestView()
         var (payment, got) = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
-        if (got == null) Say(payment.Why("领取失败"));
+        if (got == null) Say(payment.Why(Wanted.Chest));
         else treasureChestAnimView.Show(got, () => Of<ClaimRewardsView>(Scene).Show(got));
     }
 }

@@ -92,7 +92,10 @@ public sealed class Rows : Node
     }
 
     /// <summary>Where in the window the row of an entry is that is in sight: something can open beside it.</summary>
-    public Vector2 MiddleOf(int entry) => shown.IndexOf(entry) is >= 0 and var i ? Kids[i].Place.Middle : Place.Middle;
+    public Vector2 MiddleOf(int entry) => (RowOf(entry) ?? this).Place.Middle;
+
+    /// <summary>Null: it isn't in sight.</summary>
+    public Node? RowOf(int entry) => shown.IndexOf(entry) is >= 0 and var i ? Kids[i] : null;
 
     int EntryOf(Node row)
     {
