@@ -79,7 +79,7 @@ static class Program
         ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
         FirstLesson.IsOffered = Profile.FirstName.IsOffered = script == null && !isDirect;
         var sample = options.Gallery is { } shown && (shown is Home or "ranks" || Live(shown, options.State) != null) ? SampleAccount.Open(app) : null;
-        using var window = new GameWindow(app, "Velmora", Start, script, size);
+        using var window = new GameWindow(app, "Velmora", new Stills(app.Art, app.Looks), Start, script, size);
         window.Run();
         if (isOnline)
         {

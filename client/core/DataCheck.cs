@@ -16,7 +16,7 @@ public static class DataCheck
         if (!data.ReadAll()) return data.Complaints;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
             .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
-        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root).Run(), .. PetHomeCheck.Run(data.Root), .. lessons,
+        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root, static (art, looks) => new Stills(art, looks)).Run(), .. PetHomeCheck.Run(data.Root), .. lessons,
             .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
     }
 

@@ -137,7 +137,7 @@ public sealed class CardDiceManager()
         CheckDrawCardAnimation();
         if (payment == Payment.Already) return;
         StopAutoOpen();
-        Say(payment.Why(Reason.IsBusy));
+        Say(payment.Why(Wanted.AtHome));
     }
 
     void Show(int from, DiceRoll roll)

@@ -53,7 +53,7 @@ public sealed class CardSliderManager : Component
         else
         {
             stopHint.Visible = true;
-            MessagesUI.AddTo(Node.Scene!).AddMessage(payment.Why(Reason.IsBusy), "", MessageLevel.None);
+            MessagesUI.AddTo(Node.Scene!).AddMessage(payment.Why(Wanted.AtHome), "", MessageLevel.None);
         }
     }
 

@@ -121,7 +121,7 @@ public sealed class PetView()
     // ---- what the player does
 
     /// <summary>One thing after the other. What he can't pay he hears at once; the server is asked for all else.</summary>
-    internal async Task<(bool IsDone, T? Got)> Do<T>(Deed<T> deed, string tooLittle = "银鱼干不足")
+    internal async Task<(bool IsDone, T? Got)> Do<T>(Deed<T> deed, Wanted? what = null)
     {
         if (isBusy) return default;
         var (payment, got) = (TapDataStorage.Instance.Try(deed).Payment, default(T));
@@ -132,7 +132,7 @@ public sealed class PetView()
             isBusy = false;
         }
         if (payment == Payment.Done) return (!IsDestroyed, got);
-        Say(payment switch { Payment.TooLittle => tooLittle, Payment.Already => "家里刚变过样，再看看", _ => payment.Why(Reason.IsBusy) });
+        Say(payment.Why(what ?? Wanted.AtHome));
         if (payment == Payment.Already && IsOpen) Meet();               // he was here with another device
         if (payment == Payment.Failed) _ = Cloud.Alone(() => AccessGate.TellToUpdate(Scene));       // what this game sells may be gone, or dearer
         return default;
@@ -150,7 +150,7 @@ public sealed class PetView()
 
     public async void OnBuyBook(PetCatInfo cat, int bookIndex)
     {
-        var (isDone, diamonds) = await Do(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), tooLittle: "金鱼干不足");
+        var (isDone, diamonds) = await Do(new ReadBook(cat.id, cat.level, bookIndex, cat.bookStage[bookIndex]), Wanted.Book);
         if (IsDestroyed || Player.petInfo.Cats.Find(one => one.id == cat.id) is not { } now) return;
         studyView.UpdateStudyInfo(now);
         if (!isDone) return;

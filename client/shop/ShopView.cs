@@ -97,11 +97,6 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         contents[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
         if (coins > 0) GUISoundManager.Instance?.PlayReceivingRewardSound();
-        Say(payment switch
-        {
-            Payment.Done => string.Format(MenuManager.Localization("获得{0}金币"), coins),
-            Payment.Already => "已领取",                        // on another device
-            _ => payment.Why("领取失败")
-        });
+        Say(payment == Payment.Done ? string.Format(MenuManager.Localization("获得{0}金币"), coins) : payment.Why(Wanted.Reward));
     });
 }

@@ -30,7 +30,7 @@ public static class Unlocking
     public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
         Player.Coin < offer.Coins
             ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Payment,
-        payment => payment == Payment.TooLittle ? "金币不足，无法解锁" : "解锁失败");
+        payment => payment.Why(Wanted.ForCoins));
 
     /// <summary>Who has too few may buy some, and gets what he wanted right after. A match that has begun doesn't wait for that.</summary>
     public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
@@ -39,19 +39,16 @@ public static class Unlocking
     {
         if (payment == Payment.TooLittle && scene.IsLoaded && Player.Voucher < offer.Vouchers)
         {
-            if (RunningMatches.Current != null) return "点券不足";
+            if (RunningMatches.Current != null) return payment.Why(Wanted.Reward);
             var more = Panel.Of<InsufficientVoucherView>(scene);
             more.Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
             if (more.IsOpen) Panel.Of<ShopBuyView>(scene).Hide();
             return "";
         }
-        return (offer.Type, payment == Payment.TooLittle) switch
+        return payment.Why(offer.Type switch
         {
-            (UnlockType.Hero, true) => "购买英雄《{0}》失败，点券不足。", (UnlockType.Hero, false) => "购买英雄《{0}》失败。",
-            (UnlockType.Skin, true) => "购买皮肤《{0}》失败，点券不足。", (UnlockType.Skin, false) => "购买皮肤《{0}》失败。",
-            (UnlockType.EmoticonPack, true) => "购买表情礼包《{0}》失败，点券不足。", (UnlockType.EmoticonPack, false) => "购买表情礼包《{0}》失败。",
-            (_, true) => "购买表情《{0}》失败，点券不足。", _ => "购买表情《{0}》失败。"
-        };
+            UnlockType.Hero => Wanted.Hero, UnlockType.Skin => Wanted.Skin, UnlockType.EmoticonPack => Wanted.EmoticonPack, _ => Wanted.Emoticon
+        });
     });
 
     /// <summary>Runs a purchase or a gift, unless one is under way.</summary>
@@ -80,7 +77,7 @@ public static class Unlocking
         }
         if (payment is not (Payment.Done or Payment.Already))
         {
-            Say(scene, payment is Payment.TooLittle ? failure(payment) : payment.Why(failure(payment)), offer.Title);
+            Say(scene, failure(payment), offer.Title);
             return;
         }
         Put(scene, offer);

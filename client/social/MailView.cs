@@ -82,7 +82,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         var received = await box.Take(mails);
         Refresh();
         if (!received.IsEmpty) GUISoundManager.Instance?.PlayReceivingRewardSound();
-        else if (mails.Any(static mail => mail.IsWaiting)) Say(received.Failure.Why("领取失败"));
+        else if (mails.Any(static mail => mail.IsWaiting)) Say(received.Failure.Why(Wanted.Reward));
         return received;
     }
 

@@ -2,7 +2,7 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// What a player reads when the server refuses what he has pressed: each of its reasons has its words here, and a test misses them where
-/// one has none. Whoever knows better what a reason means to him says that, and leaves the rest to this.
+/// one has none. What a reason means to who wanted something of his own stands in <see cref="Wanted"/>.
 /// </summary>
 public static class Reason
 {
@@ -23,12 +23,36 @@ public static class Reason
 
     public static string Of(int code) => Words.GetValueOrDefault(code, IsBusy);
 
-    /// <param name="refused">for reasons that are none of the player's business</param>
-    public static string Why(this Payment payment, string refused) => payment switch
+    /// <summary>What he reads who hasn't got it.</summary>
+    public static string Why(this Payment payment, Wanted what) => payment switch
     {
         Payment.Failed => NoLine,
         Payment.Outdated => Outdated,
-        Payment.Changed or Payment.Already or Payment.TooLittle => HasChanged,
-        _ => refused
+        Payment.Already => what.Already ?? HasChanged,
+        Payment.TooLittle => what.TooLittle ?? HasChanged,
+        Payment.Changed => what.Changed ?? HasChanged,
+        _ => what.Refused
     };
+}
+
+/// <summary>What a player has asked for, by what he reads when he doesn't get it. Null: what he saw doesn't hold any more.</summary>
+/// <param name="Refused">for reasons that are none of his business</param>
+/// <param name="Already">he has it</param>
+/// <param name="TooLittle">he can't pay</param>
+public sealed record Wanted(string Refused, string? Already = null, string? TooLittle = null, string? Changed = null)
+{
+    const string FewVouchers = "点券不足", FewTickets = "竞技券不足";
+
+    public static readonly Wanted
+        Reward = new("领取失败", "已领取", FewVouchers), Chest = new("领取失败"),
+        Pass = new("购买失败", "已购买精英战令", FewVouchers),
+        Name = new("修改失败", "名字重复，换一个试试", FewVouchers),
+        GearForVouchers = new("购买失败", TooLittle: FewVouchers), GearForTickets = new("购买失败", TooLittle: FewTickets),
+        AtHome = new(Reason.IsBusy, "家里刚变过样，再看看", "银鱼干不足"), Book = AtHome with { TooLittle = "金鱼干不足" },
+        StarterPack = new("充值失败", "已拥有", Changed: "上一次付款可能还会到账，请过十分钟再试"),
+        ForCoins = new("解锁失败", TooLittle: "金币不足，无法解锁"),
+        Hero = new("购买英雄《{0}》失败。", TooLittle: "购买英雄《{0}》失败，点券不足。"),
+        Skin = new("购买皮肤《{0}》失败。", TooLittle: "购买皮肤《{0}》失败，点券不足。"),
+        Emoticon = new("购买表情《{0}》失败。", TooLittle: "购买表情《{0}》失败，点券不足。"),
+        EmoticonPack = new("购买表情礼包《{0}》失败。", TooLittle: "购买表情礼包《{0}》失败，点券不足。");
 }

@@ -15,12 +15,12 @@ static class GearPayment
     /// <returns>whether the player has it</returns>
     public static async Task<bool> Raise(Panel panel, RaiseGear raise, Func<Task> again)
     {
-        if (!raise.WithVouchers || Player.Voucher >= raise.Price) return await Pay(panel, raise, raise.WithVouchers ? "点券不足" : "竞技券不足");
+        if (!raise.WithVouchers || Player.Voucher >= raise.Price) return await Pay(panel, raise, raise.WithVouchers ? Wanted.GearForVouchers : Wanted.GearForTickets);
         Panel.Of<InsufficientVoucherView>(panel.Scene).Offer(raise.Price - Player.Voucher, "Inherit", again);
         return false;
     }
 
-    public static async Task<bool> Pay<T>(Panel panel, Deed<T> deed, string tooLittle)
+    public static async Task<bool> Pay<T>(Panel panel, Deed<T> deed, Wanted what)
     {
         if (isPaying.Value) return Say("请勿重复点击");
         isPaying.Value = true;
@@ -28,7 +28,7 @@ static class GearPayment
         {
             string who = Player.ObjectId;
             var (payment, _) = await TapDataStorage.Instance.Do(deed);
-            return who == Player.ObjectId && (payment == Payment.Done || Say(payment == Payment.TooLittle ? tooLittle : payment.Why("购买失败")));
+            return who == Player.ObjectId && (payment == Payment.Done || Say(payment.Why(what)));
         }
         finally { isPaying.Value = false; }
 

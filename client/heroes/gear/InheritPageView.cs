@@ -36,7 +36,7 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
     /// <param name="had">the sets that he had when he was told the price: with another one it is higher</param>
     async Task Unlock(int entry, int had)
     {
-        bool isBought = await GearPayment.Pay(this, new BuyPage(had), "竞技券不足");
+        bool isBought = await GearPayment.Pay(this, new BuyPage(had), Wanted.GearForTickets);
         if (IsDestroyed) return;
         if (isBought) items.Unlock(entry);
         else items.Show(BuyPage.Prices.Length);                 // another device may have been quicker

@@ -104,7 +104,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         var (payment, got) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
         changed();
-        if (BattlePassView.Why(payment) is { } why) MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
+        if (payment != Payment.Done) MessagesUI.AddTo(Scene).AddMessage(payment.Why(Wanted.Reward), "", MessageLevel.None);
         else Panel.Of<ClaimRewardsView>(Scene).Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
     }
 
@@ -113,7 +113,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         var payment = await Pass.TakeChest(name);
         if (IsDestroyed) return true;
         changed();
-        if (BattlePassView.Why(payment) is { } why) MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
+        if (payment != Payment.Done) MessagesUI.AddTo(Scene).AddMessage(payment.Why(Wanted.Reward), "", MessageLevel.None);
         return payment == Payment.Done;
     }
 }

@@ -72,7 +72,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
         var payment = await Pass.Signin();
         if (IsDestroyed) return;
         changed();
-        if (BattlePassView.Why(payment) is { } why) MessagesUI.AddTo(Scene).AddMessage(why, "", MessageLevel.None);
+        if (payment != Payment.Done) MessagesUI.AddTo(Scene).AddMessage(payment.Why(Wanted.Reward), "", MessageLevel.None);
         else Panel.Of<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(worth));
     }
 }

@@ -40,13 +40,4 @@ public sealed class BattlePassView()
         rewardsView.Refresh();
         taskView.Refresh();
     }
-
-    /// <summary>What became of taking or buying something. Null: it went well, and there is more to say.</summary>
-    internal static string? Why(Payment payment) => payment switch
-    {
-        Payment.Done => null,
-        Payment.TooLittle => "点券不足",
-        Payment.Already => "已领取",
-        _ => payment.Why("领取失败")
-    };
 }

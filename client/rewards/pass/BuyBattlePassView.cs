@@ -67,20 +67,14 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         }
         // What is moved on the slider from here on is another purchase.
         var payment = await Pass.BuyLevels(buyLevel);
-        if (!IsDestroyed && Tell(this, payment, changed)) Close();
+        if (!IsDestroyed) Tell(this, payment);
     }
 
-    /// <returns>whether it was bought</returns>
-    internal static bool Tell(Panel from, Payment payment, Action changed)
+    /// <summary>What has come of a purchase. Who has what he wanted leaves its page.</summary>
+    internal static void Tell(Panel page, Payment payment)
     {
-        changed();
-        bool isBought = payment == Payment.Done;
-        if (isBought) GUISoundManager.Instance?.PlayPurchaseSound();
-        MessagesUI.AddTo(from.Scene)
-            .AddMessage(payment switch
-            {
-                Payment.Done => "购买成功", Payment.TooLittle => "点券不足", Payment.Already => "已购买精英战令", _ => payment.Why("购买失败")
-            }, "", MessageLevel.None);
-        return isBought || payment == Payment.Already;
+        if (payment == Payment.Done) GUISoundManager.Instance?.PlayPurchaseSound();
+        MessagesUI.AddTo(page.Scene).AddMessage(payment == Payment.Done ? "购买成功" : payment.Why(Wanted.Pass), "", MessageLevel.None);
+        if (payment is Payment.Done or Payment.Already) page.Close();
     }
 }

@@ -38,6 +38,6 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
             return;
         }
         var payment = await Pass.BuyElite(price);
-        if (!IsDestroyed && BuyBattlePassView.Tell(this, payment, changed)) Close();
+        if (!IsDestroyed) BuyBattlePassView.Tell(this, payment);
     }
 }

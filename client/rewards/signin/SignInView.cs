@@ -71,7 +71,7 @@ public sealed class SignInView()
             if (IsDestroyed) return;
             if (payment is not (Payment.Done or Payment.Already))
             {
-                Say(payment.Why("领取失败"));
+                Say(payment.Why(Wanted.Reward));
                 return;
             }
             Widgets.Visible = false;

@@ -83,7 +83,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     void Tell(Payment payment, TaskGain? gain)
     {
         Refresh();
-        Say(payment switch { Payment.Done => "领取成功", Payment.Already => "已领取", _ => payment.Why("领取失败") });
+        Say(payment == Payment.Done ? "领取成功" : payment.Why(Wanted.Reward));
         if (gain == null) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         Fly(gain);

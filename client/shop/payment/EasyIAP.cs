@@ -4,7 +4,7 @@ namespace Velmora.Client.Shop;
 public sealed class EasyIAP : StoreIAP
 {
     /// <summary>What has been waited for most comes first.</summary>
-    static readonly string[] order = [.. Online.Products.Store.OrderBy(static product => product.amount > 0).Select(static product => product.id)];
+    static readonly string[] order = [.. Rules.Products.Store.OrderBy(static product => product.amount > 0).Select(static product => product.id)];
 
     static readonly PerGame<EasyIAP> own = new(static () => new());
     public static EasyIAP Instance => own.Value;

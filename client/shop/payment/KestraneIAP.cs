@@ -9,7 +9,7 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     static readonly PerGame<KestraneIAP> own = new(static () => new());
     public static KestraneIAP Instance => own.Value;
 
-    public override IReadOnlyList<ProductInfo> Products => Online.Products.Kestrane;
+    public override IReadOnlyList<ProductInfo> Products => Rules.Products.Kestrane;
     public override ProductInfo? Pack => null;
 
     /// <summary>Whoever is short of vouchers chooses among all that there is.</summary>

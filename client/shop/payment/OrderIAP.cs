@@ -29,6 +29,6 @@ public abstract class OrderIAP(string channel) : PaymentChannel
         var due = await TapCloud.Instance.CollectPaid();
         await Cloud.OrNone(async () => await TapDataStorage.Instance.GetVoucher());
         await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true);
-        return product.Key == Online.Products.NoviceGiftPack && due?.Contains(product.Key) != false ? Unknown : null;
+        return product.Key == Rules.Products.NoviceGiftPack && due?.Contains(product.Key) != false ? Unknown : null;
     }
 }

@@ -5,7 +5,7 @@ public sealed class OruIAP() : PublisherIAP("Oru", settling: 1000, staysOpen: fa
     static readonly PerGame<OruIAP> own = new(static () => new());
     public static OruIAP Instance => own.Value;
 
-    public override IReadOnlyList<ProductInfo> Products => Online.Products.Oru;
+    public override IReadOnlyList<ProductInfo> Products => Rules.Products.Oru;
 
     protected override string[] Arguments(ProductInfo product, string order) =>
         [UserManager.Instance.UserName, UserManager.Instance.ObjectId, order, product.name, product.id, FormattableString.Invariant($"{product.price}")];

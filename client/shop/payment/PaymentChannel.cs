@@ -12,8 +12,6 @@ public abstract class PaymentChannel
 {
     protected const string NotOpen = "功能暂未开放", Failed = "充值失败", Unknown = "获取充值结果失败，请重新进入游戏", Twice = "请勿重复点击";
 
-    const string MayCome = "上一次付款可能还会到账，请过十分钟再试";
-
     /// <summary>For what is no top-up: the card and the starter pack.</summary>
     const string NotBought = "购买失败";
 
@@ -45,7 +43,7 @@ public abstract class PaymentChannel
     public abstract IReadOnlyList<ProductInfo> Products { get; }
 
     /// <summary>Null: it isn't sold this way.</summary>
-    public virtual ProductInfo? Pack => Products.FirstOrDefault(static product => product.Key == Online.Products.NoviceGiftPack);
+    public virtual ProductInfo? Pack => Products.FirstOrDefault(static product => product.Key == Rules.Products.NoviceGiftPack);
 
     /// <summary>What is offered to somebody who is short of vouchers.</summary>
     public virtual IEnumerable<ProductInfo> Offers => Products.Where(static product => product.amount > 0);
@@ -72,7 +70,7 @@ public abstract class PaymentChannel
         if (open.Value != null) return Twice;
         object mine = open.Value = new();
         string? failure;
-        try { failure = await (product.Key == Online.Products.NoviceGiftPack ? BuyPack(product, title) : BuyProduct(product, title)); }
+        try { failure = await (product.Key == Rules.Products.NoviceGiftPack ? BuyPack(product, title) : BuyProduct(product, title)); }
         catch (Exception fault)                                 // whatever the other side does, the game goes on
         {
             Engine.Log.Error($"{GetType().Name}: {fault.Message}");
@@ -93,7 +91,7 @@ public abstract class PaymentChannel
     {
         string mine = attempt.Value;
         var (payment, _) = await TapDataStorage.Instance.Do(new BeginPack(mine));
-        if (payment != Payment.Done) return payment switch { Payment.Already => "已拥有", Payment.Changed => MayCome, _ => payment.Why(Failed) };
+        if (payment != Payment.Done) return payment.Why(Wanted.StarterPack);
         attempt.Value = NewAttempt();
         string? failure = await BuyProduct(pack, title);
         if (failure == NotOpen || failure == Failed && !MayPayLate) attempt.Value = mine;

@@ -17,7 +17,7 @@ public abstract class StoreIAP : PaymentChannel
     /// <summary>Null: this device has none.</summary>
     protected IStore? Store { get; private set; }
 
-    public override IReadOnlyList<ProductInfo> Products => Online.Products.Store;
+    public override IReadOnlyList<ProductInfo> Products => Rules.Products.Store;
 
     /// <summary>Hears this store from now on, and no other.</summary>
     public void Use(IStore? store)

@@ -7,7 +7,7 @@ public sealed class VeskIAP() : PublisherIAP("Vesk", settling: 3000, staysOpen: 
     static readonly PerGame<VeskIAP> own = new(static () => new());
     public static VeskIAP Instance => own.Value;
 
-    public override IReadOnlyList<ProductInfo> Products => Online.Products.Vesk;
+    public override IReadOnlyList<ProductInfo> Products => Rules.Products.Vesk;
 
     protected override string[] Arguments(ProductInfo product, string order) =>
         [product.name, order, product.id, UserManager.Instance.ObjectId, FormattableString.Invariant($"{(long)(product.price * Cents)}")];

@@ -1,18 +1,16 @@
 using SkiaSharp;
 using Velmora.Screen.Pictures;
-using Velmora.Screen.Puppets;
 
 namespace Velmora.Screen.Looks;
 
 /// <summary>Finds the picture of a look in the size in which it is shown, and draws it when it is new.</summary>
-public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
+public sealed class LookBook(ArtFiles files, Atlas atlas, IStills stills)
 {
     internal static readonly string[] Sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
     /// <summary>Pixels that a blur reaches over.</summary>
     const float Sharpness = 3;
 
-    readonly Stills stills = new(files, puppets);
     readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
     Dictionary<string, Part>? pieces;
 
@@ -74,7 +72,7 @@ public sealed class LookBook(ArtFiles files, PuppetFiles puppets, Atlas atlas)
     Picture DrawWhole(Part piece, int width, int height) =>
         atlas.Draw(width, height, canvas => Cell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
 
-    internal static void Draw(SKCanvas canvas, Part piece, float width, float height, float pixels)
+    public static void Draw(SKCanvas canvas, Part piece, float width, float height, float pixels)
     {
         var rect = piece.Rect!.Value;
         if (piece.Slice is not { } s || Math.Abs(width - rect.Width * pixels) < 1 && Math.Abs(height - rect.Height * pixels) < 1)

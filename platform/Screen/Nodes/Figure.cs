@@ -8,7 +8,7 @@ namespace Velmora.Screen.Nodes;
 public sealed class Figure : Node
 {
     /// <summary>So many units of its drawing a cat's place is high, whatever reaches beyond.</summary>
-    internal const float Tall = 500;
+    public const float Tall = 500;
 
     sealed class Playing(SpriteClipPlayer player) : Component
     {

@@ -14,7 +14,7 @@ public sealed class Photos
 
     public void Add(string name, SKImage photo) => known[name] = photo;
 
-    internal SKImage? Get(string name) => known.GetValueOrDefault(name);
+    public SKImage? Get(string name) => known.GetValueOrDefault(name);
 
     /// <summary>Null when the file is no picture, or one so large that it could only do harm.</summary>
     public static SKImage? Read(byte[] file)

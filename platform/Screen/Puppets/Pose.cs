@@ -16,7 +16,7 @@ public struct Placed
 /// Works out where the parts of a puppet are at a frame of one clip. Only parts that the clip can show take part; parents
 /// come before their children, so each is worked out once. Not for several threads at a time.
 /// </summary>
-sealed class Pose
+public sealed class Pose
 {
     sealed class Joint
     {

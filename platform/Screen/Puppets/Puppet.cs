@@ -47,7 +47,7 @@ public sealed class Puppet
     /// <summary>What it covers at a frame, from its ground point, in units of its drawing.</summary>
     public Box Cover(string sequence = "idle", float frame = 0) => Pose(sequence).Cover(frame);
 
-    internal Pose Pose(string sequence)
+    public Pose Pose(string sequence)
     {
         if (!poses.TryGetValue(sequence, out var pose)) poses[sequence] = pose = new(this, Find(sequence));
         return pose;

@@ -16,17 +16,18 @@ public sealed partial class ScreenCheck
 
     readonly string folder;
     readonly TextTable texts;
-    readonly Stills stills;
+    readonly IStills stills;
     readonly HashSet<string> pieces, found = [];
 
     /// <param name="data">the folder of all the game's data, each file of which can be read</param>
-    public ScreenCheck(string data)
+    /// <param name="stills">made for the art of that folder</param>
+    public ScreenCheck(string data, Func<ArtFiles, PuppetFiles, IStills> stills)
     {
         string art = Path.Combine(data, "art"), heroes = Path.Combine(data, "heroes");
         folder = Path.Combine(data, "screens");
         texts = new(Path.Combine(data, "texts"), heroes);
         var files = new ArtFiles(art, heroes: heroes);
-        stills = new(files, new PuppetFiles(files));
+        this.stills = stills(files, new(files));
         pieces = [.. LookBook.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg")).Where(File.Exists).SelectMany(PiecesOf)];
     }
 

@@ -24,6 +24,7 @@ public sealed class GameWindow : Game
     [DllImport("SDL2")] static extern int SDL_SetClipboardText([MarshalAs(UnmanagedType.LPUTF8Str)] string text);
 
     readonly App app;
+    readonly IStills stills;
     readonly Action started;
     readonly ScriptPlayer? script;
     readonly Point? asked;
@@ -39,9 +40,9 @@ public sealed class GameWindow : Game
     bool isUnseen;
 
     /// <param name="size">draws in this size whatever the window has: for pictures of a run</param>
-    public GameWindow(App app, string title, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
+    public GameWindow(App app, string title, IStills stills, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
     {
-        (this.app, this.started, this.script) = (app, started, script);
+        (this.app, this.stills, this.started, this.script) = (app, stills, started, script);
         app.Soon.IsDrawn = true;
         asked = size is { } s ? new(s.Width, s.Height) : null;
         graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None,
@@ -80,7 +81,7 @@ public sealed class GameWindow : Game
     {
         TextureMemory.ReturnHoles();
         atlas = new(GraphicsDevice);
-        painter = new(GraphicsDevice, new LookBook(app.Art, app.Looks, atlas));
+        painter = new(GraphicsDevice, new LookBook(app.Art, atlas, stills));
         pace = new();
         isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";     // then the window's own size is never the one that was asked for
         if (script != null) script.Finish = TextureMemory.Finish;

@@ -24,7 +24,7 @@ sealed class ScreenFaults(App app)
 
     static readonly string[] papers = ["panel", "plaque", "row", "card", "toast", "bubble"];
 
-    readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root);
+    readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root, static (art, looks) => new Stills(art, looks));
     readonly Stage stage = app.Stage;
 
     /// <summary>What people have written is the same in every language. Null: nothing is known of it.</summary>

@@ -1,13 +1,13 @@
 using System.Globalization;
 using SkiaSharp;
-using Velmora.Screen.Nodes;
+using Velmora.Screen.Looks;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Puppets;
 
-namespace Velmora.Screen.Looks;
+namespace Velmora.Client.Core;
 
 /// <summary>Draws looks that are no widgets: cats standing still, portraits, wares, skills, scenes.</summary>
-sealed class Stills(ArtFiles files, PuppetFiles puppets)
+sealed class Stills(ArtFiles files, PuppetFiles puppets) : IStills
 {
     static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix([.3f, .5f, .2f, 0, 0, .3f, .5f, .2f, 0, 0, .3f, .5f, .25f, 0, 0, 0, 0, 0, 1, 0]);
 
@@ -18,7 +18,6 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
         "fx" => puppets.Exists("fx/" + look.Rest.Split(':')[0]), "photo" => files.Photos.Has(look.Rest), _ => false
     };
 
-    /// <summary>What a look covers when it is drawn for this box.</summary>
     public Box Reach(Look look, Box box, LookDetail detail)
     {
         if (look.Family is not ("cat" or "fx")) return box;
@@ -35,7 +34,6 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets)
             words.Length > 2 ? Number(words[2]) : 0);
     }
 
-    /// <param name="box">in canvas units</param>
     public void Draw(SKCanvas canvas, Look look, SKRect box, LookDetail detail, LookBook book)
     {
         switch (look.Family)

@@ -1,4 +1,4 @@
-namespace Velmora.Online;
+namespace Velmora.Rules;
 
 /// <summary>Something that is sold for money.</summary>
 /// <param name="Key">under this name the server keeps what was paid for</param>

@@ -1,4 +1,4 @@
-namespace Velmora.Online;
+namespace Velmora.Rules;
 
 /// <summary>From when to when a monthly card runs.</summary>
 public readonly record struct CardPeriod(DateTime Start, DateTime End)

@@ -1,4 +1,4 @@
-namespace Velmora.Online;
+namespace Velmora.Rules;
 
 /// <summary>All that is sold for money, as each payment service knows it: vouchers, then the monthly card and the starter pack.</summary>
 public static class Products
