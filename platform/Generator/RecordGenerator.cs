@@ -6,7 +6,8 @@ namespace Velmora.Generator;
 
 /// <summary>
 /// Writes for each record the table of its fields, from which everything else is derived, for each union its shared
-/// bytes and accessors, for each event the operation that raises it, and the way from a rule's name to the rule.
+/// bytes and accessors, for each event the operation that raises it, and the way from a rule's name to the rule. What crosses the
+/// network gets the method that writes and reads its fields.
 /// </summary>
 [Generator]
 public sealed class RecordGenerator : IIncrementalGenerator
@@ -15,11 +16,11 @@ public sealed class RecordGenerator : IIncrementalGenerator
 
     public void Initialize(IncrementalGeneratorInitializationContext context)
     {
-        foreach (string kind in new[] { "Record", "Component", "Union", "Event", "Rules" })
+        foreach (string kind in new[] { "Record", "Component", "Union", "Event", "Rules", "Wire" })
             context.RegisterSourceOutput(
                 context.SyntaxProvider.ForAttributeWithMetadataName(
                     Prefix + kind + "Attribute",
-                    (node, _) => node is StructDeclarationSyntax,
+                    (node, _) => node is TypeDeclarationSyntax,
                     (found, _) => (Name: FileName(found), Text: Write(found, kind))),
                 (output, made) => output.AddSource(made.Name, made.Text));
     }
@@ -34,6 +35,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
             + "using Shapes = Velmora.Engine.Shape;\n\n");   // a record may have a field called Shape
         code.Append("namespace ").Append(type.ContainingNamespace.ToDisplayString()).Append(";\n\n");
         if (kind == "Union") WriteUnion(code, type);
+        else if (kind == "Wire") WriteWire(code, type);
         else if (kind == "Rules") WriteRules(code, type, (INamedTypeSymbol)found.Attributes[0].ConstructorArguments[0].Value!);
         else WriteRecord(code, type, found.Attributes[0], kind);
         return code.ToString();
@@ -128,6 +130,16 @@ public sealed class RecordGenerator : IIncrementalGenerator
         foreach (var name in names.GetMembers().OfType<IFieldSymbol>().Where(f => f.IsConst))
             code.Append("            case ").Append(Full(names)).Append('.').Append(name.Name).Append(": ").Append(name.Name).Append("(); break;\n");
         code.Append("        }\n    }\n}\n");
+    }
+
+    static void WriteWire(StringBuilder code, INamedTypeSymbol type)
+    {
+        code.Append("partial ").Append(type.IsRecord ? "record " : "class ").Append(type.Name)
+            .Append(" : IWire\n{\n    public void Serialize(BitStream stream)\n    {\n");
+        foreach (var field in type.GetMembers().OfType<IFieldSymbol>().Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public))
+            code.Append("        stream.Serialize").Append(field.Type.TypeKind != TypeKind.Enum ? "" : IsMarked(field, "Byte") ? "Byte" : "Enum")
+                .Append("(ref ").Append(field.Name).Append(");\n");
+        code.Append("    }\n}\n");
     }
 
     static void WriteCommon(StringBuilder code, INamedTypeSymbol type) => code

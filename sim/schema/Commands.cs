@@ -3,31 +3,22 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>A quick message, signal or emoticon for the team or everybody.</summary>
-public sealed class InputMessageCommand : IWire
+[Wire]
+public sealed partial class InputMessageCommand
 {
     public bool IsEnabled;
     public InputMessageType Type;
     public InputMessageTeamType TeamType;
     public int Index;
     public string? Content;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref IsEnabled);
-        stream.SerializeEnum(ref Type);
-        stream.SerializeEnum(ref TeamType);
-        stream.Serialize(ref Index);
-        stream.Serialize(ref Content);
-    }
 }
 
 /// <summary>The tutorial's player skips the rest.</summary>
-public sealed class NoviceGuidanceCommand : IWire
-{
-    public void Serialize(BitStream stream) { }
-}
+[Wire]
+public sealed partial class NoviceGuidanceCommand;
 
-public sealed class PracticeSettingCommand : IWire
+[Wire]
+public sealed partial class PracticeSettingCommand
 {
     public bool IsInvincible;
     public bool IsLevelUp;
@@ -35,101 +26,57 @@ public sealed class PracticeSettingCommand : IWire
     public bool IsCooling;
     public bool IsAddCoins;
     public bool IsAiDisable;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref IsInvincible);
-        stream.Serialize(ref IsLevelUp);
-        stream.Serialize(ref IsResetLevel);
-        stream.Serialize(ref IsCooling);
-        stream.Serialize(ref IsAddCoins);
-        stream.Serialize(ref IsAiDisable);
-    }
 }
 
 /// <summary>A player's stake in a ladder match, after the raise.</summary>
-public sealed class RaiseCommand : IWire
+[Wire]
+public sealed partial class RaiseCommand
 {
     public Fp RaiseCount;
-
-    public void Serialize(BitStream stream) => stream.Serialize(ref RaiseCount);
 }
 
 /// <summary>How the hero attacks by itself; 0 leaves a setting as it is.</summary>
-public sealed class SettingsCommand : IWire
+[Wire]
+public sealed partial class SettingsCommand
 {
     public int AutoAttackMode;
     public int AttackLockFixed;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref AutoAttackMode);
-        stream.Serialize(ref AttackLockFixed);
-    }
 }
 
 /// <summary>Recall, recovery, and learning a skill.</summary>
-public sealed class OptionSkillCommand : IWire
+[Wire]
+public sealed partial class OptionSkillCommand
 {
     public bool BackToCity;
     public bool Recovery;
     public int LevelUpSkillId;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref BackToCity);
-        stream.Serialize(ref Recovery);
-        stream.Serialize(ref LevelUpSkillId);
-    }
 }
 
-public sealed class ShopCommand : IWire
+[Wire]
+public sealed partial class ShopCommand
 {
     public bool PurchaseEquipment;
     public bool SellEquipment;
     public int CommodityIndex;
     public int EquipmentIndex;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref PurchaseEquipment);
-        stream.Serialize(ref SellEquipment);
-        stream.Serialize(ref CommodityIndex);
-        stream.Serialize(ref EquipmentIndex);
-    }
 }
 
 /// <summary>A pin on the map.</summary>
-public sealed class PinnedMessage : IWire
+[Wire]
+public sealed partial class PinnedMessage
 {
     public FpVec2 Position;
-    public PinedMessageType Type;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref Position);
-        byte type = (byte)Type;
-        stream.Serialize(ref type);
-        Type = (PinedMessageType)type;
-    }
+    [Byte] public PinedMessageType Type;
 }
 
 /// <summary>A client believes that all have chosen. The match sees that by itself, so this changes nothing.</summary>
-public sealed class StartImmediately : IWire
-{
-    public void Serialize(BitStream stream) { }
-}
+[Wire]
+public sealed partial class StartImmediately;
 
-public sealed class SurrenderCommand : IWire
+[Wire]
+public sealed partial class SurrenderCommand
 {
     public bool IsSurrender;
     public bool IsAgree;
     public bool IsRefuse;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref IsSurrender);
-        stream.Serialize(ref IsAgree);
-        stream.Serialize(ref IsRefuse);
-    }
 }

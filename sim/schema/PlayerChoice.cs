@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>What a player decides for a match. All else that his <see cref="RuntimePlayer"/> holds his server knows.</summary>
-public sealed record PlayerChoice : IWire
+[Wire]
+public sealed partial record PlayerChoice
 {
     /// <summary>-1: none yet.</summary>
     public int HeroIndex = -1;
@@ -16,13 +17,4 @@ public sealed record PlayerChoice : IWire
 
     public bool Lock;
     public bool IsConfirmStartGame;
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref HeroIndex);
-        stream.Serialize(ref Skin);
-        stream.Serialize(ref Page);
-        stream.Serialize(ref Lock);
-        stream.Serialize(ref IsConfirmStartGame);
-    }
 }

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>The settings of one match. Whoever starts it makes them; every client gets this one copy.</summary>
-public sealed class RuntimeConfig : IWire
+[Wire]
+public sealed partial class RuntimeConfig
 {
     /// <summary>Seconds in which people choose their heroes.</summary>
     public const int ChoosingTime = 30;
@@ -14,13 +15,9 @@ public sealed class RuntimeConfig : IWire
     public int Seed;
     public AssetRefMap Map;
     public long SimulationConfig;
-    public Fp LobbyTime = 3;
-
-    /// <summary>The prototype of each hero, for people and bots alike; a hero's index is its place here.</summary>
-    public AssetRefEntityPrototype[] BotPrototypes = [];
-    public string?[] BotName = [];
-    public bool Playground;
     public int TeamSize;
+    public bool Playground;
+    public Fp LobbyTime = 3;
     public AssetRefEntityPrototype Lvlup;
     public AssetRefEntityPrototype Recall;
     public bool IsSpawnMinion = true;
@@ -38,6 +35,10 @@ public sealed class RuntimeConfig : IWire
     public Fp TotalField;
     public string? LanguagesCode = "en";
 
+    /// <summary>The prototype of each hero, for people and bots alike; a hero's index is its place here.</summary>
+    public AssetRefEntityPrototype[] BotPrototypes = [];
+    public string?[] BotName = [];
+
     MatchMode? rules;
 
     /// <summary>What follows from the mode; tests play by rules that no mode has.</summary>
@@ -50,35 +51,4 @@ public sealed class RuntimeConfig : IWire
     public byte[] ToByteArray() => BitStream.Write(this);
 
     public static RuntimeConfig FromByteArray(ReadOnlySpan<byte> bytes) => BitStream.Read(new RuntimeConfig(), bytes);
-
-    public void Serialize(BitStream stream)
-    {
-        stream.Serialize(ref Seed);
-        stream.Serialize(ref Map);
-        stream.Serialize(ref SimulationConfig);
-        SerializeUserData(stream);
-    }
-
-    public void SerializeUserData(BitStream stream)
-    {
-        stream.Serialize(ref TeamSize);
-        stream.Serialize(ref Playground);
-        stream.Serialize(ref LobbyTime);
-        stream.Serialize(ref Lvlup);
-        stream.Serialize(ref Recall);
-        stream.Serialize(ref IsSpawnMinion);
-        stream.Serialize(ref ShopInfo);
-        stream.SerializeEnum(ref MatchModeType);
-        stream.Serialize(ref MatchLevel);
-        stream.SerializeEnum(ref GameNetMode);
-        stream.Serialize(ref IsFillAi);
-        stream.Serialize(ref ConfirmTime);
-        stream.Serialize(ref PlayersCount);
-        stream.Serialize(ref AiPlayerCount);
-        stream.Serialize(ref IsClone);
-        stream.Serialize(ref TotalField);
-        stream.Serialize(ref LanguagesCode);
-        stream.Serialize(ref BotPrototypes);
-        stream.Serialize(ref BotName);
-    }
 }

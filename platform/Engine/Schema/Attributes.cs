@@ -43,6 +43,17 @@ public sealed class RulesAttribute(Type names) : Attribute
     public Type Names => names;
 }
 
+/// <summary>
+/// Crosses the network, see <see cref="IWire"/>: its public fields, one after the other as they stand there. All machines have agreed on that, so a
+/// new one goes to the end.
+/// </summary>
+[AttributeUsage(AttributeTargets.Class)]
+public sealed class WireAttribute : Attribute;
+
+/// <summary>An enumeration that takes one byte on its way, and not four.</summary>
+[AttributeUsage(AttributeTargets.Field)]
+public sealed class ByteAttribute : Attribute;
+
 public interface IRecord
 {
     static abstract Shape Shape { get; }

@@ -64,6 +64,13 @@ public sealed class BitStream
         value = Unsafe.BitCast<int, T>(number);
     }
 
+    public void SerializeByte<T>(ref T value) where T : unmanaged, Enum
+    {
+        byte number = (byte)Unsafe.BitCast<T, int>(value);
+        Serialize(ref number);
+        value = Unsafe.BitCast<int, T>(number);
+    }
+
     public void Serialize(ref long value)
     {
         uint low = (uint)Bits((uint)value, 32), high = (uint)Bits((uint)(value >> 32), 32);
