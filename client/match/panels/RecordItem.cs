@@ -3,26 +3,35 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What a hero has done so far, and what he carries.</summary>
+/// <summary>
+/// What a hero has done so far, and what he carries. Whatever a match counts is shown where the table has a widget of that name: see
+/// <see cref="Score"/>.
+/// </summary>
 public sealed unsafe class RecordItem : HeroRow
 {
-    readonly NumberLabel kill, death, assist, coin;
+    readonly (Member Count, NumberLabel Label)[] counts;
+    readonly NumberLabel coin;
     readonly List<Widget> equipmentIcon;
     readonly int[] shown = new int[Inventory.MAX_ITEMS];
 
     public RecordItem(Node widgets) : base(widgets)
     {
-        (kill, death) = (Number("kill"), Number("death"));
-        (assist, coin) = (Number("assist"), Number("coin"));
+        counts = [.. Shape.Of<Score>().Members.Where(count => widgets.Seek(count.Name) != null).Select(count => (count, Number(count.Name)))];
+        coin = Number("coin");
         equipmentIcon = widgets.FindAll<Widget>("equipmentIcon");
     }
+
+    static int Read(byte* count, ShapeKind kind) => kind switch
+    {
+        ShapeKind.Long => ((Fp*)count)->FloorToInt,
+        ShapeKind.Bool => *(bool*)count ? 1 : 0,
+        _ => *(int*)count
+    };
 
     public void SetInfo(Frame frame, int localTeamID, in CharacterProxy hero)
     {
         Show(frame, localTeamID, hero);
-        kill.Show(hero.Score->HeroKills);
-        death.Show(hero.Score->Deaths);
-        assist.Show(hero.Score->HeroAssists);
+        foreach (var (count, label) in counts) label.Show(Read((byte*)hero.Score + count.At, count.Shape.Kind));
         coin.Show((int)hero.CharacterData->TotalCoins);
         if (hero.Inventory == null) return;
         var items = frame.Open(hero.Inventory->Items);

@@ -54,9 +54,9 @@ public sealed unsafe class StatisticsView()
         foreach (var hero in GameManager.Heroes)
         {
             bool isOwn = frame.Get<CharacterData>(hero).TeamID == localTeamID;
-            var place = new Vector2(isOwn ? -402 : 402, 144 * (isOwn ? own++ : other++) - 205);
-            recordItems.Add(new(Put("line", recordContent, place)));
-            attributeItems.Add(new(Put("strength", attributeContent, place)));
+            var place = isOwn ? new Vector2(0, own++) : new Vector2(1, other++);
+            recordItems.Add(new(Put("line", recordContent, place * records.Step)));
+            attributeItems.Add(new(Put("strength", attributeContent, place * attributes.Step)));
         }
         firstOwn = Math.Max(0, Side - own);
         for (int i = 0; i < miniHeroItems.Length; i++) miniHeroItems[i].IsUsed = i >= firstOwn && i < Side + other;
@@ -67,7 +67,7 @@ public sealed unsafe class StatisticsView()
         App.Soon.Panel(heroContent.Widgets);
     }
 
-    /// <summary>Rows stand where their side and number say, not as a list.</summary>
+    /// <summary>Each side has a column of its own, also when it is shorter than the other one.</summary>
     static Node PageOf(Rows rows)
     {
         var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, At = rows.At, Size = rows.Size, Visible = rows.Visible });
@@ -78,7 +78,7 @@ public sealed unsafe class StatisticsView()
     Node Put(string part, Node page, Vector2 place)
     {
         var row = page.Add(App.Screens.Part("scoreboard", part));
-        (row.Anchor, row.Pivot, row.At) = (new(.5f), new(.5f), place);
+        (row.Anchor, row.Pivot, row.At) = (Vector2.Zero, Vector2.Zero, place);
         return row;
     }
 

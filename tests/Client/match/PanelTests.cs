@@ -233,7 +233,7 @@ public sealed class PanelTests : IDisposable
         Assert.Equal(((gold / 100) / 10f).ToString("f1", System.Globalization.CultureInfo.InvariantCulture) + "k", Text("totalCoinBlue"));
         Assert.Equal(("7", "3", "7", "3"), (Text("totalKillBlue"), Text("totalKillRed"), Text("ScoreUITeamA"), Text("ScoreUITeamB")));
         var own = match.Scene.Root.Find("ownerBg").Parent!;
-        Assert.Equal(("4", "1", "2"), (own.Find<Widget>("kill").Text, own.Find<Widget>("death").Text, own.Find<Widget>("assist").Text));
+        Assert.Equal(("4", "1", "2"), (own.Find<Widget>("HeroKills").Text, own.Find<Widget>("Deaths").Text, own.Find<Widget>("HeroAssists").Text));
     }
 
     [Theory]
