@@ -2,35 +2,34 @@ namespace Velmora.Client.Core;
 
 /// <summary>
 /// The player's records in the cloud. Get reads a row and keeps it in memory; Set, Update and Save write what is a matter of
-/// taste, entry by entry. A new class needs a <see cref="HeldRows"/> and these. What he owns changes by deeds alone.
+/// taste, entry by entry. What he owns changes by deeds alone.
 /// </summary>
 public sealed partial class TapDataStorage
 {
     static readonly PerGame<TapDataStorage> own = new(static () => new());
 
-    /// <summary>Of each kind one. A new one needs its line here.</summary>
-    internal readonly HeldRows[] all =
+    /// <summary>Kinds of which there is more to say.</summary>
+    static HeldRows[] Special =>
     [
         new(Account.Class) { Changed = static _ => Known() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.Take() },
         new(Gear.Class) { Choose = static pages => Instance.SetPages(pages) },
         new(SeasonPass.Class) { Changed = static _ => Player.Season.At(DateTimeUtil.GetWorldTime(), Random.Shared) },
-        new(TodaysTasks.Class),
-        new(MonthlyCard.Class),
-        new(PetInfo.Class),
         new(Battles.Class) { HoldsMissing = true },
         new(PlayerRank.Class) { HoldsMissing = true },
         new(Person.Class) { IsTold = true },
         new(Credit.Class) { HoldsMissing = true, KeepsFirst = true },
-        new(Suspension.Class),
         new(Mute.Class) { HoldsMissing = true, KeepsFirst = true },
-        new(Custom.Class),
-        new(LastSearch.Class),
         new(Permissions.Class) { HoldsMissing = true, KeepsFirst = true },
-        new(Community.Class),
         new(SignInRewards.Class) { IsGlobal = true },
         new(Prices.Class) { IsGlobal = true }
     ];
+
+    static readonly string[] kinds = [.. typeof(Account).Assembly.GetTypes().Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)
+        .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
+
+    /// <summary>Of each kind one.</summary>
+    internal readonly HeldRows[] all = [.. Special.UnionBy(kinds.Select(static name => new HeldRows(name)), static rows => rows.Class)];
 
     public static TapDataStorage Instance => own.Value;
 

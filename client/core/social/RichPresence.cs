@@ -10,8 +10,9 @@ public partial class TapFriendsAPI
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
 
-    OrderedDictionary<string, string> richPresences = [];
-    bool isSetRichPresence;
+    /// <summary>What is still to be said, the oldest first.</summary>
+    OrderedDictionary<string, string> waiting = [];
+    Task saying = Task.CompletedTask;
 
     readonly SemaphoreSlim telling = new(1);
 
@@ -44,37 +45,30 @@ public partial class TapFriendsAPI
         finally { telling.Release(); }
     }
 
-    public async Task SetRichPresence(string key, string value)
+    public Task SetRichPresence(string key, string value)
     {
-        if (IsSignedIn) told[key] = value;
-        if (isSetRichPresence)
+        if (!IsSignedIn) return Task.CompletedTask;
+        told[key] = waiting[key] = value;
+        return saying.IsCompleted ? saying = Say(waiting) : Task.CompletedTask;
+    }
+
+    async Task Say(OrderedDictionary<string, string> line)
+    {
+        while (line.Count > 0)
         {
-            richPresences[key] = value;
-            return;
-        }
-        richPresences.Remove(key);                              // left from a broken line
-        var line = richPresences;
-        while (IsSignedIn && line == richPresences)
-        {
-            isSetRichPresence = true;
-            try
-            {
-                await SetRichPresenceAwait(key, value);
-                if (line.Count == 0) return;
-                await Task.Delay(pause, DateTimeUtil.Clock);
-                if (line.Count == 0) return;                    // taken back meanwhile
-            }
-            catch (CloudException) { return; }                  // the rest waits for the next write
-            finally { isSetRichPresence &= line != richPresences; }
-            (key, value) = line.GetAt(0);
+            var (key, value) = line.GetAt(0);
             line.RemoveAt(0);
+            try { await SetRichPresenceAwait(key, value); }
+            catch (CloudException) { return; }                  // the rest waits for the next write
+            if (line.Count > 0) await Task.Delay(pause, DateTimeUtil.Clock);
         }
     }
 
     /// <summary>What was told, or still waits to be, ends with the account that wanted to tell it.</summary>
     public void ForgetRichPresence()
     {
-        (richPresences, isSetRichPresence) = ([], false);
+        waiting.Clear();
+        (waiting, saying) = ([], Task.CompletedTask);
         told.Clear();
     }
 
@@ -87,7 +81,7 @@ public partial class TapFriendsAPI
 
     public Task ClearRichPresence(string key)
     {
-        richPresences.Remove(key);                              // or it would come after all
+        waiting.Remove(key);                                    // or it would come after all
         return Clear(key);
     }
 
