@@ -16,8 +16,9 @@ public static class DataCheck
         if (!data.ReadAll()) return data.Complaints;
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
             .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
-        return [.. ContentCheck.Run(data.Root), .. new ScreenCheck(data.Root, static (art, looks) => new Stills(art, looks)).Run(), .. PetHomeCheck.Run(data.Root), .. lessons,
-            .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
+        var screens = new ScreenCheck(data.Root, static (art, looks) => new Stills(art, looks));
+        return [.. ContentCheck.Run(data.Root), .. screens.Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. CheckTasks(data),
+            .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
     }
 
     /// <summary>Somebody has to report what a daily task waits for. The monthly card does its own by itself.</summary>

@@ -136,7 +136,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
     {
         code.Append("partial ").Append(type.IsRecord ? "record " : "class ").Append(type.Name)
             .Append(" : IWire\n{\n    public void Serialize(BitStream stream)\n    {\n");
-        foreach (var field in type.GetMembers().OfType<IFieldSymbol>().Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public))
+        var fields = type.GetMembers().OfType<IFieldSymbol>().Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public);
+        foreach (var field in fields)
             code.Append("        stream.Serialize").Append(field.Type.TypeKind != TypeKind.Enum ? "" : IsMarked(field, "Byte") ? "Byte" : "Enum")
                 .Append("(ref ").Append(field.Name).Append(");\n");
         code.Append("    }\n}\n");

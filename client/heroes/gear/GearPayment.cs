@@ -15,7 +15,8 @@ static class GearPayment
     /// <returns>whether the player has it</returns>
     public static async Task<bool> Raise(Panel panel, RaiseGear raise, Func<Task> again)
     {
-        if (!raise.WithVouchers || Player.Voucher >= raise.Price) return await Pay(panel, raise, raise.WithVouchers ? Wanted.GearForVouchers : Wanted.GearForTickets);
+        if (!raise.WithVouchers || Player.Voucher >= raise.Price)
+            return await Pay(panel, raise, raise.WithVouchers ? Wanted.GearForVouchers : Wanted.GearForTickets);
         Panel.Of<InsufficientVoucherView>(panel.Scene).Offer(raise.Price - Player.Voucher, "Inherit", again);
         return false;
     }
