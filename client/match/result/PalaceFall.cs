@@ -118,5 +118,5 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
 
     static PooledEntityViewUpdater Views => PooledEntityViewUpdater.Instance!;
 
-    void Puff(string effect, Vector2 at, float size) => Views.ShowPuff(effect, palace, at, size);
+    void Puff(string effect, Vector2 at, float size) => Views.ShowPuff(effect, palace.Ground - new Vector2(0, .3f), at, size);
 }

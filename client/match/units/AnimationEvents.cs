@@ -223,16 +223,17 @@ public sealed unsafe partial class AnimationSystem
         isDead = dead;
     }
 
-    /// <summary>As tall as the tower was.</summary>
+    /// <summary>As tall as the tower was, and behind those who fight before it.</summary>
     void RaiseDust()
     {
         if (PooledEntityViewUpdater.Instance is not { } views) return;
         views.ShowEffect("rubble", View.Ground, 0).SetRadius(TowerFoot);
+        var behind = View.Ground + new Vector2(0, TowerFoot / 2);
         float top = -Clip.Look.Cover().Y * View.LookScale / World.PixelsOfUnit;
         for (int i = 0; i < Clouds; i++)
         {
-            var at = new Vector2(i % 2 == 0 ? -Broad : Broad, top * i / Clouds * Dense);
-            App.Calls.After(View, NextCloud * i, () => views.ShowPuff("death_puff", View, at, CloudSize));
+            var at = new Vector2(i % 2 == 0 ? -Broad : Broad, top * i / Clouds * Dense - TowerFoot / 2 * World.Depth);
+            App.Calls.After(View, NextCloud * i, () => views.ShowPuff("death_puff", behind, at, CloudSize));
         }
     }
 

@@ -121,12 +121,12 @@ public sealed class PooledEntityViewUpdater : EntityViews
         return view;
     }
 
-    /// <summary>An effect in the air before a building.</summary>
-    /// <param name="at">beside its middle, and above the ground</param>
+    /// <summary>An effect in the air.</summary>
+    /// <param name="at">beside that place on the ground, and above it</param>
     /// <param name="size">times that of a hero's</param>
-    public void ShowPuff(string look, EntityView building, Vector2 at, float size)
+    public void ShowPuff(string look, Vector2 ground, Vector2 at, float size)
     {
-        var view = ShowEffect(look, building.Ground + new Vector2(at.X, -.3f), 0);
+        var view = ShowEffect(look, ground + new Vector2(at.X, 0), 0);
         (view.Height, view.LookScale, view.HasShadow) = (at.Y, EntityView.HeroScale * size, false);
     }
 
