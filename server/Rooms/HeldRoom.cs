@@ -195,9 +195,12 @@ sealed class HeldRoom
         if (Present.All(m => m.Number != Master)) Master = Present.FirstOrDefault()?.Number ?? Master;
     }
 
-    /// <summary>Nobody comes back to it. Where friends search from here it stays, for those of them whose line has broken.</summary>
-    public bool IsOver(long now) =>
-        Members.Count == 0 && now - EmptySince >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? Limits.Wait : Options.EmptyRoomTtl);
+    /// <summary>
+    /// Nobody comes back to it. Where friends search from here it stays until they have played: by its name somebody else who was once called here
+    /// could open it before them.
+    /// </summary>
+    public bool IsOver(long now) => Members.Count == 0 && now - EmptySince
+        >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? RoomStore.Kept.TotalMilliseconds : Options.EmptyRoomTtl);
 
     /// <summary>He doesn't search with his friends, or not any more: it is over for them.</summary>
     public void Stop(string who)
