@@ -139,10 +139,14 @@ public abstract record LobbyState
         public override string Place => "search " + Number;
         public override MatchModeType ModeAfter(MatchModeType last) => Mode;
 
-        public override bool CanSeekAnew(JoinFailure why) => true;
+        /// <summary>He has called it off too late: others wait for him in the match. If they have gone, too, that is all.</summary>
+        public bool IsCalledOff { get; init; }
+
+        public override bool CanSeekAnew(JoinFailure why) => !IsCalledOff;
 
         public override string? Refusal(JoinFailure code, bool wasAway) => code switch
         {
+            _ when IsCalledOff => "",
             JoinFailure.GameClosed => wasAway ? "你离开太久，匹配已取消" : "有好友离开了，匹配已取消",
             JoinFailure.InvalidOperation => Gates.Hindrance(Mode),
             _ => null
@@ -210,7 +214,7 @@ public abstract record LobbyState
         (List or OwnRoom or Team, Leaves) => new Home(),
         (Search { Party: { } party } search, Leaves or IsOff) => new Team(search.Mode, party.Room, Ended: search.Number),
         (Search, Leaves) => new Home(),
-        (Home or Team, CantStop(var search)) => search,
+        (Home or Team, CantStop(var search)) => search with { IsCalledOff = true },
 
         (Team { Ended: var old } team, FriendsSearch(var party, var number)) when number > old || old == 0 =>
             party.All.Contains(me) ? new Search(team.Mode, party, number) : new Home("该房间已开始匹配"),
