@@ -6,7 +6,6 @@ using Velmora.Client.History;
 using Velmora.Client.Settings;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Storage;
-using Velmora.Screen.Text;
 using Velmora.Screen.Window;
 using Velmora.Sim;
 using Velmora.Engine;

@@ -1,4 +1,3 @@
-using Velmora.Screen.Text;
 
 namespace Velmora.Client.Settings;
 

@@ -1,4 +1,5 @@
 using System.Diagnostics;
+using Velmora.Running;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Motion;
 using Velmora.Screen.Nodes;
@@ -7,7 +8,6 @@ using Velmora.Screen.Puppets;
 using Velmora.Screen.Scenes;
 using Velmora.Screen.Sound;
 using Velmora.Screen.Storage;
-using Velmora.Screen.Text;
 using Velmora.Screen.Window;
 
 namespace Velmora.Screen;

@@ -1,5 +1,4 @@
 using System.Text.RegularExpressions;
-using Velmora.Screen.Text;
 
 namespace Velmora.Client.Core;
 

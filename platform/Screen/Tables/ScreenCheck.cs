@@ -1,10 +1,10 @@
 using System.Text.Json.Nodes;
 using System.Text.RegularExpressions;
 using System.Xml.Linq;
+using Velmora.Running;
 using Velmora.Screen.Looks;
 using Velmora.Screen.Pictures;
 using Velmora.Screen.Puppets;
-using Velmora.Screen.Text;
 
 namespace Velmora.Screen.Tables;
 

@@ -1,8 +1,9 @@
 using System.Text.Json.Nodes;
+using Velmora.Running;
+using Velmora.Screen.Text;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Looks;
 using Velmora.Screen.Nodes;
-using Velmora.Screen.Text;
 
 namespace Velmora.Screen.Tables;
 

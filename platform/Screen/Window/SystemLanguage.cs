@@ -1,5 +1,5 @@
 using System.Runtime.InteropServices;
-using Velmora.Screen.Text;
+using Velmora.Running;
 
 namespace Velmora.Screen.Window;
 
@@ -13,6 +13,9 @@ public static unsafe class SystemLanguage
     /// <summary>The first of the languages that the player has told his system which the game speaks too; else English.</summary>
     public static string Find()
     {
+        // SDL only asks for the weaker LANG.
+        if (new[] { "LC_ALL", "LC_MESSAGES" }.Select(Environment.GetEnvironmentVariable).FirstOrDefault(static set => set is { Length: > 0 }) is { } said)
+            return Of([said]);
         SdlInput.FindLibrary();
         var locales = SDL_GetPreferredLocales();
         var names = new List<string>();

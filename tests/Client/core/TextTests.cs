@@ -1,4 +1,4 @@
-using Velmora.Screen.Text;
+using Velmora.Running;
 
 namespace Velmora.Client.Tests.Core;
 

@@ -2,9 +2,9 @@ using System.Text.Json.Nodes;
 using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 using Velmora.Client.Match;
+using Velmora.Running;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
-using Velmora.Screen.Text;
 using Velmora.Sim;
 using Velmora.Engine;
 

@@ -1,5 +1,6 @@
 using Velmora.Client.Equipment;
 using Velmora.Client.Match;
+using Velmora.Running;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -311,7 +312,7 @@ public sealed class BuildTests
     {
         using var match = new TestMatch();
         var missing = new List<string>();
-        foreach (string language in Screen.Text.TextTable.Languages)
+        foreach (string language in TextTable.Languages)
         {
             match.App.Texts.Language = language;
             foreach (var reference in match.Frame.Assets.Find(match.Frame.Config.ShopInfo)!.ShopInfos)

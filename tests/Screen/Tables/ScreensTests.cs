@@ -1,6 +1,6 @@
+using Velmora.Running;
 using Velmora.Screen.Nodes;
 using Velmora.Screen.Tables;
-using Velmora.Screen.Text;
 
 namespace Velmora.Screen.Tests.Tables;
 

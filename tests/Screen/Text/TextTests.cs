@@ -1,3 +1,4 @@
+using Velmora.Running;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Text;
 

@@ -1,4 +1,4 @@
-namespace Velmora.Screen.Text;
+namespace Velmora.Running;
 
 /// <summary>
 /// Every text of the game in its five languages, from the tab-separated files of some folders. The simplified Chinese source
