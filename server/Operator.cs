@@ -22,7 +22,7 @@ sealed class Operator
         velmora-server status
           how each running server fares: its players, rooms, matches, delays and faults
         velmora-server give PLAYER WHAT TITLE [TEXT]
-          a letter to a player, or to "everybody", with coins (500), vouchers (80vouchers), a cat (圣女), clothes (圣女_1) or nothing (0)
+          a letter to a player, or to "everybody", with coins (500), vouchers (80vouchers), a cat ("Lady Halo"), her clothes ("Lady Halo Lily") or nothing (0)
         velmora-server helper|tester|streamer PLAYER [no]
           who mutes others in the chat; who starts a match without waiting for others; whom searches keep apart
         velmora-server code CODE COINS [MOST [UNTIL]]
@@ -56,28 +56,24 @@ sealed class Operator
 
     async Task<string> Give(string player, string what, string title, string text)
     {
-        int kind = await Kind(what);
-        if (kind == 4) what = what[..^Vouchers.Length];
+        var (kind, content) = Gift(what);
         if (player == Everybody)
         {
-            await store.Add(work, "", new HandoutForEverybody { title = title, describe = text, rewardType = kind, rewardContent = what });
+            await store.Add(work, "", new HandoutForEverybody { title = title, describe = text, rewardType = kind, rewardContent = content });
             return "everybody finds it among his letters when he next starts the game";
         }
         var (id, name) = await Find(player);
-        await store.Add(work, id, new HandoutForPlayer { title = title, describe = text, rewardType = kind, rewardContent = what });
+        await store.Add(work, id, new HandoutForPlayer { title = title, describe = text, rewardType = kind, rewardContent = content });
         return $"{name} finds it among his letters when he next starts the game";
     }
 
     /// <summary>0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. What the game doesn't know would never leave its letter.</summary>
-    async Task<int> Kind(string what)
+    static (int Kind, string Content) Gift(string what)
     {
-        if (what == "0") return 0;
-        if (Money(what) is { } money) return money.AreVouchers ? 4 : 1;
-        var heroes = (await store.Everybodys<Prices>(work)).FirstOrDefault()?.skins ?? throw NotReady;
-        string[] cats = [.. heroes.Select(static hero => hero.heroName)],
-            clothes = [.. heroes.SelectMany(static hero => hero.skins).Select(static skin => skin.name)];
-        return cats.Contains(what)
-            ? 2 : clothes.Contains(what) ? 3 : throw new FormatException($"nobody can give {what}; there are coins, {string.Join(", ", cats.Concat(clothes))}");
+        if (what == "0") return (0, what);
+        if (Money(what) is { } money) return (money.AreVouchers ? 4 : 1, $"{money.Count}");
+        string key = new Goods(new(Sim.DataFolder.Find())).Find(what);
+        return (Rules.Gift.Look(key).Kind == GiftKind.Hero ? 2 : 3, key);
     }
 
     static (int Count, bool AreVouchers)? Money(string what)
