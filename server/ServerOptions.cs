@@ -40,6 +40,9 @@ public sealed record ServerOptions
     /// <summary>The same data, already read: the game has them for itself.</summary>
     public Func<Task<Sim.Content>>? Content { get; init; }
 
+    /// <summary>By which matches are played: one that has begun with another only goes on at a server that has it, too.</summary>
+    internal string Program { get; init; } = Sim.Content.Program;
+
     /// <summary>Hears as soon as players can connect. They are answered when the tables are ready.</summary>
     public Action<Uri>? Opened { get; init; }
 

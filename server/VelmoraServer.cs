@@ -228,10 +228,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
         await web.DisposeAsync();
         relays.Dispose();
-        await silo.DisposeAsync();
-        await Task.WhenAny(chores, Task.Delay(patience));               // one of them may be copying the database, or wait for one that is gone
-        await database.DisposeAsync();
         await saved.DisposeAsync();
+        // One of the chores may be copying the database, or wait for one that is gone.
+        await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(chores, Task.Delay(patience)));
+        await database.DisposeAsync();
         gauges.Dispose();
     }
 }

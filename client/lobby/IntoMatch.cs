@@ -87,7 +87,7 @@ public sealed class IntoMatch(GameLobby lobby)
             if (lobby.State == match) lobby.TurnAway(refusal switch
             {
                 CloudException { Code: Refused.Outdated } when wasIn => "游戏更新了，这场对局还按旧版本进行",
-                CloudException { Code: Refused.NotFound } when wasIn => LobbyState.Match.HasEnded,
+                CloudException { Code: Refused.NotFound } when wasIn => LobbyState.Match.WhyOver(refusal.Message),
                 CloudException { Code: Refused.Outdated or Refused.NoAnswer or Refused.TooOften or Refused.Later } why => Reason.Of(why.Code),
                 _ => "匹配失败"
             });

@@ -179,7 +179,10 @@ public abstract record LobbyState
     /// <param name="Opened">the room, if players have opened it themselves</param>
     public sealed record Match(MatchModeType Mode, string Where, Party? Party, int Side, long Number = 0, OwnRoom? Opened = null) : LobbyState
     {
-        public const string HasEnded = "你回来时，这场对局已经结束了";
+        const string HasEnded = "你回来时，这场对局已经结束了";
+
+        /// <summary>What a player reads whose match is over when he comes back to it.</summary>
+        public static string WhyOver(string said) => said == EnterMatch.Outlived ? "服务器更新了，这场对局提前结束，不计入成绩" : HasEnded;
 
         public override string Place => Where;
         public override MatchModeType ModeAfter(MatchModeType last) => Mode;

@@ -48,7 +48,7 @@ public sealed class GameScene(Session session) : Scene
         session.Update(time);
         if (session.Lost is not { } why || session.Verified.Global.Status == GamePlayStatus.Finished) return;      // what is over can be looked at
         Log.Warning("The match goes on without this player: " + why);
-        GameLobby.Instance.Take(new IsOff(why == EnterMatch.Outlived ? "服务器更新了，这场对局提前结束，不计入成绩" : "你回来时，这场对局已经结束了"));
+        GameLobby.Instance.Take(new IsOff(LobbyState.Match.WhyOver(why)));
         App.Scenes.Load(Next());
     }
 

@@ -13,11 +13,14 @@ interface IPost : IGrainWithStringKey
     /// <summary>What the machines tell each other.</summary>
     [OneWay] Task Hear(string news);
 
+    /// <summary>Whoever asks can't go on with this match. It says whether this machine does.</summary>
+    Task<bool> TakeOver(string match);
+
     [OneWay] Task Tell([Immutable] string[] players, string name, string notice);
 }
 
 [PreferLocalPlacement, KeepAlive, Reentrant]
-sealed class Post(Players players, ILocalSiloDetails here) : Grain, IPost
+sealed class Post(Players players, Silo silo, ILocalSiloDetails here) : Grain, IPost
 {
     /// <summary>That machine is gone, and its players with it.</summary>
     public override Task OnActivateAsync(CancellationToken end)
@@ -33,6 +36,8 @@ sealed class Post(Players players, ILocalSiloDetails here) : Grain, IPost
         players.News.Hear(news);
         return Task.CompletedTask;
     }
+
+    public Task<bool> TakeOver(string match) => silo.TakesOver(match);
 
     public Task Tell(string[] accounts, string name, string notice)
     {

@@ -39,7 +39,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     readonly SemaphoreSlim turn = new(1);
     readonly Lock beginning = new();
     Task<IHost>? running;
-    volatile bool isOver;
+    readonly CancellationTokenSource end = new();
+    bool IsOver => end.IsCancellationRequested;
 
     /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
     public event Action? Returned;
@@ -61,7 +62,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             lock (beginning)
             {
                 if (running != null) return running;
-                if (isOver) throw new ObjectDisposedException(nameof(Silo));
+                if (IsOver) throw new ObjectDisposedException(nameof(Silo));
                 running = Task.Run(Begin);
                 _ = Insist(running);
                 return running;
@@ -78,7 +79,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Joins the other machines, however long that takes.</summary>
     public async Task Join()
     {
-        while (!isOver)
+        while (!IsOver)
             try
             {
                 await Running;
@@ -124,6 +125,25 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
     }
 
+    /// <summary>Goes on with a match whose machine is gone, if this one can. It says whether it goes on.</summary>
+    public Func<string, Task<bool>> TakesOver { get; set; } = static _ => Task.FromResult(false);
+
+    /// <summary>This machine can't go on with a match. False: nor can another one.</summary>
+    public async Task<bool> HandOver(string match)
+    {
+        var host = await Running;
+        foreach (var address in Others(host))
+            try
+            {
+                if (await Post(host, address).TakeOver(match)) return true;
+            }
+            catch (Exception fault) when (fault is OrleansException or TimeoutException)
+            {
+                throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment");
+            }
+        return false;
+    }
+
     /// <summary>Tells players on all their devices, wherever those are connected.</summary>
     public async Task Tell<T>(string[] players, T notice)
     {
@@ -137,9 +157,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     {
         if (!database.IsShared) return;
         var host = await Running;
-        var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
-        foreach (var address in Active(host).Where(address => !address.Equals(here))) _ = Post(host, address).Hear(news);
+        foreach (var address in Others(host)) _ = Post(host, address).Hear(news);
     }
+
+    static IEnumerable<SiloAddress> Others(IHost host) =>
+        Active(host).Where(address => !address.Equals(host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress));
 
     static IEnumerable<SiloAddress> Active(IHost host) =>
         Members(host).CurrentSnapshot.Members.Where(static member => member.Value.Status == SiloStatus.Active).Select(static member => member.Key);
@@ -152,7 +174,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         var known = new HashSet<SiloAddress>();
         await foreach (var now in Members(host).MembershipUpdates)
         {
-            if (isOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
+            if (IsOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
             foreach (var (address, member) in now.Members)
                 if (member.Status == SiloStatus.Active) known.Add(address);
             foreach (var address in known.Where(a => now.GetSiloStatus(a) is SiloStatus.Dead or SiloStatus.None).ToArray())
@@ -165,11 +187,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         Asker.Leave();                              // of whoever needed it first
         try
         {
-            var host = await Enter();
+            var host = await Enter().WaitAsync(end.Token);          // a database that says nothing holds up no goodbye
             IsCutOff = false;
             return host;
         }
-        catch (Exception fault) when (!isOver)
+        catch (Exception fault) when (!IsOver)
         {
             IsCutOff = true;
             logs.CreateLogger<Silo>().LogError(fault, "This server has no rooms: it can't join the others. It tries again.");
@@ -179,14 +201,16 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     async Task<IHost> Enter()
     {
-        var (address, name) = (await database.Address(), await database.Name());
+        var address = await database.Address();
+        var place = new IPEndPoint(address, port == 0 ? FreePort(address) : port);
+        string name = await SiloTable.Join(database, place);
         var builder = Host.CreateEmptyApplicationBuilder(new());
         builder.Services.AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         builder.UseOrleans(silo =>
         {
             silo.Configure<ClusterOptions>(o => o.ClusterId = o.ServiceId = name);
             silo.Configure<SiloOptions>(o => o.SiloName = database.Machine);
-            silo.ConfigureEndpoints(address, port == 0 ? FreePort(address) : port, 0);
+            silo.ConfigureEndpoints(place.Address, place.Port, 0);
             silo.Configure<ClusterMembershipOptions>(o =>
             {
                 (o.ProbeTimeout, o.MaxProbeTimeout, o.NumMissedProbesLimit, o.NumVotesForDeathDeclaration) = (silence, silence, 2, 1);
@@ -201,27 +225,47 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             lend(silo.Services);
         });
         var host = builder.Build();
-        try { await host.StartAsync(); }
+        try
+        {
+            await host.StartAsync(end.Token);
+            await Open(host);
+        }
         catch
         {
             await End(host);
             throw;
         }
+        _ = Task.Run(async () =>
+        {
+            await Running;
+            Joined?.Invoke();
+            await Task.WhenAll(Watch(host), StayOpen(host));
+        });
+        return host;
+    }
+
+    /// <summary>A busy machine needs a while until it hears itself.</summary>
+    async Task Open(IHost host)
+    {
         string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
         while (true)
+        {
+            end.Token.ThrowIfCancellationRequested();
             try
             {
                 await host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(here).Open();
-                _ = Task.Run(async () =>
-                {
-                    await Running;
-                    Joined?.Invoke();
-                    await Watch(host);
-                });
-                return host;
+                return;
             }
-            // A busy machine needs longer.
-            catch (Exception fault) when (!isOver && fault is OrleansException or TimeoutException or OperationCanceledException) { }
+            catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException) { await Task.Delay(sign, end.Token); }
+        }
+    }
+
+    /// <summary>Who has failed has known where some of the others can be called: each says so again.</summary>
+    async Task StayOpen(IHost host)
+    {
+        for (; !IsOver && running is { IsCompletedSuccessfully: true } && running.Result == host; await Task.Delay(pause))
+            try { await Open(host); }
+            catch (Exception fault) when (fault is ObjectDisposedException or OperationCanceledException) { return; }
     }
 
     static int FreePort(IPAddress address)
@@ -231,7 +275,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         return ((IPEndPoint)any.LocalEndpoint).Port;
     }
 
-    bool IFatalErrorHandler.IsUnexpected(Exception fault) => !isOver;
+    bool IFatalErrorHandler.IsUnexpected(Exception fault) => !IsOver;
 
     void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? fault) => _ = Restart(Running);
 
@@ -240,7 +284,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         await turn.WaitAsync();
         try
         {
-            if (isOver || running != lost) return;
+            if (IsOver || running != lost) return;
             if (lost.IsCompletedSuccessfully)
                 logs.CreateLogger<Silo>().LogWarning("The other machines have taken this one for lost. It joins them again.");
             while (true)
@@ -253,7 +297,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 });
                 await ((Task)running).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
                 if (running.IsCompletedSuccessfully) break;
-                if (isOver) return;
+                if (IsOver) return;
                 await Task.Delay(pause);
             }
         }
@@ -271,14 +315,16 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     {
         using var host = lost;
         using var soon = new CancellationTokenSource(farewell);
+        ((SiloTable)host.Services.GetRequiredService<IMembershipTable>()).Leave(2 * farewell);
         await host.StopAsync(soon.Token).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
     }
 
     public async ValueTask DisposeAsync()
     {
-        lock (beginning) isOver = true;
+        lock (beginning) end.Cancel();
         await turn.WaitAsync();
         if (running is { IsFaulted: false }) await End(running);
+        running = null;
         turn.Release();
     }
 }

@@ -1,16 +1,22 @@
+using System.Diagnostics;
+using System.Net;
+using Dapper;
+
 namespace Velmora.Server;
 
 /// <summary>
 /// Which machines belong together, as they have written it down themselves: in one row of the database that they share, each
 /// change with the next number. A machine alone keeps it in memory.
 /// </summary>
-/// <param name="name">The database's own. A copy of it brings the row of others, who don't belong to those that use the copy.</param>
+/// <param name="name">the list's, as <see cref="Join"/> finds it: machines only talk to those of the same one</param>
 sealed class SiloTable(Database database, string name) : IMembershipTable
 {
     internal sealed record Suspicion(string By, DateTime At);
 
     internal sealed record Entry(string Address, SiloStatus Status, string Name, string Host, DateTime Started, DateTime Alive, Suspicion[] Suspected)
     {
+        public bool IsThere => Status is SiloStatus.Joining or SiloStatus.Active;
+
         public static Entry Of(MembershipEntry entry) =>
             new(entry.SiloAddress.ToParsableString(), entry.Status, entry.SiloName, entry.HostName, entry.StartTime, entry.IAmAliveTime,
             [.. (entry.SuspectTimes ?? []).Select(s => new Suspicion(s.Item1.ToParsableString(), s.Item2))]);
@@ -22,19 +28,47 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         };
     }
 
-    /// <summary>All of them, by their addresses.</summary>
-    internal sealed class Together : Dictionary<string, Entry>, IRow { public static string Class => "_Silos"; }
+    /// <param name="First">the machine that has begun it</param>
+    /// <param name="All">by their addresses</param>
+    internal sealed record Together(string Name, string First, Dictionary<string, Entry> All) : IRow
+    {
+        public static string Class => "_Silos";
 
-    sealed record Row(long Revision, string Data);
+        public string Write() => CloudJson.Write(this).GetRawText();
+    }
 
-    static readonly TimeSpan remembered = TimeSpan.FromMinutes(10);
+    sealed record Row(long Revision, string Data)
+    {
+        public Together Read() => CloudJson.Read<Together>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(Data));
+    }
+
+    static readonly string find = $"select revision, data from record where class = '{Together.Class}' and id = 'all'";
+
+    static readonly TimeSpan remembered = TimeSpan.FromMinutes(10), glance = TimeSpan.FromMilliseconds(200);
+
+    /// <summary>So long whoever is missing has time to find back to the database. His server writes there every two seconds.</summary>
+    static readonly TimeSpan patience = TimeSpan.FromSeconds(6);
 
     readonly Lock turn = new();
     Dictionary<string, Entry> entries = [];
     int version;
 
+    readonly CancellationTokenSource end = new();
+
+    /// <summary>
+    /// This machine ends. A database that says nothing keeps it no longer than this: from then on it hears what it knows, as it would ask again and
+    /// again, for a minute and more. The others miss it soon.
+    /// </summary>
+    public void Leave(TimeSpan latest) => end.CancelAfter(latest);
+
     /// <param name="change">null: nothing changes</param>
     async Task<MembershipTableData?> Ask(Func<int, Dictionary<string, Entry>, int?>? change = null)
+    {
+        try { return await Look(change).WaitAsync(end.Token); }
+        catch (OperationCanceledException) when (end.IsCancellationRequested) { return Show(version, entries); }
+    }
+
+    async Task<MembershipTableData?> Look(Func<int, Dictionary<string, Entry>, int?>? change)
     {
         if (!database.IsShared)
             lock (turn)
@@ -45,28 +79,55 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             }
         return await database.Change(async work =>
         {
-            string hold = change == null ? "" : " for update";
-            var row = (await work.First<Row>($"select revision, data from record where class = '{Together.Class}' and id = @name" + hold, new { name }))!;
-            var all = CloudJson.Read<Dictionary<string, Entry>>(System.Text.Json.JsonSerializer.Deserialize<System.Text.Json.JsonElement>(row.Data));
-            if (change == null) return Show((int)row.Revision, all);
-            if (change((int)row.Revision, all) is not { } next) return null;
-            await work.Execute($"update record set revision = @next, data = @data::jsonb where class = '{Together.Class}' and id = @name",
-                new { name, next, data = CloudJson.Write(all).GetRawText() });
-            return Show(next, all);
+            var row = (await work.First<Row>(change == null ? find : find + " for update"))!;
+            var all = row.Read();
+            if (all.Name != name)
+            {
+                // Others have begun anew without this machine: it hears that it is lost, which is newer than all that it has heard, and joins them.
+                var lost = entries.ToDictionary(static one => one.Key, static one => one.Value with { Status = SiloStatus.Dead });
+                return change == null ? Show(int.MaxValue, lost) : null;
+            }
+            (version, entries) = ((int)row.Revision, all.All);
+            if (change == null) return Show(version, entries);
+            if (change(version, entries) is not { } next) return null;
+            await work.Execute($"update record set revision = @next, data = @data::jsonb where class = '{Together.Class}' and id = 'all'",
+                new { next, data = all.Write() });
+            return Show(version = next, entries);
         });
+    }
+
+    /// <summary>
+    /// The name of the list that holds for this database. A copy brings one, too, of machines that go on elsewhere: none of them is connected to
+    /// it, so whoever comes begins another. So does the first one after a power cut.
+    /// </summary>
+    /// <param name="here">where this machine listens: whoever was there before is gone</param>
+    public static async Task<string> Join(Database database, IPEndPoint here)
+    {
+        var own = new Together(Guid.NewGuid().ToString("N"), database.Machine, []);
+        if (!database.IsShared) return own.Name;
+        await database.Change(work => work.Execute($"""
+            insert into record (class, id, owner, slot, revision, created, updated, data) values ('{Together.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
+            on conflict do nothing
+            """, new { data = own.Write() }));
+        for (long start = Stopwatch.GetTimestamp(); ; await Task.Delay(glance))
+        {
+            var row = await database.Read(static c => c.QueryFirstAsync<Row>(find));
+            var known = row.Read();
+            string[] awaited = known.All.Count == 0 ? [known.First]
+                : [.. known.All.Values.Where(one => one.IsThere && !one.Read().SiloAddress.Endpoint.Equals(here)).Select(static one => one.Name)];
+            if (awaited.Intersect(await database.Present()).Any()) return known.Name;
+            if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < patience) continue;
+            bool isFirst = await database.Change(work => work.Execute($"""
+                update record set revision = revision + 1, data = @data::jsonb where class = '{Together.Class}' and id = 'all' and revision = @Revision
+                """, new { row.Revision, data = own.Write() })) == 1;
+            if (isFirst) return own.Name;
+        }
     }
 
     static MembershipTableData Show(int version, Dictionary<string, Entry> all) =>
         new([.. all.Values.Select(e => Tuple.Create(e.Read(), $"{version}"))], new(version, $"{version}"));
 
-    public async Task InitializeMembershipTable(bool tryInitTableVersion)
-    {
-        if (database.IsShared)
-            await database.Change(work => work.Execute($"""
-                insert into record (class, id, owner, slot, revision, created, updated, data)
-                values ('{Together.Class}', @name, '', @name, 0, 0, 0, @none::jsonb) on conflict do nothing
-                """, new { name, none = "{}" }));
-    }
+    public Task InitializeMembershipTable(bool tryInitTableVersion) => Task.CompletedTask;
 
     async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Ask((last, all) =>
     {

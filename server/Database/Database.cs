@@ -22,8 +22,8 @@ abstract class Database(int changers) : IAsyncDisposable
     /// <summary>Several machines may have it in common.</summary>
     public virtual bool IsShared => false;
 
-    /// <summary>What only those call it who use it itself, and not a copy: a backup may be tried out while the real servers run.</summary>
-    public virtual Task<string> Name() => Task.FromResult("velmora");
+    /// <summary>The machines that are connected to it at this moment. Whoever uses a copy isn't among them, whatever was copied.</summary>
+    public virtual Task<string[]> Present() => Task.FromResult<string[]>([Machine]);
 
     /// <summary>Where this machine is for the others: as the database sees it.</summary>
     public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);

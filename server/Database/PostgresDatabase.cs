@@ -32,6 +32,7 @@ sealed class PostgresDatabase : Database
         NpgsqlConnectionStringBuilder settings;
         try { settings = new(address); }
         catch (ArgumentException mistake) { throw new FormatException("this doesn't say how to reach PostgreSQL: " + mistake.Message); }
+        settings.ApplicationName = Machine;
         if (settings.MaxPoolSize == UnlessSaid) settings.MaxPoolSize = Share;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = Planned;
         settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
@@ -42,8 +43,8 @@ sealed class PostgresDatabase : Database
 
     public override bool IsShared => true;
 
-    public override async Task<string> Name() => (await Read(static c => c.ExecuteScalarAsync<string>(
-        "select system_identifier || '-' || oid from pg_control_system(), pg_database where datname = current_database()")))!;
+    public override async Task<string[]> Present() =>
+        [.. await Read(static c => c.QueryAsync<string>("select distinct application_name from pg_stat_activity where datname = current_database()"))];
 
     /// <summary>A socket file has no address: the database runs on the same machine.</summary>
     public override async Task<IPAddress> Address() =>

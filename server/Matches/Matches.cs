@@ -31,7 +31,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
 {
     readonly Entrants entrants = new(database, content, log);
     readonly Judges judges = new(options.Judges);
-    readonly RuleBooks rules = new(store, content);
+    readonly RuleBooks rules = new(store, content, options.Program);
     readonly Lazy<BadWords> words = new(() => BadWords.Read(options.Data ?? DataFolder.Find()));
 
     const int KeyBytes = 32;
@@ -52,34 +52,46 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         news.Hear<Moved>(moved => relays.Leave(moved.Match, moved.Moves));
         news.Hear<Gone>(gone => relays.Dismiss(gone.Match, gone.Slot));
         news.Missed += () => _ = LeaveLost();
-        relays.Ended += id => _ = Change(id, match => match.Machine == database.Machine ? match with { IsOver = true } : match);
+        relays.Ended += ended => _ = Change(ended.Id,
+            match => match.Machine == database.Machine ? match with { IsOver = true, IsLost = match.IsLost || ended.IsForgotten } : match);
+        silo.TakesOver = id => database.Change(work => TakeOver(work, id));
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
-            string key = await rooms.KeyOf(enter.Guest, enter.Room);
-            Guid? of = InRoom.IsNamedByKey(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id : null;
-            bool isThere = await IsThere(key);
-            var begun = enter.Watches || !isThere ? null : await database.Change(async work =>
-                await Find(work, key, of) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
-            if (begun != null) return begun;
-            var room = await rooms.Find(enter.Guest, enter.Room)
-                ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match")
-                    : new(Refused.Outdated, "here other rules hold"));
-            if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
-            // its commands give whoever sends them what he likes
-            if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");
-            // or they choose whom they win against
-            if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns)
-                throw new CloudException(Refused.Forbidden, "for such a match players are searched");
-            // Who only looks on comes back as often as his line breaks. What is there by a key may be an earlier match.
-            if (!isThere || of != null) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
-            await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
-            var seats = room.Seats();
-            var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
-            return await database.Change(
-                async work => await Enter(work, await Find(work, key, of) ?? await Begin(work, room, seats, people, enter.Language),
-                    who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
-                ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
+            while (true)
+                try { return await Enter(who, enter); }
+                catch (OtherProgram begun)
+                {
+                    if (!await HandOver(begun.Match)) throw new CloudException(Refused.NotFound, EnterMatch.Outlived);
+                }
         });
+    }
+
+    async Task<MatchTicket> Enter(string who, EnterMatch enter)
+    {
+        string key = await rooms.KeyOf(enter.Guest, enter.Room);
+        Guid? of = InRoom.IsNamedByKey(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id : null;
+        bool isThere = await IsThere(key);
+        var begun = enter.Watches || !isThere ? null : await database.Change(async work =>
+            await Find(work, key, of) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
+        if (begun != null) return begun;
+        var room = await rooms.Find(enter.Guest, enter.Room)
+            ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match")
+                : new(Refused.Outdated, "here other rules hold"));
+        if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
+        // its commands give whoever sends them what he likes
+        if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");
+        // or they choose whom they win against
+        if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns)
+            throw new CloudException(Refused.Forbidden, "for such a match players are searched");
+        // Who only looks on comes back as often as his line breaks. What is there by a key may be an earlier match.
+        if (!isThere || of != null) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
+        await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
+        var seats = room.Seats();
+        var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
+        return await database.Change(
+            async work => await Enter(work, await Find(work, key, of) ?? await Begin(work, room, seats, people, enter.Language),
+                who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
+            ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
     }
 
     /// <summary>The first ones find none, and no change waits for that.</summary>
@@ -109,7 +121,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         bool isNew = match.Machine.Length == 0;
         if (isNew || !await silo.IsRunning(match.Machine))
         {
-            if (!isNew && await IsOutlived(work, row.Id, match)) throw new CloudException(Refused.NotFound, EnterMatch.Outlived);
+            if (!isNew && !await rules.Find(work, match.Rules)) throw new OtherProgram(row.Id);
             match = await Take(work, row, match, isNew);
         }
         if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
@@ -126,11 +138,32 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         return match;
     }
 
-    /// <summary>It has begun with another program, and nobody knows how that would have gone on: it ends, and counts for nobody.</summary>
-    async Task<bool> IsOutlived(Work work, string id, RunningMatch match)
+    /// <summary>This server can't go on with a match that has begun with another program.</summary>
+    sealed class OtherProgram(string match) : Exception
     {
-        if (await rules.Find(work, match.Rules)) return false;
-        _ = Change(id, static match => match with { IsLost = true, IsOver = true });
+        public string Match => match;
+    }
+
+    /// <summary>
+    /// While servers are updated one after the other, some still have the program with which a match has begun. Once there is none, nobody knows
+    /// how it would have gone on: it ends, and counts for nobody.
+    /// </summary>
+    /// <returns>whether it goes on</returns>
+    async Task<bool> HandOver(string id)
+    {
+        if (await silo.HandOver(id)) return true;
+        await Change(id, static match => match with { IsLost = true, IsOver = true });
+        return false;
+    }
+
+    /// <summary>Another server has been asked for a match, and can't go on with it.</summary>
+    /// <returns>whether it goes on</returns>
+    async Task<bool> TakeOver(Work work, string id)
+    {
+        if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } match) return false;
+        if (await silo.IsRunning(match.Machine)) return true;
+        if (!await rules.Find(work, match.Rules)) return false;
+        await GoOn(work, row, match, isAwaited: true);
         return true;
     }
 
@@ -144,6 +177,12 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
             {
                 if (await saved.Of(id).IsFree()) await database.Change(work => Resume(work, id, since));
                 else await saved.Of(id).Close();                            // another server on this machine has it
+                return;
+            }
+            catch (OtherProgram)
+            {
+                await HandOver(id);
+                saved.Of(id).Delete();
                 return;
             }
             catch (Exception fault) when (fault is System.Data.Common.DbException or CloudException)
@@ -162,16 +201,22 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         var row = await store.Lock<RunningMatch>(work, id);
         var match = row == null ? null : row.Read<RunningMatch>();
         if (match?.Machine == database.Machine) return true;                // a player was faster
-        if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine) || await IsOutlived(work, id, match))
+        if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine))
         {
             saved.Of(id).Delete();
             return false;
         }
+        if (!await rules.Find(work, match.Rules)) throw new OtherProgram(id);
         bool isOver = match.IsOver || match.IsDecided || since > RoomStore.Kept;
-        match = await Take(work, row!, match with { IsOver = isOver }, isNew: false);
-        Host(work, row!, match, isMoved: true, isAwaited: !isOver);
-        await store.Replace(work, row!, match);
+        await GoOn(work, row!, match with { IsOver = isOver }, isAwaited: !isOver);
         return true;
+    }
+
+    async Task GoOn(Work work, Stored row, RunningMatch match, bool isAwaited)
+    {
+        match = await Take(work, row, match, isNew: false);
+        Host(work, row, match, isMoved: true, isAwaited);
+        await store.Replace(work, row, match);
     }
 
     /// <summary>An account plays one match: bots go on with the one before, and there is no way back.</summary>

@@ -76,6 +76,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (ticks.Log.Count > 0 && expected.Count == 0 || lonely > LongestLonely);
 
+    /// <summary>It had begun before, and nobody has told what happened: no one can judge it.</summary>
+    public bool IsForgotten => isMoved && ticks.Log.Count == 0;
+
     public bool HasWritten(ReadOnlySpan<byte> pass) => Pass.IsGenuine(pass, key);
 
     /// <summary>Each pass serves once.</summary>

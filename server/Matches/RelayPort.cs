@@ -33,7 +33,7 @@ sealed class RelayPort : IDisposable, INetLogger
     readonly Dictionary<string, NetworkMatch> matches = [];
 
     /// <summary>A match is over. Whoever hears it may take his time: no tick waits for him.</summary>
-    public event Action<string>? Ended;
+    public event Action<NetworkMatch>? Ended;
 
     volatile bool isOver;
 
@@ -178,7 +178,7 @@ sealed class RelayPort : IDisposable, INetLogger
             }
             if (!isOver || !matches.Remove(match.Id)) continue;
             match.End();
-            Task.Run(() => Ended?.Invoke(match.Id));
+            Task.Run(() => Ended?.Invoke(match));
         }
     }
 

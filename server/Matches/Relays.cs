@@ -14,7 +14,7 @@ sealed class Relays : IDisposable
     readonly List<RelayPort> all = [];
 
     /// <summary>A match is over. Comes from its relay's thread.</summary>
-    public event Action<string>? Ended;
+    public event Action<NetworkMatch>? Ended;
 
     public Relays(int port, TimeProvider clock, double speed, Gauges gauges, ILogger log)
     {

@@ -9,7 +9,8 @@ sealed record RuleBook(string program, Dictionary<string, string> pack) : IRow {
 /// The rules by which matches have begun, by their fingerprints. An update may change any hero: what is played at that moment is
 /// judged by the old ones. Only of another program nobody knows how it would have played.
 /// </summary>
-sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content)
+/// <param name="program">the fingerprint of this one</param>
+sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content, string program)
 {
     readonly ConcurrentDictionary<string, Lazy<Sim.Content>> former = [];
 
@@ -18,7 +19,7 @@ sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content)
     {
         var own = await content.Value;
         if (!await RowStore.Has<RuleBook>(work, own.Fingerprint))
-            await store.Add(work, "", new RuleBook(Sim.Content.Program, own.Pack()), own.Fingerprint);
+            await store.Add(work, "", new RuleBook(program, own.Pack()), own.Fingerprint);
     }
 
     /// <summary>A match that has begun elsewhere, or before an update, is to go on here.</summary>
@@ -28,7 +29,7 @@ sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content)
         if (former.ContainsKey(rules)) return true;
         if (await RowStore.Find<RuleBook>(work, rules) is not { } row) return false;
         var book = row.Read<RuleBook>();
-        if (book.program != Sim.Content.Program) return false;
+        if (book.program != program) return false;
         former[rules] = new(() => Sim.Content.Load(book.pack));
         return true;
     }

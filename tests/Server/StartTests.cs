@@ -1,3 +1,4 @@
+using Dapper;
 using Npgsql;
 
 namespace Velmora.Server.Tests;
@@ -28,6 +29,18 @@ public sealed class StartTests
         Directory.Delete(place, true);
     }
 
+    [Fact]
+    public async Task A_server_ends_though_its_database_says_nothing()
+    {
+        await using var server = await TestServer.Start();
+        if (!server.Database.Contains('=')) return;
+        await using var source = NpgsqlDataSource.Create(server.Database);
+        await using var hold = await source.OpenConnectionAsync();
+        await using var transaction = await hold.BeginTransactionAsync();
+        await hold.ExecuteAsync("lock table record in access exclusive mode");
+        await Wait.For(server.Stop());
+    }
+
     /// <summary>A backup is tried out, and the servers that it tells of can be reached.</summary>
     [Fact]
     public async Task A_copy_of_the_database_has_servers_of_its_own()
@@ -44,8 +57,8 @@ public sealed class StartTests
                 values ('_Silos', @id, '', @slot, @revision, 0, 0, @data::jsonb) returning 1
                 """, new { id, slot, revision, data });
         await Wait.For(copy.Restart());
-        int[] together = await copy.Sql<int>("select (select count(*) from jsonb_object_keys(data)) from record where class = '_Silos'");
-        Assert.Equal([1, 1], together);
+        int[] together = await copy.Sql<int>("select (select count(*) from jsonb_object_keys(data->'All')) from record where class = '_Silos'");
+        Assert.Equal([1], together);
     }
 
     /// <summary>Whoever comes from the internet has called a proxy, which has the certificate.</summary>

@@ -82,13 +82,15 @@ sealed class TestServer : IAsyncDisposable
 
     /// <param name="edition">another than the data's</param>
     /// <param name="data">others than the game's</param>
-    public async Task Restart(Edition? edition = null, string? data = null)
+    /// <param name="program">another than this one, as after an update</param>
+    public async Task Restart(Edition? edition = null, string? data = null, string? program = null)
     {
         if (server != null) await server.DisposeAsync();
         server = await VelmoraServer.Start(new()
         {
             Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.Shipped.Content) : null,
+            Program = program ?? Sim.Content.Program,
             Clock = clock, LimitSpeed = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime, Judged = (_, sum) => Judged = sum
         });
     }

@@ -1,3 +1,4 @@
+using Dapper;
 using Microsoft.Extensions.DependencyInjection;
 using Microsoft.Extensions.Logging.Abstractions;
 using Orleans.Runtime;
@@ -49,5 +50,24 @@ public sealed class SiloTests
         Assert.NotEmpty(await player.Ask(new AskRegions()));
         Assert.NotEqual(cutOff, last);
         await player.DisposeAsync();
+    }
+
+    /// <summary>As when a standby has taken over that didn't know them yet, or somebody came while the database was away.</summary>
+    [Fact]
+    public async Task Servers_that_are_in_no_list_find_together_again()
+    {
+        await using var machines = await Machines.Start();
+        if (machines.All.Length == 1) return;
+        await using var database = Database.At(machines.Database);
+        Task<int> Count() => database.Read(static c => c.ExecuteScalarAsync<int>("""
+            select count(*) from record, jsonb_each(data->'All') as one where class = '_Silos' and one.value->>'Status' in ('Active', '3')
+            """));
+        Assert.Equal(2, await Count());
+        await database.Change(static work => work.Execute("""
+            update record set data = '{ "Name": "another", "First": "nobody", "All": {} }' where class = '_Silos'
+            """));
+        await Wait.Until(async () => await Count() == 2);
+        await using var cat = machines.All[0].Connect();
+        await cat.SignIn(DeviceKey.Make(), isNew: true);
     }
 }

@@ -173,16 +173,24 @@ public sealed class MatchTests
         Assert.Empty(faults);
     }
 
+    /// <summary>With a file there is one server, with PostgreSQL another one that is updated later.</summary>
     [Fact]
-    public Task A_match_ends_for_its_players_when_an_update_cant_go_on_with_it() => Task.Run(() => MainLoop.Run(async () =>
+    public Task A_match_ends_when_an_update_has_left_no_server_that_can_go_on_with_it() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
+        var later = !server.Database.Contains('=') ? null : await VelmoraServer.Start(new()
+            { Database = server.Database, Port = TestServer.FreePort(), Host = "127.0.0.1", Matches = Directory.CreateTempSubdirectory("velmora").FullName });
         var all = await Meet(server, 2);
         using var stays = await Enter(all[0].Account, all[0].Seat);
         using var comesBack = await Enter(all[1].Account, all[1].Seat);
         await Play([stays, comesBack], () => stays.Link.Log.Count > 30);
-        await server.Sql<int>("delete from record where class = '_Rules' returning 1");            // as if another program had written them
-        await server.Restart();
+        await server.Restart(program: "the next one");
+        if (later != null)
+        {
+            int known = stays.Link.Log.Count;
+            await Play([stays, comesBack], () => Math.Min(stays.Link.Log.Count, comesBack.Link.Log.Count) > known + 30);
+            await later.DisposeAsync();
+        }
         await Play([stays, comesBack], () => stays.Link.Lost != null && comesBack.Link.Lost != null);
         Assert.Equal((EnterMatch.Outlived, EnterMatch.Outlived), (stays.Link.Lost, comesBack.Link.Lost));
         await all[0].Account.Ask(new ComeIn());
