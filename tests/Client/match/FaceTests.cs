@@ -55,8 +55,8 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
         output.WriteLine($"of {looks} {covered.Count} lie under bodies, {barred.Count} under bars, {strangers} have another one's bar nearer than their own");
         output.WriteLine(string.Join('\n', [.. covered, "", .. barred]));
         Assert.InRange(looks, 1000, int.MaxValue);
-        Assert.InRange(covered.Count / (double)looks, 0, .02);
-        Assert.InRange(barred.Count / (double)looks, 0, .02);
+        Assert.InRange(covered.Count / (double)looks, 0, .015);
+        Assert.InRange(barred.Count / (double)looks, 0, .007);
         Assert.InRange(strangers / (double)looks, 0, .07);
     }
 

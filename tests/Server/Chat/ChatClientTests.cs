@@ -62,7 +62,7 @@ public sealed class ChatClientTests
         await mimi.Ask(new OpenChat());
         for (int i = 0; i < 2 * most; i++) await stranger.Ask(new WriteTo(her.Id, IsRoom: false, "miau"));
         for (int i = 0; i < 2 * most; i++) await tom.Ask(new WriteTo(her.Id, IsRoom: false, "miau"));
-        while (heard.Count(from => from == his.Id) < 2 * most) await Task.Delay(5);
+        await Wait.Until(() => heard.Count(from => from == his.Id) >= 2 * most);
         Assert.Equal(3 * most, heard.Count);
     }
 
