@@ -24,6 +24,14 @@ static class MatchLaws
             : switches.IsInvincible && !cat.Now.IsInvincible ? "he can be hurt"
             : switches.IsCooling && !cat.Now.IsCooling ? "his skills cool down" : null),
 
+        new("what a player has set holds for every hero that he gets", static cat =>
+        {
+            var (mode, fixes) = cat.Witness.Settings[cat.Slot];
+            ref var abilities = ref cat.Frame.Get<Abilities>(cat.Entity);
+            return mode != 0 && abilities.AutoAttackMode != mode ? $"he strikes by {abilities.AutoAttackMode}, and not by {mode}"
+                : fixes != 0 && abilities.IsAttackLockFixed != (fixes == 1) ? "he has another way to keep his target" : null;
+        }),
+
         new("each answer to a vote is told once", static cat =>
         {
             ref int answers = ref cat.Number();

@@ -57,6 +57,9 @@ sealed class Witness
     /// <summary>The switches of practice, by slot, as their player has left them.</summary>
     public PracticeSettingCommand?[] Switches { get; } = new PracticeSettingCommand?[Frame.MaxPlayers];
 
+    /// <summary>How he strikes by himself, by slot, as he has set it last: 0 where he has left it.</summary>
+    public (int Mode, int Lock)[] Settings { get; } = new (int, int)[Frame.MaxPlayers];
+
     public bool HasFailed => Log.Errors > errors;
 
     List<T> Hear<T>() where T : unmanaged, IFrameEvent
@@ -78,6 +81,9 @@ sealed class Witness
     {
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
             if (Frame.GetPlayerCommand(slot) is PracticeSettingCommand command) Switches[slot] = command;
+            else if (Frame.GetPlayerCommand(slot) is SettingsCommand set)
+                Settings[slot] = (set.AutoAttackMode == 0 ? Settings[slot].Mode : set.AutoAttackMode,
+                    set.AttackLockFixed == 0 ? Settings[slot].Lock : set.AttackLockFixed);
         (WasLent, Lent) = (Lent, WasLent);
         NoteLoans();
         foreach (var cat in Cats)
