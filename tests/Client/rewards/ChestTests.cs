@@ -1,11 +1,25 @@
 using Velmora.Client.Rewards;
 using Velmora.Client.Tests.Core;
+using Velmora.Screen.Storage;
+using Velmora.Screen.Tables;
 
 namespace Velmora.Client.Tests.Rewards;
 
 [Trait("Needs", "server")]
 public sealed class ChestTests
 {
+    /// <summary>Not all are in sight at once.</summary>
+    [Fact]
+    public void Each_big_chest_of_the_way_has_its_pictures_and_its_name()
+    {
+        using var test = new TestScene();
+        var art = new ScreenCheck(DataPath.Root, static (art, looks) => new Stills(art, looks));
+        foreach (var big in ChestStage.Way)
+        {
+            foreach (bool isLarge in (bool[])[false, true]) Assert.True(art.Knows(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no picture");
+            Assert.NotEqual("", test.App.Texts.Find(TreasureChestInfo.Of(big).name));
+        }
+    }
 
     [Fact]
     public void What_came_out_stays_until_it_was_seen() => Device.Play(async device =>
