@@ -146,7 +146,7 @@ public class WalkingTests
         }
     }
 
-    /// <summary>Whoever wants to go through stands in its way, or walks round by the lane, until it lets him.</summary>
+    /// <summary>Whoever wants to get into the hidden way comes as near as he can, and goes in when the gate lets him.</summary>
     [Fact]
     public void Nobody_runs_to_and_fro_before_a_gate_that_opens()
     {
@@ -158,7 +158,7 @@ public class WalkingTests
             FpVec2 start;
             do start = gate + new FpVec2((Fp)(random.NextDouble() * 4 - 2), (Fp)(random.NextDouble() * 4 - 2));
             while (!stroll.IsWay(start));
-            FpVec2 goal = new(start.X < gate.X ? gate.X + 12 : gate.X - 12, 11), before = stroll.Position = start, step = default;
+            FpVec2 goal = new(start.X < gate.X ? gate.X + 6 : gate.X - 6, gate.Y), before = stroll.Position = start, step = default;
             int turns = 0;
             for (int tick = 0; tick < 600 && FpVec2.Distance(stroll.Position, goal) > 1; tick++)
             {
