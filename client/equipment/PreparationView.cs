@@ -54,7 +54,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         if (isComplete) return;
         await Cloud.Alone(async () =>
         {
-            if (!await LoginManager.Record || IsDestroyed || isComplete) return;
+            if (!await LoginManager.KnownTo(this) || isComplete) return;
             isComplete = true;
             var saved = ItemBuild.Complete(App.Preferences);
             if (!isChangePreparation) OnSelectionHeroAction(build.Hero);

@@ -35,11 +35,37 @@ public static class ReplayDataManager
         };
     }
 
+    /// <summary>So many films stay, as long as there is room.</summary>
+    public const int Most = 50;
+
+    const int Seconds = 10;
+
+    /// <summary>The newest first: names are times of equal length.</summary>
+    public static string[] Films => !Directory.Exists(folderPath) ? []
+        : [.. Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null).OrderDescending(StringComparer.Ordinal)];
+
+    /// <summary>When it was kept, by this device's clock; null for a folder that is no film.</summary>
+    public static DateTime? TimeOf(string film) =>
+        Path.GetFileName(film) is { Length: > Seconds } name && long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)
+            ? DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(long.Parse(name.AsSpan(0, Seconds), CultureInfo.InvariantCulture)).UtcDateTime) : null;
+
     /// <summary>The player leaves a match. Whoever says so twice has it once, and what never began isn't worth a film.</summary>
     public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
     {
         if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game || !running.Value.TryGetValue(game, out var sums)) return;
         running.Value.Remove(game);
+        try
+        {
+            while (!Keep(game, sums, extension)) Directory.Delete(Films[^1], recursive: true);
+            foreach (string old in Films.Skip(Most)) Directory.Delete(old, recursive: true);
+        }
+        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { Log.Error("The replay can't be kept: " + fault.Message); }
+    }
+
+    /// <returns>false: an older one has to make room</returns>
+    static bool Keep(Session game, SortedDictionary<int, ulong> sums, string extension)
+    {
+        const int FullDisk = 28, FullDiskOfWindows = unchecked((int)0x80070070);
         string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture)), unfinished = folder + ".new";
         try
         {
@@ -49,8 +75,14 @@ public static class ReplayDataManager
             if (sums.Count > 0) File.WriteAllText(FileOf(Checksum), JsonSerializer.Serialize(sums));
             Directory.Move(unfinished, folder);
             Log.Message("save replay file success. File path:" + Path.GetDirectoryName(folderPath));
+            return true;
         }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { Log.Error("The replay can't be kept: " + fault.Message); }
+        catch (IOException fault)
+        {
+            if (Directory.Exists(unfinished)) Directory.Delete(unfinished, recursive: true);
+            if (fault.HResult is FullDisk or FullDiskOfWindows && Films.Length > 0) return false;
+            throw;
+        }
 
         string FileOf(string name) => Path.Combine(unfinished, name + extension);
     }

@@ -85,9 +85,10 @@ public sealed class GameLobby : IRoomListener
         isNews = true;
     }
 
-    /// <summary>The account is known.</summary>
+    /// <summary>The account is known. Who practises meanwhile goes where he was when he comes home.</summary>
     public void Recall()
     {
+        if (State is LobbyState.Match { Where: "" }) return;
         hasRecalled = true;
         if (State is not LobbyState.Home || Guide.Here != null || Guide.Recall(App!.Preferences) is not var (state, here)) return;
         Guide.Here = here;

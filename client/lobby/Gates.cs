@@ -45,13 +45,16 @@ public sealed class Gates(GameLobby lobby)
         return false;
     }
 
+    /// <summary>He needs neither a room nor a server, and no account.</summary>
+    public static bool IsAlone(MatchModeType mode) => mode == MatchModeType.Practice;
+
     /// <summary>Where a mode begins.</summary>
     public static LobbyState Of(MatchModeType mode) => mode switch
     {
         MatchModeType.CreateRoom => new LobbyState.List(),
         _ when MatchMode.Of(mode).Foes == Foes.Guests => new LobbyState.OwnRoom(mode, Number: DateTimeUtil.GetTimestamp()),
         _ when MatchMode.Of(mode).HasTeamRoom => new LobbyState.Team(mode, InRoom.NewName()),
-        MatchModeType.Practice => new LobbyState.Match(mode, "", null, 0),                // alone he needs neither a room nor a server
+        _ when IsAlone(mode) => new LobbyState.Match(mode, "", null, 0),
         _ => new LobbyState.Search(mode, null, DateTimeUtil.GetTimestamp())
     };
 }

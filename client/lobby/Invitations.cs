@@ -49,7 +49,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
 
     async Task InitFriendsInfo()
     {
-        if (!await LoginManager.Record || IsDestroyed) return;
+        if (!await LoginManager.KnownTo(this)) return;
         (road = Cloud.Connection).Resumed += Miss;
         Friends.AddFriendStatusChangedDelegate(() =>
         {

@@ -38,15 +38,8 @@ sealed class InviteFriends : Component
     {
         pages.Show(0);
         Refresh();
-        _ = Cloud.Alone(ReadFriends);
-    }
-
-    async Task ReadFriends()
-    {
         Lobby.needUpdateFriendList = true;
-        await TapFriendsAPI.Instance.UpdateFriendInfos();
-        var ranks = await TapDataStorage.Instance.GetFriendsRankingListData([.. Player.friendInfos.Select(static friend => friend.User.Id)]);
-        foreach (var rank in ranks ?? []) Player.friendRankData[rank.userId] = rank;
+        _ = Cloud.Alone(TapFriendsAPI.Instance.LookAtFriends);
     }
 
     protected override void OnHide() => Lobby.needUpdateFriendList = false;

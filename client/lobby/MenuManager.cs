@@ -87,7 +87,7 @@ public partial class MenuManager
     /// <summary>Where he was, and whether he has to wait for his next match. He begins nothing before that is known.</summary>
     async Task GoOn()
     {
-        if (!await LoginManager.Record || IsDestroyed) return;
+        if (!await LoginManager.KnownTo(this)) return;
         lobby.Recall();
         if (WasLate) lobby.Gates.IsSuspended();
         WasLate = false;
@@ -129,10 +129,13 @@ public partial class MenuManager
     public void AIMatchPlay() => Go(MatchModeType.AIMatching);
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
-    /// <summary>Whether a player may search stands in his account, which comes a moment after the menu. In a gallery no way leads on.</summary>
+    /// <summary>
+    /// Whether a player may search stands in his account, which comes a moment after the menu. Who practises needs nobody. In a gallery no way
+    /// leads on.
+    /// </summary>
     void Go(MatchModeType mode) => _ = Press.Run(App, async () =>
     {
-        bool isKnown = await Waiting.For(Node, IsKnown());
+        bool isKnown = Gates.IsAlone(mode) || await Waiting.For(Node, IsKnown());
         if (isKnown && !IsDestroyed && lobby.App != null && !IsAtHome) return;
         if (isKnown && !IsDestroyed && lobby.App != null && lobby.Gates.Admits(mode)) Begin(mode);
         else Team.Wanted = null;

@@ -74,7 +74,7 @@ public sealed class Player(Node home) : Component
     /// <summary>Each answer shows as soon as it is there. Home may have gone by then: what has been read stays known, and no widget is touched.</summary>
     async Task InitUserInfo()
     {
-        if (!await LoginManager.Record || IsDestroyed) return;
+        if (!await LoginManager.KnownTo(this)) return;
         ShowName();
         ShowPack();
         await Task.WhenAll(((Func<Task>[])[InitCreditScore, () => Store.GetMonthlyCardInfo(isNewRequest: false), InitShareInfo, ShowDots]).Select(Cloud.Alone));

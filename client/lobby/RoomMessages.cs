@@ -63,8 +63,6 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>To all in the room. They read it in the colour of his team.</summary>
     public void Say(string text)
     {
-        text = SensitiveWordsManager.Instance?.StringCheckAndReplace(text) ?? text;
-        if (string.IsNullOrWhiteSpace(text)) return;
         unheard.Add(text);
         Send("RoomChat", InPlayer.Says, text);
         lobby.Tell();

@@ -85,7 +85,7 @@ public sealed class RoomPanel() : Panel("room")
         {
             var watcher = Nth(room, MenuManager.ObserverTeamId, i);
             watchers[i].Visible = watcher != null;
-            if (watcher != null) watchers[i].ShowFace(watcher.Properties.Get(InPlayer.Face));
+            if (watcher != null) Show(watchers[i], watchers[i], watcher);
         }
 
         void Switch(Widget button, bool isOn, string on, string off)
@@ -99,16 +99,22 @@ public sealed class RoomPanel() : Panel("room")
     static RoomPlayer? Nth(Online.Room room, int team, int number) =>
         room.Players.Where(player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
 
+    /// <summary>Whose line is away is pale, whether he plays or watches.</summary>
+    static void Show(Node place, Widget face, RoomPlayer player)
+    {
+        place.Alpha = player.IsInactive ? .5f : 1;
+        face.ShowFace(player.Properties.Get(InPlayer.Face));
+    }
+
     static void Seat(Place place, RoomPlayer? player, bool exists)
     {
         (place.Seat.Visible, place.Free.Visible) = (player != null, player == null && exists);
         if (player == null) return;
-        place.Seat.Alpha = player.IsInactive ? .5f : 1;                     // his line is away
         place.Seat.Look = player.IsLocal ? "row_dark_selected" : "row_dark";
         var name = place.Seat.Find<Widget>("name");
         name.Text = RichText.Plain(player.NickName);
         name.Style = name.Style with { Colour = player.IsLocal ? own : Color.White };
-        place.Seat.Find<Widget>("avatar").ShowFace(player.Properties.Get(InPlayer.Face));
+        Show(place.Seat, place.Seat.Find<Widget>("avatar"), player);
         place.Seat.Find("crown").Visible = player.IsMasterClient;
     }
 }

@@ -24,23 +24,17 @@ sealed class RoomTalk : Component
         place.Add(lines);
 
         field = new(Node.Find<Widget>("chatInputField"));
-        field.Sent += text =>
+        field.Sent += _ =>
         {
-            Send(text);
+            field.Say(Lobby.Say);
             App.Stage.SetFocus(field);                          // for the next line
         };
-        field.Node.Find<Widget>("send").Clicked += () => Send(field.Text);
+        field.Node.Find<Widget>("send").Clicked += () => field.Say(Lobby.Say);
         Lobby.Changed += Refresh;
         Refresh();
     }
 
     protected override void OnDestroy() => Lobby.Changed -= Refresh;
-
-    void Send(string text)
-    {
-        Lobby.Say(text);
-        field.Set("");
-    }
 
     void Refresh()
     {

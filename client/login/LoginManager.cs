@@ -9,7 +9,7 @@ namespace Velmora.Client;
 /// it, and without a server the game is played all the same. What needs the record awaits it, and goes on on the main thread, at whichever
 /// try it comes:
 /// <code>
-/// if (await LoginManager.Record) Lay(UserManager.Instance.customLayout);     // false: nobody signs in, as in tests and galleries
+/// if (await LoginManager.KnownTo(this)) Lay(UserManager.Instance.customLayout);     // false: it is gone by now, or nobody signs in
 /// </code>
 /// </summary>
 public sealed partial class LoginManager(SignIn device, Preferences preferences)
@@ -26,6 +26,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     /// <summary>The player's record is there. A try that fails ends nothing here: whoever waits goes on with the one that doesn't.</summary>
     public static Task<bool> Record => known.Value.Task;
+
+    /// <summary>The same for a part of a screen: it may be gone when he is known at last, and asks for nothing more then.</summary>
+    public static async Task<bool> KnownTo(Component part) => await Record && !part.IsDestroyed;
 
     static TaskCompletionSource<bool> Nobody()
     {

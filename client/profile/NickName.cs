@@ -13,7 +13,7 @@ static class NickName
     }
 
     /// <summary>What stays of a name while it is typed.</summary>
-    static string Filter(string typed) => PlayerName.Cut(typed.Replace("+", ""));
+    static string Filter(string typed) => PlayerName.Fit(typed.Replace("+", ""));
 
     /// <returns>whether the player is through with it</returns>
     static async Task<bool> Change(Scene scene, string typed, Action changed)

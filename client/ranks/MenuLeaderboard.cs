@@ -49,7 +49,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <summary>Who is there may have changed while the player was in a match.</summary>
     async Task Init()
     {
-        if (!await LoginManager.Record) return;
+        if (!await LoginManager.KnownTo(this)) return;
         await TapFriendsAPI.Instance.RefreshFriendInfos();
         var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;

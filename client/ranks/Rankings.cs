@@ -40,7 +40,7 @@ public sealed class Rankings : Component
 
     protected override void OnCreate() => _ = Cloud.Alone(async () =>
     {
-        if (await LoginManager.Record) await Init();
+        if (await LoginManager.KnownTo(this)) await Init();
     });
 
     /// <summary>The player has a rank now: boards that were read before his first one don't know it.</summary>

@@ -12,16 +12,22 @@ public sealed class RewardsAtHome(Node home) : Component
     BattlePass battlePass = null!;
     float passed = Pause;
     bool isKnown, isDue, isAsking, wasAway;
-    int turns;
+
+    /// <summary>For which the present was due.</summary>
+    string day = "";
+
+    /// <summary>Nobody has answered whether he has it. After that many turns of the <see cref="Almanac"/> somebody may.</summary>
+    int? unanswered;
 
     static UserManager Player => UserManager.Instance;
+    static string Today => Beijing.Day(DateTimeUtil.GetBeiJingTime());
 
     protected override void OnCreate()
     {
         (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
         battlePass = new(home.Find("battlePass"));
-        turns = Almanac.Instance.Turns;
-        _ = Cloud.Alone(async () => (isDue, isKnown) = (await LoginManager.Record, true));
+        day = Today;
+        _ = Cloud.Alone(async () => (isDue, isKnown) = (await LoginManager.KnownTo(this), true));
     }
 
     /// <summary>Nothing comes up by itself any more.</summary>
@@ -36,7 +42,7 @@ public sealed class RewardsAtHome(Node home) : Component
         isDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
-        if (turns != Almanac.Instance.Turns) (turns, isDue) = (Almanac.Instance.Turns, true);
+        if (day != Today || unanswered < Almanac.Instance.Turns) (day, unanswered, isDue) = (Today, null, true);
         if (!isDue || !IsFree) return;
         isDue = false;
         _ = Cloud.Alone(Offer);
@@ -49,11 +55,14 @@ public sealed class RewardsAtHome(Node home) : Component
     /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>
     async Task Offer()
     {
+        int turns = Almanac.Instance.Turns;
         isAsking = true;
         try
         {
-            if (await SignInView.Read(isFresh: true) is not { IsClaimedToday: false } days || IsDestroyed) return;
-            if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
+            var days = await SignInView.Read(isFresh: true);
+            if (IsDestroyed || days is { IsClaimedToday: true }) return;
+            if (days == null) unanswered = turns;
+            else if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
             else isDue = true;
         }
         finally { isAsking = false; }

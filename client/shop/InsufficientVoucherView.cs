@@ -29,7 +29,7 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
     public override void Open()
     {
         if (UserManager.Instance.MayPay) base.Open();
-        else Say("点券不足");
+        else Say(Reason.TooFewVouchers);
     }
 
     /// <param name="needVoucher">how many are missing</param>

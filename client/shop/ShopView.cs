@@ -49,7 +49,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     /// <summary>Another device may have bought something.</summary>
     async Task Init()
     {
-        if (!await LoginManager.Record) return;
+        if (!await LoginManager.KnownTo(this)) return;
         if (await TapDataStorage.Instance.GetUserData() == null || IsDestroyed) return;
         Fill();
     }

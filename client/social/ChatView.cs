@@ -96,7 +96,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         Init();
         if (HomeDot is { } dot) dot.Visible = false;
         KeepFriendsFresh();
-        _ = TapFriendsAPI.Instance.UpdateFriendInfos();
+        _ = Cloud.Alone(TapFriendsAPI.Instance.LookAtFriends);
         Refill();
         // Home's button shows what a friend has written: whoever taps it means to answer him, and not everybody.
         if (pages.Shown != Friends && UnreadFriend) pages.Show(Friends);
@@ -286,11 +286,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         field.Set(text);
         if (text == "") Say("发送内容为空");
         else if (talk == "") Say("请选择聊天对象");
-        else if (SensitiveWordsManager.Instance?.StringCheckAndReplace(text) != "")                 // otherwise he can put it differently
-        {
-            field.Set("");
-            log.Say(talk, text);
-        }
+        else field.Say(said => log.Say(talk, said));
     }
 
     /// <summary>Somebody may have muted him meanwhile.</summary>

@@ -52,7 +52,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     static async Task<List<FriendRecord>?> Read()
     {
-        await Friends.UpdateFriendInfos();
+        await Friends.LookAtFriends();
         return UserManager.Instance is { areFriendsKnown: true } player ? player.friendInfos : null;
     }
 

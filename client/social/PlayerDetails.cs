@@ -110,7 +110,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         form.AddFriend.Visible = !isFriend && userId != UserManager.Instance.ObjectId;
         form.Chat.Visible = isFriend;
         if (State == null || url == "") _ = Cloud.Alone(() => LookUp(form));
-        if (level == null) _ = Cloud.Alone(() => LookUpRank(form));
+        _ = Cloud.Alone(() => LookUpRank(form));
     }
 
     async Task LookUpRank(Form form)

@@ -45,7 +45,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
 
     async Task Unblock(FriendRecord who)
     {
-        await Waiting.For(Node, Friends.UnblockFriend(who.User.Id));
+        await Friends.UnblockFriend(who.User.Id);
         Remove(who);
         await Friends.UpdateFriendInfos();
     }

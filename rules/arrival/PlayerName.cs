@@ -12,8 +12,13 @@ public static partial class PlayerName
     /// <summary>Letters that show nothing, though they count as some.</summary>
     static readonly int[] empty = [0x115F, 0x1160, 0x17B4, 0x17B5, 0x2800, 0x3164, 0xFFA0];
 
-    /// <summary>As much of a name as there is room for. Characters are two wide, capitals one and a half, all others one.</summary>
-    public static string Cut(string? name)
+    public static string Cut(string? name) => Fit(name).Trim();
+
+    /// <summary>
+    /// As much of a name as there is room for, also while it is typed: a space at its end may be followed by a word. Characters are two wide,
+    /// capitals one and a half, all others one.
+    /// </summary>
+    public static string Fit(string? name)
     {
         var kept = new StringBuilder();
         float width = 0;
@@ -23,7 +28,7 @@ public static partial class PlayerName
             kept.Append(rune);
             width += rune.Value switch { >= 0x4E00 and <= 0x9FBB => 2, >= 'A' and <= 'Z' => 1.5f, _ => rune.Utf16SequenceLength };
         }
-        return kept.ToString().Trim();
+        return kept.ToString();
     }
 
     /// <summary>One letter that all can read is enough.</summary>

@@ -9,6 +9,9 @@ public static class Reason
     public const string NoLine = "没连上服务器，请再试一次", Outdated = "请更新到最新版本", HasChanged = "刚刚有变化，请再确认一次",
         IsBusy = "服务器繁忙，请稍后再试";
 
+    /// <summary>Where no money is taken they come as gifts alone.</summary>
+    public static string TooFewVouchers => UserManager.Instance.MayPay ? Wanted.FewVouchers : "点券不足，礼包码能带来点券";
+
     internal static readonly IReadOnlyDictionary<int, string> Words = new Dictionary<int, string>
     {
         [Refused.NotSignedIn] = "",                     // he has signed out meanwhile
@@ -29,7 +32,7 @@ public static class Reason
         Payment.Failed => NoLine,
         Payment.Outdated => Outdated,
         Payment.Already => what.Already ?? HasChanged,
-        Payment.TooLittle => what.TooLittle ?? HasChanged,
+        Payment.TooLittle => what.TooLittle == Wanted.FewVouchers ? TooFewVouchers : what.TooLittle ?? HasChanged,
         Payment.Changed => what.Changed ?? HasChanged,
         _ => what.Refused
     };
@@ -41,13 +44,15 @@ public static class Reason
 /// <param name="TooLittle">he can't pay</param>
 public sealed record Wanted(string Refused, string? Already = null, string? TooLittle = null, string? Changed = null)
 {
-    const string FewVouchers = "点券不足", FewTickets = "竞技券不足";
+    internal const string FewVouchers = "点券不足";
+    const string FewTickets = "竞技券不足";
 
     public static readonly Wanted
         Reward = new("领取失败", "已领取", FewVouchers), Chest = new("领取失败"),
         Pass = new("购买失败", "已购买精英战令", FewVouchers),
         Name = new("修改失败", "名字重复，换一个试试", FewVouchers),
         GearForVouchers = new("购买失败", TooLittle: FewVouchers), GearForTickets = new("购买失败", TooLittle: FewTickets),
+        Raise = new("追加失败", TooLittle: FewTickets),
         AtHome = new(Reason.IsBusy, "家里刚变过样，再看看", "银鱼干不足"), Book = AtHome with { TooLittle = "金鱼干不足" },
         StarterPack = new("充值失败", "已拥有", Changed: "上一次付款可能还会到账，请过十分钟再试"),
         ForCoins = new("解锁失败", TooLittle: "金币不足，无法解锁"),

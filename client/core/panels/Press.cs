@@ -9,19 +9,19 @@ public static class Press
     /// <summary>A tap starts something that the server answers. Until then the button is grey, so a second tap does nothing.</summary>
     public static void OnTap(this Widget button, Func<Task> work) => button.Clicked += () => _ = Run(button, work);
 
-    /// <summary>The same for a list's rows, or one of their widgets.</summary>
+    /// <summary>The same for a list's rows, or one of their widgets: the others go on.</summary>
     public static void OnPress(this Rows rows, Func<int, Task> work, string? widget = null) =>
-        rows.OnTap(entry => _ = Run(rows.Scene?.App, rows, () => work(entry)), widget);
+        rows.OnTap(entry => _ = Run(rows.Scene?.App, isAwaited => rows.Hold(entry, widget, isAwaited), () => work(entry)), widget);
 
     /// <param name="pressed">a button, never what others stand in: it alone takes no touch meanwhile</param>
-    public static Task Run(Widget pressed, Func<Task> work) => Run(pressed.Scene?.App, pressed, work);
+    public static Task Run(Widget pressed, Func<Task> work) => Run(pressed.Scene?.App, isAwaited => pressed.Busy = isAwaited, work);
 
     /// <summary>A question's answer, which has gone with the question: everything else can be pressed on.</summary>
-    public static Task Run(App app, Func<Task> work) => Run(app, null, work);
+    public static Task Run(App app, Func<Task> work) => Run(app, static _ => { }, work);
 
-    static async Task Run(App? app, Node? pressed, Func<Task> work)
+    static async Task Run(App? app, Action<bool> sleep, Func<Task> work)
     {
-        if (pressed != null) pressed.Busy = true;
+        sleep(true);
         try { await work(); }
         catch (CloudException refusal)
         {
@@ -30,9 +30,6 @@ public static class Press
         }
         catch (OperationCanceledException) { }          // the connection has been given up: the game ends
         catch (Exception fault) { Engine.Log.Error(fault.ToString()); }
-        finally
-        {
-            if (pressed != null) pressed.Busy = false;
-        }
+        finally { sleep(false); }
     }
 }

@@ -9,7 +9,12 @@ public static class Faces
 
     static readonly PerGame<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> players = new(static () => []);
-    static readonly PerGame<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, Question>> ranks = new(static () => []);
+
+    /// <summary>Seconds after which a row that is still there asks again: he may have risen meanwhile.</summary>
+    const double AskAgain = 30;
+
+    sealed record Question(string Player, double When);
 
     /// <param name="avatar">the address of his picture; without one he is a cat like any other</param>
     public static void ShowFace(this Widget image, string avatar)
@@ -52,12 +57,14 @@ public static class Faces
     public static async void ShowRankOf(this Widget badge, string player, Widget? beside = null)
     {
         int known = UserManager.Instance.RankOf(player);
-        bool isSame = ranks.Value.TryGetValue(badge, out var last) && last == player;
+        double now = badge.Scene?.App.Time ?? 0;
+        bool isSame = ranks.Value.TryGetValue(badge, out var last) && last.Player == player;
         if (known > 0 || !isSame) badge.ShowRank(known, beside);
-        if (isSame) return;
-        ranks.Value.AddOrUpdate(badge, player);
+        if (known > 0 || isSame && now < last!.When + AskAgain) return;
+        var mine = new Question(player, now);
+        ranks.Value.AddOrUpdate(badge, mine);
         int level = await Rank(player);
-        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
+        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == mine) badge.ShowRank(level, beside);
     }
 
     /// <summary>A row of friends: who he is, and what he does.</summary>
@@ -72,10 +79,12 @@ public static class Faces
         row.Find<Widget>("rankIcon").ShowRankOf(friend.User.Id, does);
     }
 
-    /// <summary>0: he has none, or nobody knows.</summary>
-    public static async Task<int> Rank(string player) =>
-        UserManager.Instance.RankOf(player) is > 0 and var known
-            ? known : (await Cloud.OrNone(() => TapDataStorage.Instance.GetQualifyingData(player)))?.level ?? 0;
+    /// <summary>As it is now; without an answer what this device knows of it. 0: he has none, or nobody knows.</summary>
+    public static async Task<int> Rank(string player)
+    {
+        int known = UserManager.Instance.RankOf(player);
+        return player == UserManager.Instance.ObjectId ? known : (await Cloud.OrNone(() => TapDataStorage.Instance.GetQualifyingData(player)))?.level ?? known;
+    }
 
     static float Left(Node node) => node.At.X - node.Size.X * node.Pivot.X;
 }

@@ -26,8 +26,7 @@ public partial class TapDataStorage
             .SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
 
     /// <summary>Pays into the pot of a ladder match.</summary>
-    public async Task<bool> Raise(string match, int amount) =>
-        await Cloud.OrNone(() => Together([Account.Class], () => Cloud.Connection.Ask(new Raise(match, amount)), static done => done.Rows)!) != null;
+    public async Task<Payment> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Payment;
 
     /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
     /// <returns>nothing at all: it counts for nobody. Null: there was no answer</returns>

@@ -71,6 +71,14 @@ public sealed partial class TapFriendsAPI
         catch (Exception fault) { Engine.Log.Error("UpdateFriendInfos error:" + fault.Message); }
     }
 
+    /// <summary>A screen opens that shows the friends: who they are by now, and how far they have come.</summary>
+    public async Task LookAtFriends()
+    {
+        await UpdateFriendInfos();
+        foreach (var rank in await TapDataStorage.Instance.GetFriendsRankingListData([.. Player.friendInfos.Select(static friend => friend.User.Id)]) ?? [])
+            Player.friendRankData[rank.userId] = rank;
+    }
+
     /// <summary>Reads them anew, whether a screen wants it or not.</summary>
     public async Task RefreshFriendInfos()
     {

@@ -66,7 +66,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         if (Page != null && LoginManager.Record.IsCompleted) return;
         await Cloud.Alone(async () =>
         {
-            if (await Waiting.For(Node, LoginManager.Record) && !IsDestroyed) OnSelectionHeroAction(wearer);
+            if (await Waiting.For(Node, LoginManager.KnownTo(this))) OnSelectionHeroAction(wearer);
         });
     }
 

@@ -51,7 +51,7 @@ public sealed partial class CharacterSelectionManager
         LockInButton.Visible = false;
         LockInButton.Clicked += OnLockIn;
         var field = new TextField(InputField, ChatLength);
-        field.Sent += text => Say(field, text);
+        field.Sent += _ => field.Say(Say);
     }
 
     void Filter(int chosen)
@@ -163,12 +163,11 @@ public sealed partial class CharacterSelectionManager
 
     // ---- a word to the team
 
-    void Say(TextField field, string text)
+    bool Say(string text)
     {
-        if (text != "" && SensitiveWordsManager.Instance?.StringCheckAndReplace(text) == "") return;                // he can put it differently
-        if (text != "" && !GameLobby.Instance.HasLine()) return;
-        if (!string.IsNullOrWhiteSpace(text)) Lobby?.Send("SelectionChat", InPlayer.SaysChoosing, text);
-        if (field.Text != "") field.Set("");
+        if (!GameLobby.Instance.HasLine()) return false;
+        Lobby?.Send("SelectionChat", InPlayer.SaysChoosing, text);
+        return true;
     }
 
     void OnCharacterSelectionChat(Online.RoomPlayer sender, string text)

@@ -23,6 +23,9 @@ public sealed class BattlePassManager
     /// <summary>What this window sells is for the season that he sees now, until it is closed.</summary>
     public void SellIn(Panel window) => buying = (window, Season.seasonId);
 
+    /// <summary>Its presents wait, and nothing more is sold for it.</summary>
+    public bool IsOver => Season.seasonEndTime <= DateTimeUtil.GetWorldTime();
+
     static TapDataStorage Store => TapDataStorage.Instance;
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
 
@@ -31,6 +34,12 @@ public sealed class BattlePassManager
 
     /// <summary>Something is on its way: until then a second press does nothing.</summary>
     public bool IsBusy => !busy.IsCompleted;
+
+    /// <summary>What was pressed before is over, however it went.</summary>
+    public async Task Rest()
+    {
+        while (IsBusy) await busy.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
+    }
 
     public bool IsExistReward() => CanClaimLevelRewardsCount() > 0;
 

@@ -25,8 +25,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         scrollRect.Bind = (cell, i) => ShowLevel(cell, i + 1);
         foreach (var (lane, isElite) in ((string, bool)[])[("ordinaryReward", false), ("eliteReward", true)])
         {
-            scrollRect.OnPress(i => Claim(Config.Of(i + 1, isElite)), lane);
-            grandPrize.Find<Widget>(lane).OnTap(() => Claim(Config.Of(currentGrandPrizeLevel, isElite)));
+            scrollRect.OnPress(i => ClaimRewards(Config.Of(i + 1, isElite)), lane);
+            grandPrize.Find<Widget>(lane).OnTap(() => ClaimRewards(Config.Of(currentGrandPrizeLevel, isElite)));
         }
         scrollRect.Count = SeasonPass.maxLevel;
         allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
@@ -58,7 +58,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         (levelText.Text, xpText.Text, xpFill.Fill) =
             (Numbers.Of(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
         (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) =
-            (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel);
+            (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel && !Pass.IsOver);
         if (Pass.Season.level != stoodAt) ScrollToLevel();
         scrollRect.Refresh();
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
@@ -95,12 +95,12 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         (place.Find("claimBtn").Visible, place.Find("notUnlocked").Visible, place.Find("received").Visible) = (isOpen, !isUnlocked, isUnlocked && !isOpen);
     }
 
-    Task Claim(BattlePassRewardInfo reward) =>
-        Pass.Season.IsClaimable(reward.level, reward.isElite) ? ClaimRewards(reward) : Task.CompletedTask;
-
-    async Task ClaimRewards(params BattlePassRewardInfo[] rewards)
+    /// <summary>One press after the other: what the one before has brought is no longer open.</summary>
+    async Task ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
-        if (Pass.IsBusy) return;
+        await Pass.Rest();
+        BattlePassRewardInfo[] rewards = [.. wanted.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
+        if (rewards.Length == 0) return;
         var (payment, got) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
         changed();

@@ -31,6 +31,11 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
 
     public override void Open()
     {
+        if (Pass.IsOver)
+        {
+            Say("已结束");
+            return;
+        }
         Pass.SellIn(this);
         Choose(1);
         base.Open();

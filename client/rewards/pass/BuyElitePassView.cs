@@ -16,6 +16,7 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
     public override void Open()
     {
         if (Pass.Season.isBuyElite) Say("已购买精英战令");
+        else if (Pass.IsOver) Say("已结束");
         else
         {
             if (BattlePassRewards.Look is { } look) prize.Look = $"cat/{look.Reward.Look}:show";

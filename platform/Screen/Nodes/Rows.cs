@@ -18,6 +18,8 @@ public sealed class Rows : Node
 
     readonly List<int> shown = [];
     readonly List<(string? Widget, Action<int> Tap)> taps = [];
+    readonly HashSet<(int Entry, string? Widget)> held = [];
+    int counted;
     bool isStale;
     float offset, speed, last, moved;
     int finger = -1;
@@ -72,11 +74,29 @@ public sealed class Rows : Node
     /// <summary>What a tap on a row does, or on one of its widgets; it is told which entry the row shows.</summary>
     public void OnTap(Action<int> tap, string? widget = null) => taps.Add((widget, tap));
 
+    /// <summary>What was tapped of this entry takes no touch until it is let go, wherever the list has scrolled to. Everything else does.</summary>
+    /// <param name="widget">as in <see cref="OnTap"/></param>
+    public void Hold(int entry, string? widget, bool isHeld)
+    {
+        if (isHeld) held.Add((entry, widget));
+        else held.Remove((entry, widget));
+        if (shown.IndexOf(entry) is >= 0 and var i) Tapped(Kids[i], widget).Busy = isHeld;
+    }
+
+    /// <summary>Where entries have come or gone nobody knows any more which one was meant.</summary>
+    void LetGo()
+    {
+        if (counted != Count) foreach (var (entry, widget) in held.ToArray()) Hold(entry, widget, isHeld: false);
+        counted = Count;
+    }
+
+    static Widget Tapped(Node row, string? widget) => widget == null ? (Widget)row : row.Find<Widget>(widget);
+
     Node MakeRow()
     {
         var row = Make();
         foreach (var (widget, tap) in taps)
-            (widget == null ? (Widget)row : row.Find<Widget>(widget)).Clicked += () =>
+            Tapped(row, widget).Clicked += () =>
             {
                 if (EntryOf(row) is >= 0 and var entry && entry < Count) Tap(tap, entry);
             };
@@ -115,6 +135,7 @@ public sealed class Rows : Node
         else (inLine, larger, top) = (null, 1, 0);
         offset = Math.Clamp(offset, 0, Longest);
         Solid = Longest > 0;                                // what shows all it has leaves the touches to others
+        LetGo();
         int first = (int)(offset / Pitch) * InLine, want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
         while (Kids.Count < want)
         {
@@ -132,6 +153,7 @@ public sealed class Rows : Node
             }
             if (shown[i] != row || isStale)
             {
+                if (held.Count > 0) foreach (var (widget, _) in taps) Tapped(kid, widget).Busy = held.Contains((row, widget));
                 shown[i] = row;
                 try { Bind(kid, row); }
                 catch (Exception fault) when (Faults.Bear($"row {row} of {Where}", fault)) { }

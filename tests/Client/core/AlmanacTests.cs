@@ -19,6 +19,10 @@ public sealed class AlmanacTests
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
         await device.Until(() => Player.Season.seasonId == over + 1);
         Assert.Equal((over, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(), Player.Season.level));
+        Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!.Open();
+        await device.Press("eliteLock");                                                   // nothing more is sold for it
+        await device.Until(() => device.IsShown("messages"));
+        Assert.Equal((false, false), (device.IsShown("buyElitePassView"), device.IsShown("buyLevels")));
         Assert.Equal(Payment.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
         Assert.Equal((over + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });

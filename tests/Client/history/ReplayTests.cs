@@ -43,6 +43,17 @@ public sealed class ReplayTests : IDisposable
     }
 
     [Fact]
+    public void The_newest_fifty_stay()
+    {
+        string NameOf(int film) => Path.Combine(ReplayDataManager.folderPath, $"{1_700_000_000_000 + film}");
+        for (int film = 0; film < 60; film++) Directory.CreateDirectory(NameOf(film));
+        string others = Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, "mine")).FullName;
+        PlayAndLeave(20);
+        string[] left = ReplayDataManager.Films;
+        Assert.Equal((50, NameOf(59), NameOf(11), true), (left.Length, left[1], left[^1], Directory.Exists(others)));
+    }
+
+    [Fact]
     public void A_match_is_seen_again_to_its_last_checksum_with_pause_speeds_and_jumps()
     {
         var (tick, sum) = PlayAndLeave(20);

@@ -85,6 +85,31 @@ public sealed class HomeTests
     });
 
     [Fact]
+    public void Practice_begins_without_a_server() => Device.Run(async device =>
+    {
+        device.IsCutOff = true;
+        Assert.False(await device.Enter());
+        device.Show(new MainMenu());
+        MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Practice);
+        await device.Until(static () => RunningMatches.Current != null);
+    });
+
+    [Fact]
+    public void What_his_friends_wouldnt_get_stays_where_he_typed_it() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Matching);
+        await device.Until(() => device.IsShown("chatInputField"));
+        device.Type("chatInputField", "Bitch");
+        var field = (TextField)device.Screen.App.Stage.Focus!;
+        device.Press(Key.Enter);
+        Assert.Equal(("Bitch", 0), (field.Text, MenuManager.Instance.RoomTalk.Count));
+        device.Type("chatInputField", "Miau");
+        device.Press(Key.Enter);
+        Assert.Equal(("", 1), (field.Text, MenuManager.Instance.RoomTalk.Count));
+    });
+
+    [Fact]
     public void Homes_that_were_left_are_forgotten() => Device.Play(async device =>
     {
         var left = new List<WeakReference>();
@@ -177,7 +202,7 @@ public sealed class HomeTests
             Assert.Equal((before, true, true), (Own.UserName, NewNameView.Of(home).IsShown, device.Screen.App.Keys.IsTyping));
             device.Tap("nameCancel");
         }
-        foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Mimi", 99, 1), ("Tom", 0, 3)])
+        foreach (var (name, costs, free) in ((string, int, int)[])[("毛线球", 0, 1), ("Don Gato", 99, 1), ("Tom", 0, 3)])
         {
             await device.Server.Give(Own.ObjectId, (Account account) => account.freeChangeNameCount = free);
             await Rename(name);

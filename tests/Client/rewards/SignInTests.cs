@@ -72,6 +72,9 @@ public sealed class SignInTests
         await device.Until(() => present.IsOpen);
         device.Screen.Run(.5f, .05f);
         present.Close();
+        int turns = Almanac.Instance.Turns;
+        await device.Server.Restart();                              // his line breaks, and comes back
+        await device.Until(() => Almanac.Instance.Turns > turns);
         await Idle(device);
         Assert.False(present.IsOpen);
     });

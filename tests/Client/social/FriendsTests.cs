@@ -27,6 +27,25 @@ public sealed class FriendsTests
         Assert.Contains(Panel.Of<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text, row.Find<Widget>("nameTxt").Text);
     });
 
+    /// <summary>He became one after home had read how far its player's friends have come.</summary>
+    [Fact]
+    public void A_friend_s_badge_follows_him() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        await device.Until(static () => UserManager.Instance.areFriendsKnown);
+        var (_, friend) = await device.Befriend();
+        var page = Panel.Of(device.Screen.App.Scenes.All[^1], "friends")!;
+        foreach (int level in (int[])[3, 20])
+        {
+            await device.Server.Give(friend.Id, (PlayerRank rank) => (rank.userId, rank.level) = (friend.Id, level));
+            page.Open();
+            string badge = UserManager.Instance.rankingSmallIcons[level - 1];
+            await device.Until(() => page.Widgets.Find<Rows>("itemParent").Kids is [var row, ..] && row.Find<Widget>("rankIcon") is { Visible: true, Look: var look } && look == badge);
+            page.Close();
+            device.Screen.Run(.5f, .05f);
+        }
+    });
+
     [Fact]
     public void A_friend_s_card_says_what_he_does_also_when_that_changes() => Device.Play(async device =>
     {

@@ -67,7 +67,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     async void LoadFromAccount()
     {
-        if (!await LoginManager.Record || UserManager.Instance.ObjectId == "" || TapDataStorage.Instance.HasFailed<Custom>() || Node.IsDestroyed) return;
+        if (!await LoginManager.KnownTo(this) || UserManager.Instance.ObjectId == "" || TapDataStorage.Instance.HasFailed<Custom>()) return;
         store.SignIn();
         if (!isCustomLayout) Load();
     }

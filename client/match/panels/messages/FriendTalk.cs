@@ -25,7 +25,7 @@ public sealed partial class SignalView
         };
         friendContent.OnTap(index => Talk(friendChatItems[index]), "chatBtn");
         friendInputField = new(friendInput, ChatMessage.Longest);
-        friendInputField.Sent += text => Write(friendInputField, text, Reply);
+        friendInputField.Sent += _ => Write(friendInputField, Reply);
     }
 
     void Talk(FriendChatItem? item)

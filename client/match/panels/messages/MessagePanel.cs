@@ -52,7 +52,7 @@ public sealed partial class SignalView
             friendContent, allSaid,
         ];
         inputField = new(input, MostText);
-        inputField.Sent += text => Write(inputField, text, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
+        inputField.Sent += _ => Write(inputField, words => SendMessage(InputMessageType.Message, Nothing, words, teamType));
         scope.Clicked += OnChangeMessageTeamType;
     }
 
@@ -120,11 +120,8 @@ public sealed partial class SignalView
     }
 
     /// <summary>Only Enter sends: who takes his hand off the keys to walk on hasn't finished his sentence.</summary>
-    void Write(TextField field, string text, Action<string> send)
+    void Write(TextField field, Action<string> send)
     {
-        if (text != "" && SensitiveWordsManager.Instance!.StringCheckAndReplace(text) == "") return;                // he can put it differently
-        if (text != "") send(text);
-        field.Set("");
-        Close();
+        if (field.Say(send)) Close();
     }
 }

@@ -42,22 +42,24 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         isRaising = true;
         try
         {
-            if (await Pay(amount)) Hide();
-            else Say("追加失败");
+            var payment = await Pay(amount);
+            if (payment == Payment.Done) Hide();
+            else Say(payment.Why(Wanted.Raise));
         }
         finally { isRaising = false; }
     });
 
-    /// <returns>false: nothing was raised, and nothing is paid</returns>
-    static async Task<bool> Pay(int amount)
+    /// <returns>unless it is done nothing was raised, and nothing is paid</returns>
+    static async Task<Payment> Pay(int amount)
     {
-        if (MatchSimulation.Session is not { } match) return false;
-        if (ServerMatch.IdOf(match) is { Length: > 0 } id && !await TapDataStorage.Instance.Raise(id, amount)) return false;
+        if (MatchSimulation.Session is not { } match) return Payment.Refused;
+        if (ServerMatch.IdOf(match) is { Length: > 0 } id && await TapDataStorage.Instance.Raise(id, amount) is not Payment.Done and var refused)
+            return refused;
         // The match counts the whole stake: what was paid before it was left and joined again stays in the pot.
         var own = GameManager.GetLocalPlayer();
         if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own))
             LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
-        return true;
+        return Payment.Done;
     }
 
     /// <summary>Its time is over.</summary>

@@ -210,13 +210,13 @@ sealed class Device : IAsyncDisposable
         Screen.Run(.1f, .05f);
     }
 
-    /// <summary>Writes into a field, in place of what stands there.</summary>
+    /// <summary>Writes into a field, in place of what stands there, one letter after the other.</summary>
     public void Type(string id, string text)
     {
         Tap(id);
         var field = (TextField)Screen.App.Stage.Focus!;
         field.Set("");
-        field.Typed(text);
+        foreach (var letter in text.EnumerateRunes()) field.Typed(letter.ToString());
     }
 
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };

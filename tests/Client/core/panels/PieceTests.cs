@@ -30,6 +30,39 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
+    public void Of_a_list_only_what_was_pressed_sleeps_wherever_it_has_scrolled()
+    {
+        var answers = Enumerable.Range(0, 9).Select(static _ => new TaskCompletionSource()).ToArray();
+        var pressed = new List<int>();
+        var list = test.Root.Add(new Rows
+        {
+            Size = new(100, 250), Drawn = new(100, 250), Step = new(0, 100), Count = 9, Make = static () => new Widget { Size = new(100, 100), Solid = true }
+        });
+        list.OnPress(i =>
+        {
+            pressed.Add(i);
+            return answers[i].Task;
+        });
+        void Tap(int entry)
+        {
+            test.Run(.1f, .05f);
+            test.App.Stage.Pointer(0, Phase.Down, list.MiddleOf(entry));
+            test.App.Stage.Pointer(0, Phase.Up, list.MiddleOf(entry));
+        }
+        foreach (int entry in (int[])[0, 0, 1, 1]) Tap(entry);
+        list.Offset = 500;
+        foreach (int entry in (int[])[5, 6]) Tap(entry);
+        list.Offset = 0;
+        Tap(0);
+        Assert.Equal([0, 1, 5, 6], pressed);
+        answers[0].SetResult();
+        CleanStart.Loop.Update();
+        Tap(1);
+        Tap(0);
+        Assert.Equal([0, 1, 5, 6, 0], pressed);
+    }
+
+    [Fact]
     public void Modes_end_at_both_arrows()
     {
         Widget left = Button("left"), right = Button("right"), text = Button("text");

@@ -58,7 +58,7 @@ public sealed class WaitingTests
         var scene = device.Screen.App.Scenes.All[^1];
         Assert.False(Panel.IsAnyOpen(scene));
 
-        MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Practice);
+        MenuManager.Instance!.AIMatchPlay();
         PopUpUI.Of(scene).ShowPopUp("", "?", "yes", "no");
         device.Screen.Run(.5f, .05f);
         device.Press(Key.Escape);
