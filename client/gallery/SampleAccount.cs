@@ -90,12 +90,15 @@ public sealed class SampleAccount : IAsyncDisposable
     }
 
     /// <summary>The same player looks at another device.</summary>
-    public Task<T> Elsewhere<T>(string preferences, Func<App, Task<T>> look) => AnotherDevice.Look(preferences, Keys, [server.Address], device =>
-    {
-        Player.iapMode = IapMode.tap;
-        TapIAP.Instance.Use(new TrialStore(device.Preferences));
-        return look(device);
-    });
+    /// <param name="arrive">see <see cref="AnotherDevice"/>, as for the other</param>
+    public Task<T> Elsewhere<T>(string preferences, Func<App, Task<T>> look, Func<App, LoginManager, Task>? arrive = null,
+        Func<Envelope, Func<Task<Answer>>, Task<Answer>>? way = null) =>
+        AnotherDevice.Look(preferences, Keys, [server.Address], device =>
+        {
+            Player.iapMode = IapMode.tap;
+            TapIAP.Instance.Use(new TrialStore(device.Preferences));
+            return look(device);
+        }, arrive, way);
 
     public void Close() => MainLoop.Run(() => DisposeAsync().AsTask());
 

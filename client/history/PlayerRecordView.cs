@@ -96,7 +96,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         result.Style = result.Style with { Colour = Colours.Parse(isWin ? WonWord : LostWord) };
         row.Find<Widget>("gameModeTxt").Text = MatchRows.GetGameMode(match.type);
         row.Find<Widget>("kdaTxt").Text = Typed.Line(match.kda.Replace("/", " / "));
-        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(record.UpdatedAt.ToLocalTime(), DateTimeUtil.GetWorldTime().ToLocalTime());
+        row.Find<Widget>("dateTxt").Text = DateTimeUtil.DayAndClock(DateTimeUtil.Local(record.UpdatedAt), DateTimeUtil.GetLocalTime());
         row.ShowEquipment(match.equipmentId);
         row.Find("detailBtn").Visible = match.isFinish;
     }

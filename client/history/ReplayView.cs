@@ -12,7 +12,8 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
 
     protected override void OnCreate()
     {
-        content.Bind = (row, i) => row.Find<Widget>("nameTxt").Text = ReplayDataManager.TimeOf(folders[i])!.Value.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
+        content.Bind = (row, i) =>
+            row.Find<Widget>("nameTxt").Text = ReplayDataManager.TimeOf(folders[i])!.Value.ToString("MM-dd HH:mm", CultureInfo.InvariantCulture);
         content.OnPress(i => OnReplay(folders[i]), "replayBtn");
         content.OnTap(i => OnDelete(folders[i]), "deleteBtn");
     }

@@ -5,14 +5,14 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// A running game's lobby: what its player is about, and what his rooms say. It lives as long as the game, whichever scene is
-/// shown; screens look at it through <see cref="MenuManager"/>.
+/// A player's lobby: what he is about, and what his rooms say. It lives until he signs out, whichever scene is shown; screens look at it
+/// through <see cref="MenuManager"/>.
 /// </summary>
 public sealed class GameLobby : IRoomListener
 {
     const float KeptEvery = 10;
 
-    static readonly PerGame<GameLobby> own = new(static () => new());
+    static readonly PerPlayer<GameLobby> own = new(static () => new());
 
     public static GameLobby Instance => own.Value;
 
@@ -29,11 +29,13 @@ public sealed class GameLobby : IRoomListener
         (Team, Rooms) = (new(this), new(this));
         (Talk, Into, Gates, Doing) = (new(this), new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
-        Outbox.Instance.Ended += (letter, answer) =>
-        {
-            if (App != null) MessagesUI.Tell(App, Outbox.Failure(letter, answer));
-            else Say(Outbox.Failure(letter, answer));
-        };
+        Outbox.Instance.Ended += TellFailure;
+    }
+
+    void TellFailure(PostedChange letter, Answer answer)
+    {
+        if (App != null) MessagesUI.Tell(App, Outbox.Failure(letter, answer));
+        else Say(Outbox.Failure(letter, answer));
     }
 
     static UserManager Player => UserManager.Instance;
@@ -99,15 +101,18 @@ public sealed class GameLobby : IRoomListener
     /// <summary>What he has pressed in an earlier game goes on its way, and he reads here if it can't arrive.</summary>
     public Task Deliver() => Outbox.Instance.Deliver();
 
-    /// <summary>He signs out: his friends hear it, and don't wait for him. What the device remembers of a match does.</summary>
+    /// <summary>
+    /// He signs out: his friends hear it, and don't wait for him. What the device remembers of a match does. The next player has a lobby of his
+    /// own.
+    /// </summary>
     public void Close()
     {
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
-        Doing.Forget();
         UIMain.Client?.Close();
         UIMain.Client = null;
+        App?.Calls.Cancel(this);
+        Outbox.Instance.Ended -= TellFailure;
         (State, Search, Guide.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
-        Team.Forget();
     }
 
     void Step(float time)

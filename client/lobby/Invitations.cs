@@ -9,7 +9,7 @@ namespace Velmora.Client.Lobby;
 public sealed class Invitations(params Node[] requestDots) : Component
 {
     /// <summary>He has read them, or couldn't come.</summary>
-    static readonly PerGame<HashSet<(string From, Invitation)>> heard = new(static () => []);
+    static readonly PerPlayer<HashSet<(string From, Invitation)>> heard = new(static () => []);
 
     /// <summary>The presence key by which he hears it whose invitation was refused.</summary>
     const string Declined = "declined";

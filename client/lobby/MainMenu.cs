@@ -21,6 +21,9 @@ public sealed class MainMenu : Scene
 
     Node home = null!;
 
+    /// <summary>Counts what he has pressed: of several pages he means the last.</summary>
+    int wanted;
+
     protected override void OnCreate()
     {
         home = Root.Add(App.Screens.Build("menu"));
@@ -93,8 +96,9 @@ public sealed class MainMenu : Scene
     /// <summary>All of them show something of the player's own, so they open when his record is there.</summary>
     void Lead(Widget button, string table) => button.OnTap(async () =>
     {
-        await Waiting.For(home, LoginManager.Record);
-        if (!home.IsDestroyed && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
+        int mine = ++wanted;
+        await Waiting.Beside(home, LoginManager.Record);
+        if (mine == wanted && !home.IsDestroyed && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
     });
 
     /// <summary>Buttons of which some may be missing.</summary>

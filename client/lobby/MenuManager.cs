@@ -20,6 +20,7 @@ public partial class MenuManager
 
     readonly GameLobby lobby = GameLobby.Instance;
     Task goesOn = Task.CompletedTask;
+    int wanted;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -135,7 +136,9 @@ public partial class MenuManager
     /// </summary>
     void Go(MatchModeType mode) => _ = Press.Run(App, async () =>
     {
-        bool isKnown = Gates.IsAlone(mode) || await Waiting.For(Node, IsKnown());
+        int mine = ++wanted;
+        bool isKnown = Gates.IsAlone(mode) || await Waiting.Beside(Node, IsKnown());
+        if (mine != wanted) return;                             // he has chosen another one meanwhile
         if (isKnown && !IsDestroyed && lobby.App != null && !IsAtHome) return;
         if (isKnown && !IsDestroyed && lobby.App != null && lobby.Gates.Admits(mode)) Begin(mode);
         else Team.Wanted = null;
@@ -229,7 +232,7 @@ public partial class MenuManager
 
     // ---- out of a match
 
-    static readonly PerGame<bool> wasLate = new();
+    static readonly PerPlayer<bool> wasLate = new();
 
     /// <summary>The last match that was found had to do without this player: the next menu tells him what follows from that.</summary>
     public static bool WasLate { get => wasLate.Value; set => wasLate.Value = value; }

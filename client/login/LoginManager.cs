@@ -84,6 +84,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         if (!isThirdPartyExit) Publisher.Logout();
         known.Value = Nobody();                                        // who still waits for him goes with his screens
         GameLobby.Instance.Close();
+        Game.Current.ChangePlayer();
         await device.Out();
         IsCutOff = false;
     }

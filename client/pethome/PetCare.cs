@@ -4,7 +4,7 @@ namespace Velmora.Client.PetHome;
 sealed class PetCare
 {
     static readonly string[] answers = ["encourage", "cheers", "love", "Arrogant", "despise"];
-    static readonly PerGame<CatState.Memory> catMoneyStateRefreshTime = new(static () => []);
+    static readonly PerPlayer<CatState.Memory> catMoneyStateRefreshTime = new(static () => []);
 
     readonly PetView view;
     readonly PetCatItem item;

@@ -6,7 +6,7 @@ namespace Velmora.Client.Shop;
 /// Opens when somebody hasn't enough vouchers: names what would do, buys it, and then goes on with what he wanted.
 /// <code>Panel.Of&lt;InsufficientVoucherView&gt;(Scene).Offer(price - Player.Voucher, "悟空", () => Buy(hero));</code>
 /// </summary>
-public sealed partial class InsufficientVoucherView() : Panel("short", "insufficientVoucherView")
+public sealed partial class InsufficientVoucherView() : Counter("short", "insufficientVoucherView")
 {
     [Id] readonly Widget contentTxt = null!, otherBtn = null!, moneyBtn = null!;
     [Id("toggle")] readonly Widget touch = null!;
@@ -23,13 +23,6 @@ public sealed partial class InsufficientVoucherView() : Panel("short", "insuffic
         toggle = new(touch, check, isOn: true, on: "check_on", off: "check_off");
         otherBtn.Clicked += () => onOtherMoney();
         moneyBtn.OnTap(() => onRecharge(toggle.IsOn));
-    }
-
-    /// <summary>Where nobody takes money, he only reads what is missing.</summary>
-    public override void Open()
-    {
-        if (UserManager.Instance.MayPay) base.Open();
-        else Say(Reason.TooFewVouchers);
     }
 
     /// <param name="needVoucher">how many are missing</param>

@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Shop;
 
 /// <summary>One offer, once: a hero and a skin of the player's choice, and coins.</summary>
-public sealed class NoviceGiftPackView() : Panel("starter", "NoviceGiftPackView")
+public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackView")
 {
     const string NotOpen = "功能暂未开放";
 

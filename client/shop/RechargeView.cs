@@ -1,7 +1,7 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>Where vouchers and the monthly card are sold for money. Every voucher purse leads here.</summary>
-public sealed class RechargeView() : Panel("topup")
+public sealed class RechargeView() : Counter("topup")
 {
     /// <summary>In yuan, while nobody can pay yet.</summary>
     public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];

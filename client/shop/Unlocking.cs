@@ -9,7 +9,7 @@ namespace Velmora.Client.Shop;
 public static class Unlocking
 {
     /// <summary>No second purchase starts while one is under way, whatever screens open and close meanwhile.</summary>
-    static readonly PerGame<bool> isUnlockClickable = new(static () => true);
+    static readonly PerPlayer<bool> isUnlockClickable = new(static () => true);
 
     static UserManager Player => UserManager.Instance;
 

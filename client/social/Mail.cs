@@ -44,7 +44,7 @@ public sealed class Mail
     public bool IsKnown => Kind switch { Gift.Coins or Gift.Vouchers => Count > 0, Gift.Hero => Hero != null, Gift.Skin => Skin > 0, _ => false };
 
     /// <summary>This player's clock.</summary>
-    public DateTime Time => TimeZoneInfo.ConvertTimeFromUtc(row.CreatedAt, TimeZoneInfo.Local);
+    public DateTime Time => DateTimeUtil.Local(row.CreatedAt);
 
     public string Title => MenuManager.Localization(letter.title);
 

@@ -1,4 +1,8 @@
 using System.Reflection;
+using Velmora.Client.Lobby;
+using Velmora.Client.Tests.Core;
+using Velmora.Running;
+using Velmora.Sim;
 
 namespace Velmora.Client.Tests;
 
@@ -14,6 +18,39 @@ public sealed class GameTests
         var loose = fields.Where(static field => !field.IsLiteral && (!field.IsInitOnly || CanChange(field.FieldType)));
         Assert.Equal("", string.Join('\n', loose.Select(static field => $"{field.DeclaringType!.Name}.{field.Name} can change: make it an Own, or read-only")));
     }
+
+    /// <summary>
+    /// He has talked, called a friend, looked at his pages; and all of it is gone with him. What is his alone stands in a
+    /// <see cref="PerPlayer{T}"/>.
+    /// </summary>
+    [Fact, Trait("Needs", "server")]
+    public void Who_plays_next_finds_nothing_of_who_was_here_before() => Device.Play(async device =>
+    {
+        const string said = "Miaumiau";
+        var (_, friend) = await device.Befriend();
+        string who = UserManager.Instance.ObjectId;
+        device.Show(new MainMenu());
+        var home = device.Screen.App.Scenes.All[^1];
+        foreach (string table in (string[])["friends", "chat", "profile", "rankings", "pass", "history", "mail"])
+        {
+            Panel.Of(home, table)!.Open();
+            device.Screen.Run(.5f, .05f);
+            Panel.CloseAll(home);
+        }
+        MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
+        await device.Until(() => device.IsShown("chatInputField"));
+        MenuManager.Instance.Say(said);
+        GameLobby.Instance.Say(said);
+        GameLobby.Instance.Team.Invite(TapFriendsAPI.Instance.GetFriendInfo(friend.Id)!);
+        await device.Until(static () => MenuManager.Instance.RoomTalk.Count > 0);
+        Assert.NotEmpty(Traces.Of(Game.Current, who));
+        Assert.NotEmpty(Traces.Of(Game.Current, said));
+
+        await LoginManager.Instance!.Logout(device.Screen.App);
+        device.Screen.Run(1, .05f);
+        string[] left = [.. Traces.Of(Game.Current, who, said, friend.Id)];
+        Assert.True(left.Length == 0, string.Join('\n', left));
+    });
 
     /// <summary>Collections, and classes of the game with a field that isn't read-only. What a class is made with stays.</summary>
     static bool CanChange(Type type) => type.GetMethod("Clear", []) != null || type.Assembly == typeof(MenuManager).Assembly && type.IsClass

@@ -9,14 +9,20 @@ public static class Waiting
     /// Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches but those that lead
     /// out, as without a line there may be no answer for long.
     /// </summary>
-    public static async Task<T> For<T>(Node panel, Task<T> answer)
+    public static Task<T> For<T>(Node panel, Task<T> answer) => For(panel, answer, isVeiled: true);
+
+    /// <summary>What a button leads to, where he can do something else meanwhile: the cat walks there, and takes no touch.</summary>
+    public static Task<T> Beside<T>(Node panel, Task<T> answer) => For(panel, answer, isVeiled: false);
+
+    static async Task<T> For<T>(Node panel, Task<T> answer, bool isVeiled)
     {
         if (panel.Scene?.App is not { } app) return await answer;                          // its screen has closed meanwhile
-        var veil = new Veil { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
+        var veil = new Veil(isVeiled) { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
         app.Calls.After(veil, Patience, () =>
         {
-            if (panel.IsDestroyed) return;
-            panel.Add(veil).Add(app.Screens.Part("dialogs", "waiting"));
+            if (panel.IsDestroyed || !isVeiled && panel.Seek("waiting") != null) return;
+            var waiting = panel.Add(veil).Add(app.Screens.Part("dialogs", "waiting"));
+            if (!isVeiled) ((Widget)waiting).Look = "";
             Figure.InPlaceOf(veil.Find<Widget>("walker"), app.Looks.Get("puppets/cat"), "walk");
         });
         try { return await answer; }
@@ -58,12 +64,12 @@ public static class Waiting
         return touched;
     }
 
-    sealed class Veil : Node
+    sealed class Veil(bool takesTouches) : Node
     {
         public Node? Beneath(Vector2 at) =>
             Parent!.Kids.TakeWhile(kid => kid != this).Select(kid => kid.Hit(at)).LastOrDefault(static hit => hit != null);
 
-        public override Node? Hit(Vector2 at) => Panel.LeadsOut(Beneath(at)) ? null : base.Hit(at);
+        public override Node? Hit(Vector2 at) => !takesTouches || Panel.LeadsOut(Beneath(at)) ? null : base.Hit(at);
     }
 
     /// <summary>Lies over the page until it closes or the player wants to try again.</summary>

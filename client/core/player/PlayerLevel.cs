@@ -8,7 +8,7 @@ public readonly record struct LevelInfo(int currentXp, int playerLevel, int next
 public static class PlayerLevel
 {
     static readonly PerGame<Action<LevelInfo>?> heard = new();
-    static readonly PerGame<(string Owner, int Level)> known = new(static () => ("", 0));
+    static readonly PerPlayer<(string Owner, int Level)> known = new(static () => ("", 0));
 
     static UserManager Player => UserManager.Instance;
 

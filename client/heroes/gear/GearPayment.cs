@@ -6,7 +6,7 @@ namespace Velmora.Client.Heroes;
 static class GearPayment
 {
     /// <summary>No second payment starts while one is under way.</summary>
-    static readonly PerGame<bool> isPaying = new();
+    static readonly PerPlayer<bool> isPaying = new();
 
     static UserManager Player => UserManager.Instance;
 

@@ -24,7 +24,7 @@ public sealed partial class FinishView
         string[] kills = match.totalScore.Split('/');
         ResultLine[] a = [.. teamA.Select(player => LineOf(player, !isTeamB, winner == 0))],
             b = [.. teamB.Select(player => LineOf(player, isTeamB, winner == 1))];
-        string mode = MatchRows.GetGameMode(own.type), time = finished.UpdatedAt.ToLocalTime().ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
+        string mode = MatchRows.GetGameMode(own.type), time = DateTimeUtil.Local(finished.UpdatedAt).ToString("yyyy/MM/dd HH:mm", CultureInfo.InvariantCulture);
         var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1), $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
         if (!isRecord) Settle();
         isForeign = userId != UserManager.Instance.ObjectId;

@@ -5,7 +5,7 @@ namespace Velmora.Client.Rewards;
 /// <summary>The player's chests. What comes out is decided by the server.</summary>
 public static class TreasureChest
 {
-    static readonly PerGame<Task> opening = new(static () => Task.CompletedTask);
+    static readonly PerPlayer<Task> opening = new(static () => Task.CompletedTask);
 
     public static ChestStage Now => ChestStage.Of(UserManager.Instance.Gear);
 

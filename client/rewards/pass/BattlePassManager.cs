@@ -3,7 +3,7 @@ namespace Velmora.Client.Rewards;
 /// <summary>The player's season, as his row says, and what he does in it. One thing is done at a time.</summary>
 public sealed class BattlePassManager
 {
-    static readonly PerGame<BattlePassManager> own = new(static () => new());
+    static readonly PerPlayer<BattlePassManager> own = new(static () => new());
     public static BattlePassManager Instance => own.Value;
 
     Task busy = Task.CompletedTask;

@@ -54,9 +54,15 @@ sealed class Finger(TestScene test, string table, Finger? before)
         Assert.True(await LoginManager.Record);
         bool isThere = scene != null && test.App.Scenes.All.Contains(scene);
         if (isThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match lasts
-        else if (!isThere || Page is not { IsOpen: true }) test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
-        await Until(() => Page is { IsOpen: true });
+        else if (!isThere || Page is not { IsOpen: true }) Begin();
+        await Until(() =>
+        {
+            if (!test.App.Scenes.All.Contains(scene)) Begin();                 // what he had pressed has led away only now
+            return Page is { IsOpen: true };
+        });
     }
+
+    void Begin() => test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
 
     /// <summary>What stands on the page that he looks at. In a match it changes by itself.</summary>
     public Dictionary<string, string> Reads() => Page is { } page && scene is not GameScene ? PageNumbers.Of(page, withWords: true) : [];
@@ -124,7 +130,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
     /// <summary>To where this can be pressed.</summary>
     async Task Return(string way)
     {
-        test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
+        Begin();
         Way = "";
         await Open();
         foreach (string step in Road(way).Reverse())
@@ -201,7 +207,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     /// <summary>First what lies on a page, then its tabs, and last of all the ways out.</summary>
     static int Turn(Widget button) =>
-        button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel" or "shade" ? 2
+        button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel" or "backLobbyBtn" or "shade" ? 2
         : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
 
     public bool Reaches(Widget button) =>
@@ -247,14 +253,16 @@ sealed class Finger(TestScene test, string table, Finger? before)
     }
 
     /// <summary>A moment passes, and whatever was asked has its answer.</summary>
+    /// <param name="held">so many questions have none, and won't get any yet</param>
     /// <returns>whether he was told something</returns>
-    public async Task<bool> Pass()
+    public async Task<bool> Pass(Func<int>? held = null)
     {
         bool isTold = IsTold();
         for (int quiet = 0; quiet < 3; quiet++)
         {
-            if (Cloud.Connection.Unanswered > 0) quiet = 0;
-            await Wait.Until(static () => Cloud.Connection.Unanswered == 0, pause: 1);
+            bool IsStill() => Cloud.Connection.Unanswered <= (held?.Invoke() ?? 0);
+            if (!IsStill()) quiet = 0;
+            await Wait.Until(IsStill, pause: 1);
             for (int i = 0; i < 3; i++)
             {
                 test.Run(.05f, .05f);

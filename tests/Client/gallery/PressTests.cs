@@ -5,6 +5,7 @@ using Velmora.Client.Lobby;
 using Velmora.Client.Profile;
 using Velmora.Client.Ranks;
 using Velmora.Client.History;
+using Velmora.Client.Shop;
 using Velmora.Client.Social;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
@@ -25,6 +26,9 @@ public sealed class PressTests
 
     static readonly string?[] people = [typeof(FriendsView).Namespace, typeof(RoomView).Namespace, typeof(LeaderboardView).Namespace,
         typeof(PlayerView).Namespace, typeof(PlayerRecordView).Namespace];
+
+    /// <summary>Of the kinds of questions that people's pages ask, and things': or the silence has kept nobody waiting.</summary>
+    const int FewestSilenced = 8;
 
     /// <summary>What a press has used up he has again so often.</summary>
     const int Lives = 3;
@@ -67,14 +71,21 @@ public sealed class PressTests
         "rewards/choice", "rewards/onCancel", "rewards/onConfirm"   // a hero chest, at the end of a season
     ];
 
+    /// <summary>
+    /// They end by themselves, as the way into a match and what has a clock; or their ways out are there only with what they are about: a search,
+    /// the end of a match.
+    /// </summary>
+    static readonly string[] ending = ["loading", "matching", "picker", "ready", "result"];
+
     /// <summary>Flows to all that a press leads to.</summary>
     static readonly AsyncLocal<string?> pressed = new();
 
-    readonly ConcurrentQueue<string> failed = [];
+    readonly ConcurrentQueue<string> failed = [], silenced = [];
     readonly ConcurrentDictionary<Guid, bool> lost = [];
     Trouble trouble;
     string now = "";
     TaskCompletionSource silence = new();
+    int held;
 
     async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send)
     {
@@ -83,7 +94,10 @@ public sealed class PressTests
         if (trouble == Trouble.Refused && envelope.Name == nameof(SaveRows)) return await send();                    // a matter of taste: no server refuses it
         if (trouble == Trouble.Silent)
         {
+            silenced.Enqueue(envelope.Name);
+            Interlocked.Increment(ref held);
             await silence.Task;
+            Interlocked.Decrement(ref held);
             return await send();
         }
         failed.Enqueue(envelope.Name);
@@ -109,7 +123,7 @@ public sealed class PressTests
         await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Travel);
         LoginManager.Instance = account.Login;
         var faults = new SortedSet<string>();
-        string[] tables = [.. Panel.Tables.Where(table => people.Contains(Panel.OfTable(table)!.GetType().Namespace) == (part == Part.People))];
+        string[] tables = [.. Panel.Tables.Where(table => IsOf(table, part))];
         var buttons = new Buttons(tables);
         foreach (string table in tables)
         {
@@ -122,14 +136,53 @@ public sealed class PressTests
             }
         }
         faults.UnionWith(tables.SelectMany(buttons.Left).Select(static button => $"{button} is never pressed: see \"{nameof(beyond)}\""));
+        if (trouble == Trouble.Silent && silenced.Distinct().Count() < FewestSilenced)
+            faults.Add($"only these have had no answer: {string.Join(", ", silenced.Distinct())}");
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     });
+
+    /// <summary>Whoever leads to a window that takes money is found here.</summary>
+    [Theory, Trait("Long", "")]
+    [InlineData(Part.People), InlineData(Part.Things)]
+    public void Where_no_money_is_taken_nothing_asks_for_it(Part part) => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        test.App.Browse = static _ => { };
+        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        LoginManager.Instance = account.Login;
+        await account.Server.Give(UserManager.Instance.ObjectId, static (Account own) => own.voucher = 0);
+        UserManager.Instance.iapMode = IapMode.empty;
+        var faults = new SortedSet<string>();
+        int pressed = 0;
+        foreach (string table in PageNumbers.Pages.Where(table => IsOf(table, part) && Panel.OfTable(table) is not Counter))
+        {
+            var finger = new Finger(test, table, null);
+            await finger.Open();
+            while (await finger.Find() is { } button)
+            {
+                pressed++;
+                finger.Tap(button);
+                await finger.Pass();
+                faults.UnionWith(
+                    Texts(finger.Shown).Where(static text => text.AsSpan().ContainsAny("￥$€")).Select(text => $"{table}, {finger.Way}: \"{text}\""));
+                await finger.Open();
+            }
+        }
+        Assert.True(pressed > 50, $"only {pressed} buttons were pressed");
+        Assert.True(faults.Count == 0, string.Join('\n', faults));
+
+        static IEnumerable<string> Texts(IEnumerable<Node> nodes) =>
+            nodes.Where(static node => node.Visible).SelectMany(static node => Texts(node.Kids).Prepend((node as Widget)?.Text ?? ""));
+    });
+
+    static bool IsOf(string table, Part part) => people.Contains(Panel.OfTable(table)!.GetType().Namespace) == (part == Part.People);
 
     async Task Press(Finger finger, Trouble trouble, SampleAccount account, Buttons buttons, SortedSet<string> faults)
     {
         await finger.Open();
         buttons.See(finger.Shown);
-        bool canLeave = trouble == Trouble.Silent && finger.Leave() == null;
+        bool canLeave = trouble == Trouble.Silent && !ending.Contains(finger.Table);
+        if (canLeave && finger.Leave() is { } shut) faults.Add($"{finger.Table}, there is no way out of {shut}");
         await finger.Open();
         while (await finger.Find() is { } button)
         {
@@ -143,6 +196,7 @@ public sealed class PressTests
             pressed.Value = null;
             if (this.trouble == Trouble.Silent)
             {
+                await finger.Pass(() => Volatile.Read(ref held));             // what the press asks for has set out by now
                 if (canLeave && finger.Leave() is { } kept) faults.Add($"{name}, there is no way out of {kept} before the answer comes");
                 this.trouble = Trouble.None;
                 silence.SetResult();

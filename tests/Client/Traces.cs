@@ -1,0 +1,51 @@
+using System.Collections;
+using System.Reflection;
+using Velmora.Running;
+
+namespace Velmora.Client.Tests;
+
+/// <summary>Looks through all that a game holds, as far as it is the game's own or a collection, and says where certain words stand.</summary>
+static class Traces
+{
+    const BindingFlags All = BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly;
+
+    static readonly Type[] passedOver = [typeof(Delegate), typeof(Node), typeof(Component), typeof(Scene), typeof(Secrets)];
+
+    /// <summary>Scenes go by themselves, and what is <see cref="Kept{T}"/> waits for its own player, as the key to his account does.</summary>
+    static bool IsLookedInto(Type type) => !Array.Exists(passedOver, kind => kind.IsAssignableFrom(type))
+        && !(type.IsGenericType && type.GetGenericTypeDefinition() == typeof(Kept<>))
+        && (type.Assembly.GetName().Name is "Velmora.Client" or "Velmora.Rules" or "Velmora.Running" || type.Namespace?.StartsWith("System.Collections") == true
+            || type.IsArray || type.Namespace == "System" && type.IsGenericType);
+
+    public static IEnumerable<string> Of(Game game, params string[] words)
+    {
+        var seen = new HashSet<object>(ReferenceEqualityComparer.Instance);
+        var left = new Queue<(string Way, object Thing)>();
+        foreach (var owned in typeof(Game).GetProperties(All).Select(held => held.GetValue(game)).OfType<IDictionary>())
+            foreach (DictionaryEntry entry in owned) left.Enqueue((NameOf(entry.Key), entry.Value!));
+        while (left.TryDequeue(out var next))
+        {
+            if (next.Thing is string text)
+            {
+                if (Array.Exists(words, text.Contains)) yield return $"{next.Way}: {text}";
+                continue;
+            }
+            var type = next.Thing.GetType();
+            if (type.IsPrimitive || type.IsPointer || !IsLookedInto(type) || !type.IsValueType && !seen.Add(next.Thing)) continue;
+            if (next.Thing is Array { Rank: 1 } all) for (int i = 0; i < all.Length; i++) Look(next.Way, all.GetValue(i));
+            else for (var of = type; of != null; of = of.BaseType)
+                foreach (var field in of.GetFields(All)) if (!field.FieldType.IsPointer) Look($"{next.Way}.{field.Name}", field.GetValue(next.Thing));
+        }
+
+        void Look(string way, object? thing)
+        {
+            if (thing != null) left.Enqueue((way, thing));
+        }
+    }
+
+    /// <summary>The field in which a game's own things stand.</summary>
+    static string NameOf(object own) => typeof(MenuManager).Assembly.GetTypes().Where(static type => !type.ContainsGenericParameters)
+        .SelectMany(static type => type.GetFields(BindingFlags.Static | BindingFlags.NonPublic | BindingFlags.Public | BindingFlags.DeclaredOnly))
+        .FirstOrDefault(field => field.IsInitOnly && field.FieldType.Name.StartsWith("Per") && field.GetValue(null) == own) is { } found
+            ? $"{found.DeclaringType!.Name}.{found.Name}" : own.GetType().Name;
+}
