@@ -1,32 +1,45 @@
 namespace Velmora.Client;
 
-/// <summary>Nobody answers, or the player's record can't be had: he is asked whether to try again. When it comes after all, the question goes.</summary>
+/// <summary>
+/// Nobody answers, or the player's record can't be had: he is asked whether to try again. From then on his game does so by itself, and he can
+/// practise meanwhile. When it comes after all, the question goes.
+/// </summary>
 sealed class ServerQuestion : Component
 {
-    /// <summary>Seconds of silence; and in which he isn't asked again.</summary>
-    const float Patience = 6;
+    /// <summary>Seconds: of silence, from one try to the next, and in which he isn't asked again.</summary>
+    const float Patience = 6, TryAgain = 5, Rest = 30;
 
-    float rest, aside;
+    float rest, next;
     PopUpUI? question;
 
     protected override void OnUpdate(float time)
     {
         if (LoginManager.Instance is not { } login) return;
-        (rest, aside) = (rest - time, aside - time);
+        rest -= time;
         // Something else has taken its place, or closed it: nobody has answered it.
-        if (question is { IsShown: false }) (question, aside) = (null, Patience);
+        if (question is { IsShown: false }) (question, rest) = (null, Patience);
         bool isAway = login.IsCutOff || !LoginManager.Record.IsCompleted && Cloud.Silence > Patience;
         if (question != null && !isAway)
         {
             question.Node.Visible = false;
             question = null;
         }
-        if (question != null || !isAway || aside > 0 || rest > 0 && !login.IsCutOff || PopUpUI.Of(Scene) is not { IsShown: false } popUp) return;
+        if (rest > 0 && login.IsCutOff && (next -= time) <= 0)
+        {
+            next = TryAgain;
+            _ = login.Again();
+        }
+        if (question != null || !isAway || rest > 0 || PopUpUI.Of(Scene) is not { IsShown: false } popUp) return;
         question = popUp;
         popUp.ShowPopUp("提示", "连接超时，请重新加载", "重试", "退出游戏", () =>
         {
-            (rest, question) = (Patience, null);
-            if (login.IsCutOff) _ = login.Again();
+            (rest, next, question) = (Rest, TryAgain, null);
+            if (login.IsCutOff) _ = Cloud.Alone(() => Retry(login));
         }, App.Close);
+    }
+
+    async Task Retry(LoginManager login)
+    {
+        if (!await login.Again() && login.IsCutOff && !IsDestroyed) MessagesUI.Tell(App, Reason.NoLine);
     }
 }

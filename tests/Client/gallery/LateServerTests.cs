@@ -1,4 +1,3 @@
-using System.Diagnostics;
 using Velmora.Client.Gallery;
 using Velmora.Client.Lobby;
 
@@ -54,6 +53,7 @@ public sealed class LateServerTests
 
     static Task<bool> Begin(App device, LoginManager login)
     {
+        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                          // as the sample account has it
         var tries = (LoginManager.Instance = login).Start();
         device.Scenes.Load(new MainMenu());
         return tries;
@@ -70,7 +70,8 @@ public sealed class LateServerTests
     {
         var tries = Begin(device, login);
         var home = device.Scenes.All[^1];
-        Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!)];
+        // Those two only change what home shows, and stay so.
+        Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!).Where(static button => button.Name is not ("moreBtn" or "toggleRank"))];
         Assert.True(buttons.Length > 10, "home has no buttons");
         foreach (var button in buttons)
         {
@@ -86,14 +87,11 @@ public sealed class LateServerTests
     static IEnumerable<Widget> Buttons(Node node) => !node.Visible ? []
         : node.Kids.SelectMany(Buttons).Concat(node is Widget { IsButton: true, IsActive: true } button ? [button] : []);
 
-    static async Task Until(App device, Func<bool> happened)
+    static Task Until(App device, Func<bool> happened) => Wait.Until(async () =>
     {
-        for (long start = Stopwatch.GetTimestamp(); !happened(); await Task.Delay(1))
-        {
-            Assert.True(Stopwatch.GetElapsedTime(start) < Watched.Patience, "it hasn't come");
-            await Pass(device, Picture);
-        }
-    }
+        await Pass(device, Picture);
+        return happened();
+    });
 
     static async Task Pass(App device, float seconds)
     {
@@ -126,7 +124,9 @@ public sealed class LateServerTests
         void Look(string place, Node node)
         {
             if (node is Widget widget) all[place] = $"{widget.Text} {widget.Look}";
-            for (int i = 0; i < node.Kids.Count; i++) if (node.Kids[i].Visible) Look($"{place}/{node.Kids[i].Name}{i}", node.Kids[i]);
+            // the cat says something when she likes
+            for (int i = 0; i < node.Kids.Count; i++)
+                if (node.Kids[i] is { Visible: true, Name: not "chatbox" } kid) Look($"{place}/{kid.Name}{i}", kid);
         }
     }
 }

@@ -200,10 +200,15 @@ public sealed class BrokenLineTests
         device.Screen.App.Preferences.Save();
         await device.Again(isCutOff: true, play: async device =>
         {
+            GameScene.Next = static () => new MainMenu();
             device.Show(new MainMenu());
             Menu.AIMatchPlay();                                                        // impatient
             await device.Press("confirmLabel");                                        // "try again"
             await device.Until(static () => LoginManager.Instance!.IsCutOff);
+            Menu.PlayGame((int)MatchModeType.Practice);                                // meanwhile
+            await device.Until(static () => RunningMatches.Current != null);
+            GameManager.Leave(device.Screen.App);
+            await device.Until(static () => Menu.IsAtHome && RunningMatches.Current == null);
             device.IsCutOff = false;
             await device.Press("confirmLabel");
             await device.Until(() => RunningMatches.Current != null && Here == room);

@@ -104,11 +104,11 @@ public sealed class SignInTests
         device.Show(new MainMenu());
         device.Screen.Run(.5f, .05f);
         var home = device.Screen.App.Scenes.All[^1];
-        Panel.Of(home, "starter")!.Open();
+        Panel.Of(home, "tasks")!.Open();
         answers.SetResult();
         await Idle(device);
         Assert.False(Panel.Of<SignInView>(home).IsOpen);
-        Panel.Of(home, "starter")!.Close();
+        Panel.Of(home, "tasks")!.Close();
         await device.Until(() => Panel.Of<SignInView>(home).IsOpen);
     });
 
