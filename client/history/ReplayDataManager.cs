@@ -65,7 +65,7 @@ public static class ReplayDataManager
     /// <returns>false: an older one has to make room</returns>
     static bool Keep(Session game, SortedDictionary<int, ulong> sums, string extension)
     {
-        const int FullDisk = 28, FullDiskOfWindows = unchecked((int)0x80070070);
+        const long Full = 8 << 20;                              // a disk that has no more than this
         string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture)), unfinished = folder + ".new";
         try
         {
@@ -77,10 +77,10 @@ public static class ReplayDataManager
             Log.Message("save replay file success. File path:" + Path.GetDirectoryName(folderPath));
             return true;
         }
-        catch (IOException fault)
+        catch (IOException)
         {
             if (Directory.Exists(unfinished)) Directory.Delete(unfinished, recursive: true);
-            if (fault.HResult is FullDisk or FullDiskOfWindows && Films.Length > 0) return false;
+            if (Films.Length > 0 && new DriveInfo(folderPath).AvailableFreeSpace < Full) return false;
             throw;
         }
 
