@@ -19,7 +19,8 @@ sealed class ServerQuestion : Component
         // Something else has taken its place, or closed it: nobody has answered it.
         if (question is { IsShown: false }) (question, rest) = (null, Patience);
         bool isAway = login.IsCutOff || !LoginManager.Record.IsCompleted && Cloud.Silence > Patience;
-        if (question != null && !isAway)
+        // A try that is under way hasn't succeeded yet.
+        if (question != null && !login.IsCutOff && LoginManager.Record.IsCompleted)
         {
             question.Node.Visible = false;
             question = null;

@@ -40,8 +40,8 @@ public sealed class FriendsTests
             await device.Server.Give(friend.Id, (PlayerRank rank) => (rank.userId, rank.level) = (friend.Id, level));
             page.Open();
             string badge = UserManager.Instance.rankingSmallIcons[level - 1];
-            await device.Until(
-                () => page.Widgets.Find<Rows>("itemParent").Kids is [var row, ..] && row.Find<Widget>("rankIcon") is { Visible: true } icon && icon.Look == badge);
+            var friends = page.Widgets.Find<Rows>("itemParent");
+            await device.Until(() => friends.Kids is [var row, ..] && row.Find<Widget>("rankIcon") is { Visible: true } icon && icon.Look == badge);
             page.Close();
             device.Screen.Run(.5f, .05f);
         }
