@@ -68,5 +68,5 @@ public static class TaskConstants
         DAILY_KILL_ASSIST_30 = "killAssist30", DAILY_TEAM_MATCH_1 = "teamMatch1", DAILY_MONTHLY_CARD = "monthlyCard";
 
     /// <summary>The task that a monthly card does by itself.</summary>
-    public const string MonthlyCard = "monthly_card";
+    public const string MonthlyCard = "monthly_card", NoCard = "no_card";
 }

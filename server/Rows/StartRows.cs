@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// The rows that belong to everybody: ranks, prices, rewards. They follow the game's data at each start. What operators
 /// write, testers and chat administrators, is only made when it is missing.
 /// </summary>
-/// <param name="sells">otherwise nobody has a monthly card, nor its task</param>
+/// <param name="sells">otherwise nobody has a monthly card, and another task brings its vouchers</param>
 sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
 {
     static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
@@ -18,7 +18,7 @@ sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
         await Write(work, Helpers.Class, edition.ChatManagers, Fields.Of(new Helpers()), follows: false);
         await Write(work, BattlePassRewardConfig.Class, "season", Read("online/season.json").AsObject(), follows: true);
         var tasks = Read("online/tasks.json").AsObject();
-        if (!sells) tasks["challenges"]!.AsArray().RemoveAll(static task => (string?)task!["challengeId"] == TaskConstants.MonthlyCard);
+        tasks["challenges"]!.AsArray().RemoveAll(task => (string?)task!["challengeId"] == (sells ? TaskConstants.NoCard : TaskConstants.MonthlyCard));
         await Write(work, TaskCatalogue.Class, "tasks", tasks, follows: edition.TaskAddress == "");
         foreach (var (className, rows) in Read("online/rows.json").AsObject())
             for (int i = 0; i < rows!.AsArray().Count; i++)

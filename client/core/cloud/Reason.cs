@@ -10,7 +10,7 @@ public static class Reason
         IsBusy = "服务器繁忙，请稍后再试";
 
     /// <summary>Where no money is taken they come as gifts alone.</summary>
-    public static string TooFewVouchers => UserManager.Instance.MayPay ? Wanted.FewVouchers : "点券不足，礼包码能带来点券";
+    public static string TooFewVouchers => UserManager.Instance.MayPay ? Wanted.FewVouchers : "点券不足，每日任务会送点券";
 
     internal static readonly IReadOnlyDictionary<int, string> Words = new Dictionary<int, string>
     {
@@ -21,7 +21,7 @@ public static class Reason
         [Refused.NotAvailable] = HasChanged, [Refused.NotFound] = HasChanged, [Refused.Gone] = HasChanged, [Refused.Changed] = HasChanged,
         [Refused.Already] = HasChanged, [Refused.TooLittle] = HasChanged,
         [Refused.StaleChallenge] = IsBusy, [Refused.BadRequest] = IsBusy, [Refused.Forbidden] = IsBusy, [Refused.TooLarge] = IsBusy,
-        [Refused.TooOften] = IsBusy, [Refused.Later] = IsBusy, [Refused.Fault] = IsBusy
+        [Refused.Elsewhere] = IsBusy, [Refused.TooOften] = IsBusy, [Refused.Later] = IsBusy, [Refused.Fault] = IsBusy
     };
 
     public static string Of(int code) => Words.GetValueOrDefault(code, IsBusy);

@@ -119,7 +119,7 @@ public sealed class ShopTests
         var wanted = Assortment.Emoticons()[^1];
         await Unlocking.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(("点券不足，礼包码能带来点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Rows[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));
+        Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Rows[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));
 
         await device.Server.Operate("code", "PURR", "50vouchers");
         await Cloud.Connection.Ask(new ExchangeCode("PURR"));

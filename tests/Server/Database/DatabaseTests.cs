@@ -116,9 +116,9 @@ public sealed class DatabaseTests
         var modest = Ask("modest", TimeSpan.Zero);
         await Begun(Server.Database.Lookers + 1);
         var late = Ask("late", TimeSpan.FromSeconds(10));
-        end.Release();                                  // of who began first
-        await Begun(Server.Database.Lookers + 2);
-        Assert.Equal(["modest", "late"], begun.Skip(Server.Database.Lookers).Take(2));
+        end.Release(2);                                 // of who began first
+        await Begun(Server.Database.Lookers + 3);
+        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.Lookers).Take(3).Order());       // one of each, however much he has had
         end.Release(greedy.Length + 1);
         await Task.WhenAll([.. greedy, modest, late]);
 

@@ -5,6 +5,20 @@ namespace Velmora.Server.Tests.Rows;
 
 public sealed class TaskSourceTests
 {
+    [Theory]
+    [InlineData(false, "no_card")]
+    [InlineData(true, "monthly_card")]
+    public async Task Vouchers_come_by_a_card_where_it_is_sold_and_else_by_playing(bool sells, string task)
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Database.At(server.Database);
+        string data = Sim.DataFolder.Find();
+        await database.Change(new StartRows(new(database, new(TimeProvider.System), TimeProvider.System), data, Edition.Read(data), sells).Write);
+        var (mimi, _) = await server.Enter();
+        var tasks = new Row((await mimi.Ask(new FindRows(new(TaskCatalogue.Class)))).Single()).As<TaskCatalogue>().challenges;
+        Assert.Equal(task, Assert.Single(tasks, static task => task.rewardId == "voucher").challengeId);
+    }
+
     [Fact]
     public async Task A_day_has_the_last_tasks_until_its_own_have_come()
     {
