@@ -141,6 +141,14 @@ sealed class TestServer : IAsyncDisposable
     /// <summary>Writes down a match as the server that runs it does.</summary>
     public Task Grant(string id, RunningMatch match) => Inside.Change(work => new RowStore(Inside, new(clock), clock).Add(work, id, match, id));
 
+    /// <summary>Changes what the server keeps for itself.</summary>
+    public Task Change<T>(string id, Func<T, T> change) where T : class, IRow => Inside.Change(async work =>
+    {
+        var store = new RowStore(Inside, new(clock), clock);
+        var row = (await store.Lock<T>(work, id))!;
+        return await store.Replace(work, row, change(row.Read<T>()));
+    });
+
     public async ValueTask DisposeAsync()
     {
         foreach (var connection in connections) await connection.DisposeAsync();

@@ -166,7 +166,7 @@ public sealed class MatchSearchTests
             Assert.Equal(told, (await who.Ask(new FindInRooms(new("eu", "", who.Id, 1), [all[0].Id])))[0].Room);
         var tickets = await Task.WhenAll(all.Select(c => c.Connection.Ask(new EnterMatch(c.Client.Guest!, room))));
         Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)), again.IsCompleted));
-        await server.Sql<int>("update record set data = replace(data, '\"IsDecided\":false', '\"IsDecided\":true') where class = '_Match' returning 1");
+        await server.Change<RunningMatch>((await server.Sql<string>("select id from record where class = '_Match'")).Single(), static match => match with { IsDecided = true });
         Assert.True((await again).IsNew);
     }
 
