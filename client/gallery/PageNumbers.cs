@@ -77,7 +77,7 @@ static partial class PageNumbers
 
         void Read(Node node, string place)
         {
-            if (!node.Visible) return;
+            if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;      // a tip is another one each time
             if (node is Widget { Text: { Length: > 0 } text } && (withWords || Silent().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
             for (int i = 0; i < node.Kids.Count; i++) Read(node.Kids[i], $"{place}/{node.Kids[i].Name}{i}");
         }

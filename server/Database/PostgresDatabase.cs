@@ -12,7 +12,9 @@ sealed class PostgresDatabase : Database
     /// Few connections do the work of many players, and other machines and programs need some, too. When it is slow, all have had more than
     /// their share: those get most of them.
     /// </summary>
-    const int Share = 25, Changers = 15, UnlessSaid = 100;
+    const int Share = 25, UnlessSaid = 100;
+
+    internal const int Changers = 15;
 
     /// <summary>To plan a question takes it longer than to answer one: what a connection asks often it plans once.</summary>
     const int Planned = 50;

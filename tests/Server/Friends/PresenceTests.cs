@@ -27,24 +27,32 @@ public sealed class PresenceTests
     [Fact]
     public async Task Who_waits_for_his_turn_keeps_nobody_from_telling_his_friends()
     {
-        const int Greedy = 400, Modest = 50;
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
-        var (players, ledger) = (new Players(new()), new Ledger(TimeProvider.System));
+        if (!database.IsShared) return;                    // in a file they write one after the other, whoever they are
+        var (players, ledger, end) = (new Players(new()), new Ledger(TimeProvider.System), new TaskCompletionSource());
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
         await silo.Join();
-        var greedy = Enumerable.Range(0, Greedy).Select(i => Tell($"greedy{i}", changes: 100)).ToArray();
-        await Task.WhenAll(Enumerable.Range(0, Modest).Select(i => Tell($"modest{i}", changes: 0)));
-        Assert.InRange(greedy.Count(static one => one.IsCompleted), 0, Greedy / 2);
-        await Task.WhenAll(greedy);
+        var before = Enumerable.Range(0, PostgresDatabase.Changers).Select(_ => Ask("greedy", debt: 100, () => database.Change(async _ =>
+        {
+            await end.Task;
+            return true;
+        }))).ToArray();
+        var greedy = Enumerable.Range(0, 20).Select(i => Tell($"greedy{i}", debt: 100)).ToArray();
+        await Task.WhenAll(Enumerable.Range(0, 50).Select(i => Tell($"modest{i}", debt: 0)));
+        Assert.DoesNotContain(greedy, static one => one.IsCompleted);
+        end.SetResult();
+        await Task.WhenAll([.. before, .. greedy]);
 
-        async Task Tell(string who, int changes)
+        Task Tell(string who, int debt) => Ask(who, debt, () => presences.Set(who, new(Online: true)));
+
+        async Task Ask(string who, int debt, Func<Task> what)
         {
             var asker = new Asker(ledger, who, "house of " + who);
-            for (int i = 0; i < changes; i++) asker.Pay(Limits.Changed, TimeSpan.FromSeconds(1));
+            for (int i = 0; i < debt; i++) asker.Pay(Limits.Changed, TimeSpan.FromSeconds(1));
             asker.Begin();
-            await presences.Set(who, new(Online: true));
+            await what();
         }
     }
 

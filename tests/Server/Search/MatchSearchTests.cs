@@ -166,7 +166,8 @@ public sealed class MatchSearchTests
             Assert.Equal(told, (await who.Ask(new FindInRooms(new("eu", "", who.Id, 1), [all[0].Id])))[0].Room);
         var tickets = await Task.WhenAll(all.Select(c => c.Connection.Ask(new EnterMatch(c.Client.Guest!, room))));
         Assert.Equal((true, false), (tickets.Select(static t => t.Slot).Order().SequenceEqual(Enumerable.Range(0, 6)), again.IsCompleted));
-        await server.Change<RunningMatch>((await server.Sql<string>("select id from record where class = '_Match'")).Single(), static match => match with { IsDecided = true });
+        string[] match = await server.Sql<string>("select id from record where class = '_Match'");
+        await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
         Assert.True((await again).IsNew);
     }
 
