@@ -1,13 +1,14 @@
 using System.Text.Json;
 using Orleans.Concurrency;
 using Orleans.Placement;
+using Orleans.Runtime.Placement;
 
 namespace Velmora.Server;
 
 /// <summary>Brings the players of one machine what happens on another. Its key is that machine's address.</summary>
 interface IPost : IGrainWithStringKey
 {
-    /// <summary>The machine opens it itself, so that it is there.</summary>
+    /// <summary>Says whether the machine is there.</summary>
     Task Open();
 
     /// <summary>What the machines tell each other.</summary>
@@ -19,16 +20,9 @@ interface IPost : IGrainWithStringKey
     [OneWay] Task Tell([Immutable] string[] players, string name, string notice);
 }
 
-[PreferLocalPlacement, KeepAlive, Reentrant]
-sealed class Post(Players players, Silo silo, ILocalSiloDetails here) : Grain, IPost
+[AtItsMachine, KeepAlive, Reentrant]
+sealed class Post(Players players, Silo silo) : Grain, IPost
 {
-    /// <summary>That machine is gone, and its players with it.</summary>
-    public override Task OnActivateAsync(CancellationToken end)
-    {
-        if (this.GetPrimaryKeyString() != here.SiloAddress.ToParsableString()) DeactivateOnIdle();
-        return Task.CompletedTask;
-    }
-
     public Task Open() => Task.CompletedTask;
 
     public Task Hear(string news)
@@ -43,5 +37,23 @@ sealed class Post(Players players, Silo silo, ILocalSiloDetails here) : Grain, I
     {
         players.Tell(accounts, new(name, JsonSerializer.Deserialize<JsonElement>(notice)));
         return Task.CompletedTask;
+    }
+}
+
+/// <summary>It lives on the machine whose address is its key, whoever calls it first, and nowhere when that is gone.</summary>
+sealed class AtItsMachine : PlacementStrategy
+{
+    public static readonly AtItsMachine Only = new();
+}
+
+[AttributeUsage(AttributeTargets.Class)]
+sealed class AtItsMachineAttribute() : PlacementAttribute(AtItsMachine.Only);
+
+sealed class ToItsMachine : IPlacementDirector
+{
+    public Task<SiloAddress> OnAddActivation(PlacementStrategy strategy, PlacementTarget target, IPlacementContext all)
+    {
+        var machine = SiloAddress.FromParsableString(target.GrainIdentity.Key.ToString()!);
+        return all.GetCompatibleSilos(target).Contains(machine) ? Task.FromResult(machine) : throw new SiloUnavailableException($"{machine} is gone");
     }
 }

@@ -218,6 +218,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
                 o.MaxJoinAttemptTime = entry;
             });
             silo.Configure<SiloMessagingOptions>(o => o.ResponseTimeout = patience);
+            silo.Services.AddPlacementDirector<AtItsMachine, ToItsMachine>();
             silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = cached);
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
             silo.Services.AddSerializer(all => all.AddJsonSerializer(static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
@@ -239,7 +240,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             await Running;
             Joined?.Invoke();
-            await Task.WhenAll(Watch(host), StayOpen(host));
+            await Watch(host);
         });
         return host;
     }
@@ -258,14 +259,6 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             }
             catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException) { await Task.Delay(sign, end.Token); }
         }
-    }
-
-    /// <summary>Who has failed has known where some of the others can be called: each says so again.</summary>
-    async Task StayOpen(IHost host)
-    {
-        for (; !IsOver && running is { IsCompletedSuccessfully: true } && running.Result == host; await Task.Delay(pause))
-            try { await Open(host); }
-            catch (Exception fault) when (fault is ObjectDisposedException or OperationCanceledException) { return; }
     }
 
     static int FreePort(IPAddress address)
