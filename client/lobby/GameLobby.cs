@@ -279,6 +279,7 @@ public sealed class GameLobby : IRoomListener
     }
 
     void IRoomListener.OnDisconnected(DisconnectCause cause) => Guide.Lost(cause);
+
     /// <summary>These come with rooms that end, and with lines that break.</summary>
     static bool IsExpected(JoinFailure code) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed or JoinFailure.InvalidOperation
         or JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.JoinFailedWithRejoinerNotFound

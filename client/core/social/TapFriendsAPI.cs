@@ -41,9 +41,11 @@ public sealed partial class TapFriendsAPI
     public Task<FriendRecord[]?> QueryFriendList() => AskAll(static from => new ListFriends(from, Most));
     public Task<FriendRecord[]?> QueryBlockList() => AskAll(static from => new ListBlocked(from, Most));
     public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, Most));
+
     /// <summary>A page of whom he knows at the store's platform; nobody, where he has no account of it.</summary>
     public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Player.TapAuthAccessToken == ""
         ? Task.FromResult<PlatformFriend[]?>([]) : Ask(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey, cursor, size));
+
     public Task<FriendRecord[]?> SearchUserByName(string name) => Ask(new FindPlayers(Name: name));
     public async Task<FriendRecord?> SearchUserByShortCode(string shortId) => (await Ask(new FindPlayers(ShortId: shortId)))?.FirstOrDefault();
     public async Task<FriendRecord?> SearchUserById(string objectId) => (await Ask(new FindPlayers(Id: objectId)))?.FirstOrDefault();
