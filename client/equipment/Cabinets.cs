@@ -10,7 +10,7 @@ public sealed class Cabinets
 {
     const int RowHeight = 150, Foot = 40;
 
-    readonly Rows scroll;
+    readonly ScrollList scroll;
     readonly Tabs tabs;
     readonly Func<Node> make;
     readonly Action<ShopItem> tapped;
@@ -23,7 +23,7 @@ public sealed class Cabinets
     /// <param name="first">where the first thing of a cabinet stands</param>
     /// <param name="column">from one column to the next</param>
     /// <param name="shelves">a board for each row, which scrolls along behind</param>
-    public Cabinets(Rows scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped, Node? shelves = null)
+    public Cabinets(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped, Node? shelves = null)
     {
         (this.scroll, this.tabs) = (scroll, tabs);
         make = scroll.Make;

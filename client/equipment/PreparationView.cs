@@ -8,7 +8,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
 {
     static readonly string[] groups = ["physics", "magic", "defense", "move"];
 
-    [Id] readonly Rows slots = null!, scroll = null!;
+    [Id] readonly ScrollList slots = null!, scroll = null!;
     [Id] readonly Widget tab0 = null!, selectionHero = null!, portrait = null!, HeroName = null!,
         change = null!, restore = null!, cancel = null!, determine = null!;
     [Id] readonly Widget detailIcon = null!, detailName = null!, price = null!, text = null!;

@@ -12,7 +12,7 @@ sealed class HeroAbilities
 
     static readonly int[] slots = [Passive, 0, 1, 2], levelsOf = [6, 6, 3, 0];
 
-    [Id] readonly Rows abilitySlots = null!, levels = null!;
+    [Id] readonly ScrollList abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;
     [Id] readonly Node cdIcon = null!, effectWhat = null!, pauseWhat = null!;
 

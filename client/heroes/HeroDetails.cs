@@ -13,7 +13,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
     [Id] readonly Widget unlockHeroBtn = null!, unlockCoinObj = null!, unlockVoucherObj = null!, unlockCoinTxt = null!,
         unlockVoucherTxt = null!, unlockVoucherOriginalTxt = null!;
     [Id] readonly Node unlockHeroObj = null!, abilities = null!;
-    [Id] readonly Rows ratings = null!, heroSkinContent = null!;
+    [Id] readonly ScrollList ratings = null!, heroSkinContent = null!;
 
     HeroStage stage = null!;
     HeroAbilities skills = null!;

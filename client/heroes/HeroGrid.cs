@@ -8,7 +8,7 @@ sealed class HeroGrid
     static readonly (string Term, HeroType Role)[] roles =
         [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
 
-    [Id] readonly Rows toggles = null!, content = null!;
+    [Id] readonly ScrollList toggles = null!, content = null!;
 
     HeroInfo[] shown = [];
     int role = -1;

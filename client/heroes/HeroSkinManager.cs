@@ -3,7 +3,7 @@ namespace Velmora.Client.Heroes;
 /// <summary>Cards in a line, of which the one in the middle counts. They are dragged, or a tap brings one there.</summary>
 /// <param name="fill">shows a card</param>
 /// <param name="chooseSkin">another card counts now</param>
-sealed class HeroSkinManager(Rows cards, Action<Node, int> fill, Action<int> chooseSkin) : Component
+sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<int> chooseSkin) : Component
 {
     const float Pace = 6.3f;                // a tenth of the way in each of 60 pictures a second
     const int Ends = 2;                     // an empty place at each end lets the outermost cards reach the middle

@@ -17,7 +17,7 @@ static class MatchRows
     {
         string[] icons = [.. ids.Split('/').Select(static id => int.TryParse(id, NumberStyles.None, CultureInfo.InvariantCulture, out int index) ? index : 0)
             .Where(static index => index > 0).Select(static index => GameData.Goods.Any(info => info.Index == index) ? "item/" + index : "")];
-        var slots = row.Find<Rows>("equipImgs");
+        var slots = row.Find<ScrollList>("equipImgs");
         (slots.Count, slots.Bind) = (Inventory.MAX_ITEMS, (slot, i) => slot.Find<Widget>("item").Look = i < icons.Length ? icons[i] : "");
         slots.Refresh();
     }

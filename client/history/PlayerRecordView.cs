@@ -9,7 +9,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     const int Most = 50;
     const string Won = "#FFCF4A", Lost = "#6A6078", WonWord = "#FFE27A", LostWord = "#C8C0D8";
 
-    [Id("parent")] readonly Rows list = null!;
+    [Id("parent")] readonly ScrollList list = null!;
     [Id] readonly Node toggles = null!, emptyContent = null!, hideRecord = null!;
     [Id] readonly Widget toggle0 = null!, hideRecordToggle = null!;
     List<Row> records = [];

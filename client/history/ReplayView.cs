@@ -5,7 +5,7 @@ namespace Velmora.Client.History;
 /// <summary>Matches that were kept on this device, the newest first: to see them again, or to throw them away.</summary>
 public sealed class ReplayView() : Panel("replays", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    [Id] readonly Rows content = null!;
+    [Id] readonly ScrollList content = null!;
     [Id] readonly Node empty = null!;
     string[] folders = [];
     bool isReading;

@@ -7,7 +7,7 @@ sealed class InviteFriends : Component
 {
     const float LookAgain = 1;
 
-    [Id] readonly Rows friendsParent = null!, recentlyParent = null!;
+    [Id] readonly ScrollList friendsParent = null!, recentlyParent = null!;
     [Id] readonly Node emptyFriends = null!;
 
     readonly HashSet<string> asked = [];

@@ -7,7 +7,7 @@ public sealed class RoomListView() : Panel("rooms")
 {
     const float LookAgain = 1;
 
-    [Id] readonly Rows content = null!;
+    [Id] readonly ScrollList content = null!;
     [Id] readonly Node emptyRooms = null!;
     [Id] readonly Widget quickJoin = null!, privateRoom = null!, createRoom = null!;
     List<Door> doors = [];

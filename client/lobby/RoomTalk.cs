@@ -5,7 +5,7 @@ sealed class RoomTalk : Component
 {
     const float LineHeight = 44;
 
-    readonly Rows lines = new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
+    readonly ScrollList lines = new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
     TextField field = null!;
 
     IReadOnlyList<string> talk = [];

@@ -9,7 +9,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
 
     static readonly Color[] unknown = [new(173, 173, 173), new(131, 205, 154), new(160, 90, 195), new(228, 139, 99), new(233, 100, 203)];
 
-    [Id] readonly Rows content = null!, encyclopedia = null!;
+    [Id] readonly ScrollList content = null!, encyclopedia = null!;
     [Id] readonly Node subPanel = null!, emptyContent = null!;
     [Id] readonly Widget toggle0 = null!, toggle1 = null!, arrow = null!, collectTotalValue = null!;
     [Id] readonly Widget[] subToggles = null!;
@@ -49,7 +49,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
             .Select(define => new Entry(define, owned.Find(find => find.code == define.code)?.value))];
     }
 
-    void Fill(Rows list, Func<List<Entry>> entries)
+    void Fill(ScrollList list, Func<List<Entry>> entries)
     {
         list.Bind = (row, i) => ShowEntry(row, entries()[i]);
         list.OnTap(i =>

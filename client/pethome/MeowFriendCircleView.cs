@@ -4,7 +4,7 @@ namespace Velmora.Client.PetHome;
 public sealed class MeowFriendCircleView()
     : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    [Id] readonly Rows content = null!;
+    [Id] readonly ScrollList content = null!;
     [Id] readonly Node item = null!, emptyFeed = null!;
     List<PetStory> stories = [];
 

@@ -6,7 +6,7 @@ public sealed class PetPocketMoneyView() : Panel("")
     const int Step = 10;
 
     [Id] readonly Widget titleText = null!, totalBalanceText = null!, balanceText = null!;
-    [Id] readonly Rows offers = null!;
+    [Id] readonly ScrollList offers = null!;
     Action<int>? onGiveClick;
     int dragPocketMoney;
 

@@ -4,7 +4,7 @@ namespace Velmora.Client.PetHome;
 public sealed class PetStudyView() : Panel("")
 {
     [Id] readonly Widget titleText = null!, levelText = null!, careerText = null!;
-    [Id] readonly Rows studyItems = null!;
+    [Id] readonly ScrollList studyItems = null!;
     [Id] readonly Node allRead = null!;
     PetCatInfo cat = new();
     PetBook books = new([]);

@@ -11,7 +11,7 @@ public sealed class PetView()
 
     [Id] readonly Widget catMask = null!, goldFishText = null!, silverFishText = null!, diamondText = null!, diceBtn = null!, feedBtn = null!, bookBtn = null!;
     [Id("petCatItem")] readonly Node[] places = null!;
-    [Id] readonly Rows catAvatars = null!;
+    [Id] readonly ScrollList catAvatars = null!;
     [Id("petInfoView")] readonly Node info = null!;
 
     PetCatItem[] petCatItems = [];

@@ -15,7 +15,7 @@ public abstract class PetWaresView(string list, string title, Func<PetConfigData
     protected override void OnCreate()
     {
         PetWare[] all = [.. wares(PetConfigInfo.OfGame.petConfigData)];
-        var rows = Widgets.Find<Rows>(list);
+        var rows = Widgets.Find<ScrollList>(list);
         rows.Count = all.Length;
         rows.Bind = (row, i) =>
         {

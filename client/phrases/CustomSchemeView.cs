@@ -10,7 +10,7 @@ public abstract class CustomSchemeView(Scheme stored) : Component
 
     /// <summary>What the slots hold.</summary>
     readonly List<int> scheme = [], kept = [];
-    Rows slots = null!, catalogue = null!;
+    ScrollList slots = null!, catalogue = null!;
     int[] offered = [];
     int currentIndex = None;
 
@@ -33,12 +33,12 @@ public abstract class CustomSchemeView(Scheme stored) : Component
 
     protected override void OnCreate()
     {
-        slots = Node.Find<Rows>("displaySchemeContent");
+        slots = Node.Find<ScrollList>("displaySchemeContent");
         slots.OnTap(Put, "plusBtn");
         slots.OnTap(Put, "switchBtn");
         slots.OnTap(Remove, "crossBtn");
         slots.Bind = ShowSlot;
-        catalogue = Node.Find<Rows>(Catalogue);
+        catalogue = Node.Find<ScrollList>(Catalogue);
         catalogue.OnTap(Select, "selectBtn");
         catalogue.Bind = ShowRow;
         Fill();

@@ -11,7 +11,7 @@ sealed class HomePageView
     enum Fact { Matches, Ladder, Credit, Heroes, Skins, Days }
 
     [Id] readonly Widget avatarImg = null!, nameTxt = null!, rankIcon = null!, rankTxt = null!, maxRankIcon = null!, maxRankTxt = null!;
-    [Id("facts")] readonly Rows list = null!;
+    [Id("facts")] readonly ScrollList list = null!;
 
     readonly PlayerSetting playerSetting;
     readonly string[] values = [.. facts.Select(static _ => "")];

@@ -18,7 +18,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     [Id] readonly Widget title = null!, toggle0 = null!, toggle1 = null!, other = null!, otherIcon = null!, otherTxt = null!, rule = null!, far = null!;
     [Id] readonly Node ruleDetail = null!, wholeRegionEmptyContent = null!, podium = null!, wholeRegionItem = null!;
-    [Id("wholeRegionContent")] readonly Rows list = null!;
+    [Id("wholeRegionContent")] readonly ScrollList list = null!;
     Rankings rankings = null!;
     Tabs toggles = null!;
     List<Standing> board = [];

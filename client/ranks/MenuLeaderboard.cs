@@ -17,7 +17,7 @@ public sealed class MenuLeaderboard(Node home) : Component
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
     [Id] readonly Widget toggleState = null!, toggleRank = null!;
-    [Id("friendStateContent")] readonly Rows list = null!;
+    [Id("friendStateContent")] readonly ScrollList list = null!;
     readonly List<Cell> ranked = [], friends = [];
     float updateCd;
     int news, turns = int.MaxValue;

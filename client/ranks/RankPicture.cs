@@ -9,14 +9,14 @@ sealed class RankPicture
     const float StarStep = 90, StarSize = 96, LegendShift = -104, Filling = .6f;
 
     readonly App app;
-    readonly Rows stars;
+    readonly ScrollList stars;
     readonly Widget badge, starCountTxt, levelNameTxt, ring, integralTxt;
     int lit;
 
     public RankPicture(Node widgets, App app)
     {
         this.app = app;
-        stars = widgets.Find<Rows>("stars");
+        stars = widgets.Find<ScrollList>("stars");
         (badge, starCountTxt, levelNameTxt) = (widgets.Find<Widget>("badge"), widgets.Find<Widget>("starCountTxt"), widgets.Find<Widget>("levelNameTxt"));
         (ring, integralTxt) = (widgets.Find<Widget>("ring"), widgets.Find<Widget>("integralTxt"));
         stars.Bind = (row, i) => row.Find<Widget>("star").Look = LookOf(i);

@@ -12,7 +12,7 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
     static readonly string[] heroNames = [Coins, .. ChooseHero.Heroes];
 
     [Id] readonly Widget tipsText = null!, onConfirm = null!, onCancel = null!;
-    [Id] readonly Rows content = null!;
+    [Id] readonly ScrollList content = null!;
 
     List<string> names = [];
     Func<string, Task<bool>> confirmed = static _ => Task.FromResult(false);

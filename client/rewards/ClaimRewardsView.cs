@@ -18,7 +18,7 @@ public sealed class ClaimRewardsView()
     const float Glance = .5f;
 
     [Id] readonly Widget light = null!, confirm = null!;
-    [Id] readonly Rows items = null!;
+    [Id] readonly ScrollList items = null!;
     [Id("ClaimRewardsView")] readonly Node list = null!;
 
     readonly Queue<Action> next = [];

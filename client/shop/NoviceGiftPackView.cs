@@ -7,7 +7,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
 {
     const string NotOpen = "功能暂未开放";
 
-    [Id] readonly Rows heros = null!, skins = null!;
+    [Id] readonly ScrollList heros = null!, skins = null!;
     [Id] readonly Widget model = null!, offersTxt = null!, rechargeBtn = null!;
 
     Offer[] heroOffers = [], skinOffers = [];
@@ -24,7 +24,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
     }
 
     /// <summary>A tap takes one of three, and another tap gives it back.</summary>
-    void Bind(Rows row, Func<Offer[]> offers, Func<Offer?> chosen, Action<Offer?> choose)
+    void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> chosen, Action<Offer?> choose)
     {
         row.Bind = (card, i) =>
         {

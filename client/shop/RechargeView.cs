@@ -6,7 +6,7 @@ public sealed class RechargeView() : Counter("topup")
     /// <summary>In yuan, while nobody can pay yet.</summary>
     public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];
 
-    [Id] readonly Rows items = null!;
+    [Id] readonly ScrollList items = null!;
 
     ProductInfo[] products = [];
 

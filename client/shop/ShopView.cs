@@ -12,13 +12,13 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
     [Id] readonly Node dailyGiftPackRedDots = null!;
 
     readonly List<Offer>[] offers = [[], [], [], []];
-    Rows[] contents = [];
+    ScrollList[] contents = [];
     Pages pages = null!;
 
     protected override void OnCreate()
     {
         pages = new(Widgets, toggles, shelves);
-        contents = [.. shelves.Select(Widgets.Find<Rows>)];
+        contents = [.. shelves.Select(Widgets.Find<ScrollList>)];
         contents[0].Bind = (row, i) =>
         {
             ShopHeroItem.ShowGift(row, i < Gifts ? DailyGift.IsReceived : null);

@@ -11,7 +11,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     const int ShortName = 8;
     const float Second = 1, NearTop = 1000;
 
-    [Id] readonly Rows comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
+    [Id] readonly ScrollList comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
     [Id] readonly Node emptyWorld = null!, emptyFriends = null!, redDots1 = null!;
     [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!, inputField = null!, send = null!;
 
@@ -221,7 +221,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         Fill(FriendChatScrollView, conversationKey);
     }
 
-    void Fill(Rows list, string talk)
+    void Fill(ScrollList list, string talk)
     {
         list.Count = log.Of(talk).Count;
         if (list == comprehensiveContent) emptyWorld.Visible = list.Count == 0;

@@ -5,7 +5,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 {
     const float Second = 1;
 
-    [Id] readonly Rows itemParent = null!;
+    [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Node emptyFriends = null!, friendsRequestRedDot = null!;
     [Id] readonly Widget input = null!, search = null!, requests = null!, blocked = null!;
     readonly List<FriendRecord> friends = [];
@@ -101,7 +101,7 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
 
     // ---- what rows here and in the window do
 
-    internal void ShowCard(Rows list, int entry, FriendRecord who) =>
+    internal void ShowCard(ScrollList list, int entry, FriendRecord who) =>
         Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, list.MiddleOf(entry), level: null, this);
 
     internal void AskRemove(FriendRecord friend)

@@ -10,7 +10,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
 
     [Id] readonly Widget popTitle = null!, coin = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
     [Id] readonly Node coinView = null!, heroSkinView = null!;
-    [Id] readonly Rows scrollView = null!, receivedAllRewardView = null!;
+    [Id] readonly ScrollList scrollView = null!, receivedAllRewardView = null!;
     Widget page = null!;
     Received received = new([], []);
     Action? confirmAction;

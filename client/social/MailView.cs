@@ -3,7 +3,7 @@ namespace Velmora.Client.Social;
 /// <summary>The letters on the table. What lies in them can be taken one by one, or all at once.</summary>
 public sealed class MailView() : Panel("mail", "MailView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    [Id] readonly Rows itemParent = null!;
+    [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Node emptyContent = null!;
     [Id] readonly Widget coinTxt = null!, deleteBtn = null!, receiveBtn = null!;
     MailBox box = null!;

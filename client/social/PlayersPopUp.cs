@@ -5,7 +5,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
 {
     enum Kind { Found, Requests, Blocked }
 
-    [Id] readonly Rows popUpItemParent = null!;
+    [Id] readonly ScrollList popUpItemParent = null!;
     [Id] readonly Node emptyContent = null!;
     [Id] readonly Widget popUpTitleTxt = null!;
     readonly List<(FriendRecord Who, FriendRequest? Request)> popUpItems = [];

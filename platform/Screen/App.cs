@@ -31,7 +31,7 @@ namespace Velmora.Screen;
 /// <list type="table">
 /// <item><term><see cref="Node"/></term><description>the widget tree: places, alpha, scale, search by id, components</description></item>
 /// <item><term><see cref="Widget"/></term><description>a node with a look, a text and taps; <see cref="Toggle"/>, <see cref="Slider"/>,
-/// <see cref="Tabs"/>, <see cref="TextField"/> make widgets behave so, <see cref="Rows"/> is a list, <see cref="Figure"/> a moving
+/// <see cref="Tabs"/>, <see cref="TextField"/> make widgets behave so, <see cref="ScrollList"/> is a list, <see cref="Figure"/> a moving
 /// cat</description></item>
 /// <item><term><see cref="Component"/></term><description>behaviour on a node, with the steps of its life</description></item>
 /// <item><term><see cref="SpriteClipPlayer"/></term><description>plays the clips of heroes, mice, buildings and effects</description></item>

@@ -17,7 +17,7 @@ public sealed class MessagesUI : Component
 
     /// <summary>How many messages have a row.</summary>
     public int LastMessageCount { get; private set; }
-    public IReadOnlyList<Node> Rows => _messageBoxes;
+    public IReadOnlyList<Node> Toasts => _messageBoxes;
 
     /// <summary>Makes the row of a level; a level without one takes that of None.</summary>
     public required Func<Widget> MessageTemplate { get; init; }

@@ -10,7 +10,7 @@ public static class Press
     public static void OnTap(this Widget button, Func<Task> work) => button.Clicked += () => _ = Run(button, work);
 
     /// <summary>The same for a list's rows, or one of their widgets: the others go on.</summary>
-    public static void OnPress(this Rows rows, Func<int, Task> work, string? widget = null) =>
+    public static void OnPress(this ScrollList rows, Func<int, Task> work, string? widget = null) =>
         rows.OnTap(entry => _ = Run(rows.Scene?.App, isAwaited => rows.Hold(entry, widget, isAwaited), () => work(entry)), widget);
 
     /// <param name="pressed">a button, never what others stand in: it alone takes no touch meanwhile</param>

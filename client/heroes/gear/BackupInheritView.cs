@@ -12,7 +12,7 @@ sealed class BackupInheritView
     [Id("typeTxt2")] readonly Widget typeTxt = null!;
     [Id] readonly Widget cell = null!, qualityTxt = null!, scoreTxt = null!, equip = null!, upgrade = null!;
     [Id("tips2")] readonly Widget tips = null!;
-    [Id] readonly Rows attributeItems = null!, backupItems = null!;
+    [Id] readonly ScrollList attributeItems = null!, backupItems = null!;
 
     readonly Node view;
     InheritInfoAsset[] pieces = [];

@@ -9,7 +9,7 @@ sealed class InheritPageItems
 
     [Id] readonly Node attributeView = null!;
 
-    readonly Rows items, attributes;
+    readonly ScrollList items, attributes;
     readonly Func<int> worn;
     readonly Dictionary<Node, int> rows = [];
     readonly List<int> shown = [];
@@ -19,7 +19,7 @@ sealed class InheritPageItems
     /// <param name="worn">the set that he wears now</param>
     /// <param name="use">he wears this one from now on</param>
     /// <param name="renamed">a set is called otherwise now</param>
-    public InheritPageItems(Node window, Rows items, Rows attributes, Func<int> worn, Action<int> use, Action renamed)
+    public InheritPageItems(Node window, ScrollList items, ScrollList attributes, Func<int> worn, Action<int> use, Action renamed)
     {
         IdAttribute.Bind(this, window);
         (this.items, this.attributes, this.worn) = (items, attributes, worn);

@@ -6,8 +6,8 @@ namespace Velmora.Client.Heroes;
 /// <param name="renamed">a set is called otherwise now</param>
 sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : Panel("", "sets")
 {
-    [Id("itemParent2")] readonly Rows itemParent = null!;
-    [Id("attributeItems2")] readonly Rows attributeItems = null!;
+    [Id("itemParent2")] readonly ScrollList itemParent = null!;
+    [Id("attributeItems2")] readonly ScrollList attributeItems = null!;
 
     InheritPageItems items = null!;
 

@@ -7,7 +7,7 @@ sealed class InheritStatisticsView
 {
     [Id] readonly Widget nameTxt = null!, oneClickUnloadBtn = null!, oneClickUpgradeBtn = null!;
     [Id("levelTxt2")] readonly Widget levelTxt = null!;
-    [Id] readonly Rows itemParent = null!;
+    [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Widget tips = null!;
 
     readonly Node view;

@@ -9,7 +9,7 @@ namespace Velmora.Client.Heroes;
 public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
     [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, oneClickUpgradeBtn = null!, tab1 = null!;
-    [Id] readonly Rows slots = null!;
+    [Id] readonly ScrollList slots = null!;
 
     HeroInfo wearer = null!;
     HeroStage stage = null!;

@@ -15,7 +15,7 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
     [Id] readonly Widget titleTxt = null!, cashCountTxt = null!, currentLevelTxt = null!, upgradedLevelTxt = null!, tipsTxt = null!;
     [Id] readonly Widget cashBtn = null!, voucherBtn = null!, cashPrice = null!, voucherPrice = null!;
     [Id] readonly Node currentInherit = null!, upgradedInherit = null!, upgradeIcon = null!;
-    [Id] readonly Rows stats = null!;
+    [Id] readonly ScrollList stats = null!;
 
     UpgradePlan plan = null!;
 

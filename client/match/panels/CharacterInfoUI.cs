@@ -11,7 +11,7 @@ public sealed class CharacterInfoUI()
     static readonly string[] stats = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度"];
 
     readonly int[] values = new int[stats.Length];
-    [Id] readonly Rows numbers = null!, skills = null!;
+    [Id] readonly ScrollList numbers = null!, skills = null!;
     [Id] readonly Widget HeroName = null!, heroImg = null!;
     [Id] readonly Node AbilityInfo = null!;
     Figure? figure;

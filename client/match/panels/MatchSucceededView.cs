@@ -11,7 +11,7 @@ public sealed class MatchSucceededView()
     const string Stranger = "avatar/cat";
     const float Asleep = .47f;
 
-    [Id] readonly Rows players = null!;
+    [Id] readonly ScrollList players = null!;
     [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!;
     ReadyCheck? check;
     int shownTime = -1, shownReady = -1;

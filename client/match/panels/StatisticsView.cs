@@ -14,8 +14,8 @@ public sealed unsafe class StatisticsView()
     readonly List<AttributeItem> attributeItems = [];
     MiniHeroItem[] miniHeroItems = [];
     [Id] readonly Node pool = null!;
-    [Id("recordContent")] readonly Rows records = null!;
-    [Id("attributeContent")] readonly Rows attributes = null!;
+    [Id("recordContent")] readonly ScrollList records = null!;
+    [Id("attributeContent")] readonly ScrollList attributes = null!;
     [Id] readonly Widget totalCoinBlue = null!, totalCoinRed = null!, totalPrizePool = null!;
     [Id("totalKillBlue")] readonly Widget killsBlue = null!;
     [Id("totalKillRed")] readonly Widget killsRed = null!;
@@ -68,7 +68,7 @@ public sealed unsafe class StatisticsView()
     }
 
     /// <summary>Each side has a column of its own, also when it is shorter than the other one.</summary>
-    static Node PageOf(Rows rows)
+    static Node PageOf(ScrollList rows)
     {
         var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, At = rows.At, Size = rows.Size, Visible = rows.Visible });
         rows.Destroy();

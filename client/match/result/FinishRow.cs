@@ -77,12 +77,12 @@ public sealed class FinishItem : FinishRow
     static readonly IReadOnlySet<string> known = GameData.Goods.Select(static ware => Numbers.Of(ware.Index)).ToHashSet();
 
     readonly Widget kda;
-    readonly Rows equipImgs;
+    readonly ScrollList equipImgs;
     string[] carried = [];
 
     public FinishItem(Node widgets) : base(widgets, "hero", "nickname")
     {
-        (kda, equipImgs) = (widgets.Find<Widget>("kda"), widgets.Find<Rows>("equipImgs"));
+        (kda, equipImgs) = (widgets.Find<Widget>("kda"), widgets.Find<ScrollList>("equipImgs"));
         equipImgs.Count = Places;
         equipImgs.Bind = (slot, i) => slot.Find<Widget>("item").Look = i < carried.Length && known.Contains(carried[i]) ? "item/" + carried[i] : "";
     }

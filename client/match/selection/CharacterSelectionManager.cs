@@ -124,7 +124,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     void UpdateTime(Frame frame, float time)
     {
         ref var global = ref frame.Global;
-        tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Rows.Count == 0;          // both have their place there
+        tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have their place there
         bool isLast = global.Status == GamePlayStatus.Prepare;
         TimeLeft.Visible = HintTitle.Visible = !Cloud.Line.IsMatchAway;          // they'd tell what was
         if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄") && hint == LastTouch)

@@ -12,7 +12,7 @@ sealed class HeroSheet
     static readonly string[] what = ["最大生命", "物理攻击", "物理防御", "法术防御", "移动速度", "每秒回血"];
 
     [Id] readonly Widget model = null!, name = null!, skillText = null!;
-    [Id] readonly Rows stats = null!, skills = null!;
+    [Id] readonly ScrollList stats = null!, skills = null!;
     [Id] readonly Node nobody = null!, somebody = null!;
 
     readonly HeroStage stage;

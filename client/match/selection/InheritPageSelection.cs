@@ -8,7 +8,7 @@ namespace Velmora.Client.Match;
 /// <param name="renamed">a set is called otherwise now</param>
 sealed class InheritPageSelection(Func<int> pageOf, Action<int> use, Action renamed) : Panel("", "inheritPages")
 {
-    [Id] readonly Rows itemParent = null!, attributeItemParent = null!;
+    [Id] readonly ScrollList itemParent = null!, attributeItemParent = null!;
 
     InheritPageItems items = null!;
 

@@ -17,7 +17,7 @@ public sealed partial class CharacterSelectionManager
     static readonly (string Term, HeroType Role)[] roles =
         [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
 
-    [Id] readonly Rows toggles = null!, HeroesContainer = null!;
+    [Id] readonly ScrollList toggles = null!, HeroesContainer = null!;
     [Id] readonly Widget LockInButton = null!, InputField = null!, tryTxt = null!;
 
     HeroSelectButton[] heroes = [];

@@ -10,7 +10,7 @@ public sealed partial class CharacterSelectionManager
     const float SkinGap = 22;
 
     [Id] readonly Node Content = null!, locked = null!, CharacterInfoUI = null!;
-    [Id] readonly Rows SkinParent = null!;
+    [Id] readonly ScrollList SkinParent = null!;
     [Id] readonly Widget heroOrSkin = null!;
 
     HeroSheet sheet = null!;

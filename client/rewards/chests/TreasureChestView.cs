@@ -13,7 +13,7 @@ public sealed class TreasureChestView()
         keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
         openSmallTreasureChestBtn = null!, openBigTreasureChestBtn = null!;
     [Id] readonly Node keyProgressBar = null!, smallTreasureTxt = null!;
-    [Id] readonly Rows way = null!, cardSlots = null!;
+    [Id] readonly ScrollList way = null!, cardSlots = null!;
 
     /// <summary>All chests of the way. Behind the small ones of a stage stands its big one.</summary>
     static readonly (int Stage, int Step)[] places = [.. ChestStage.Way.SelectMany(

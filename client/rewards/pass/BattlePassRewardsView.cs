@@ -9,7 +9,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     const float Waiting = .5f;              // what can be taken now is the brightest
     const string Walked = "fill/#FFB224", Ahead = "fill/#5B429E";
 
-    [Id] readonly Rows scrollRect = null!;
+    [Id] readonly ScrollList scrollRect = null!;
     [Id] readonly Node grandPrize = null!, eliteLock = null!, star = null!;
     [Id] readonly Widget starCat = null!, starName = null!, starLevel = null!, levelText = null!,
         xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;

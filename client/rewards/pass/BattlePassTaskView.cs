@@ -8,7 +8,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
     [Id] readonly Widget levelTxt = null!, levelNameTxt = null!, expOnlineTxt = null!, cycleTxt = null!,
         tipsTxt = null!, leftArrow = null!, rightArrow = null!, signin = null!;
     [Id] readonly Node signinIcon = null!, nextWeekTips = null!;
-    [Id] readonly Rows tasks = null!;
+    [Id] readonly ScrollList tasks = null!;
 
     /// <summary>The week that is shown.</summary>
     int cycle = 1;

@@ -7,7 +7,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
     const string Gold = "<color=#B86A00>";
 
     [Id] readonly Widget tipsText = null!, priceText = null!, minus = null!, plus = null!, levels = null!, levelsFill = null!, levelsKnob = null!, buy = null!;
-    [Id] readonly Rows previews = null!;
+    [Id] readonly ScrollList previews = null!;
 
     Slider slider = null!;
     List<RewardInfo> shown = [];

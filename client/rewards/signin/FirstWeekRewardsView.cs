@@ -7,7 +7,7 @@ sealed class FirstWeekRewardsView
 {
     static readonly string[] numerals = ["一", "二", "三", "四", "五", "六", "七"];
 
-    [Id] readonly Rows displayRewardsItems = null!, rewardsItems = null!;
+    [Id] readonly ScrollList displayRewardsItems = null!, rewardsItems = null!;
     [Id] readonly Widget tipsTxt = null!, receiveBtn = null!;
 
     readonly Node panel;

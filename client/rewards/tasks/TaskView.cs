@@ -3,7 +3,7 @@ namespace Velmora.Client.Rewards;
 /// <summary>The day's errands: done ones come first and hold the gold, the rest show how far one is.</summary>
 public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds => sounds.PlayEnterTaskListSound())
 {
-    [Id] readonly Rows itemParent = null!;
+    [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Widget receiveAllBtn = null!;
     TaskPopUp taskPopUp = null!;
 

@@ -205,7 +205,7 @@ public class Node
         if (!Faults.Bear(Where, fault)) throw fault;
         var unseen = Activator.CreateInstance<T>();
         (unseen.Ids, unseen.Clip) = ([id], true);               // it has no size, so nothing of it is drawn
-        return this is Rows ? unseen : Add(unseen);
+        return this is ScrollList ? unseen : Add(unseen);
     }
 
     internal string Where => Table == null ? $"\"{Name}\"" : $"\"{Name}\" in {Table}";

@@ -141,7 +141,7 @@ public sealed class Stage
     /// <summary>Turns the list under the mouse.</summary>
     public void Wheel(float steps)
     {
-        for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is Rows list)
+        for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is ScrollList list)
         {
             list.Wheel(steps);
             return;

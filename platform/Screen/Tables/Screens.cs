@@ -55,7 +55,7 @@ public sealed class Screens(string folder, TextTable texts)
 
     Node Make(ScreenTable table, JsonObject t, Vector2 parent)
     {
-        Node node = t["rows"] != null && t["kids"] == null ? Rows(table, t)
+        Node node = t["rows"] != null && t["kids"] == null ? List(table, t)
             : t["look"] != null || t["text"] != null || t["tap"] != null || t["id"] != null ? Widget(table, t) : new Node();
         node.Ids = ((string?)t["id"] ?? "").Split(' ', StringSplitOptions.RemoveEmptyEntries);
         if (t["when"] is { } when && (string)when! == "keyboard") node.Ids = [.. node.Ids, "keyboard"];
@@ -77,7 +77,7 @@ public sealed class Screens(string folder, TextTable texts)
         return node;
     }
 
-    Rows Rows(ScreenTable table, JsonObject t)
+    ScrollList List(ScreenTable table, JsonObject t)
     {
         var row = (string)t["row"]!;
         return new() { Step = Pair(t["step"]!), Across = (int)Number(t["across"], 1), Make = () => Make(table, table.Part(row), Vector2.Zero) };

@@ -46,7 +46,7 @@ public sealed class FaultTests : IDisposable
         var button = test.Root.Add(new Widget { Ids = ["button"], Size = new(100), Solid = true });
         button.Clicked += () => Break("tap");
         test.App.Stage.Tap("button");
-        test.Root.Add(new Rows { Size = new(100), Step = new(0, 50), Count = 1, Bind = (_, _) => Break("row") });
+        test.Root.Add(new ScrollList { Size = new(100), Step = new(0, 50), Count = 1, Bind = (_, _) => Break("row") });
         test.App.Tweens.Run(button, 1, t => { if (t > 0) Break("tween"); });
         test.App.Calls.Every(button, .01f, () => Break("call"));
         button.Attach(new Listener("broken", _ => Break("listener")));

@@ -194,7 +194,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
     }
 
     IEnumerable<Widget> Buttons(Node node) =>
-        !node.Visible ? [] : (node is Rows ? Ends(node) : node.Kids.SelectMany(Buttons)).Concat(node is Widget button && Reaches(button) ? [button] : []);
+        !node.Visible ? [] : (node is ScrollList ? Ends(node) : node.Kids.SelectMany(Buttons)).Concat(node is Widget button && Reaches(button) ? [button] : []);
 
     /// <summary>
     /// Of a list's rows two of each kind are enough: what he has mostly comes first, and last what he could have. A match doesn't wait for so many.
@@ -215,7 +215,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
             && PanelSceneTests.IsIn(hit, button);
 
     string Path(Node node) => node.Parent is not { Parent.Parent: not null } outer ? node.Name
-        : $"{Path(outer)}/{(outer is Rows && node != outer.Kids[0] ? "other " : "")}{node.Name}{(outer is Rows ? Kind(node) : "")}";
+        : $"{Path(outer)}/{(outer is ScrollList && node != outer.Kids[0] ? "other " : "")}{node.Name}{(outer is ScrollList ? Kind(node) : "")}";
 
     /// <summary>Rows of one list may have different buttons.</summary>
     string Kind(Node row) => string.Concat(Buttons(row).Where(button => button != row).Select(static button => "+" + button.Name));
@@ -247,7 +247,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
     {
         int before = Heard.Count;
         foreach (var scene in test.App.Scenes.All)
-            Heard.AddRange((scene.Root.ComponentBelow<MessagesUI>()?.Rows ?? []).Where(read.Add).Select(static row => ((Widget)row).Text));
+            Heard.AddRange((scene.Root.ComponentBelow<MessagesUI>()?.Toasts ?? []).Where(read.Add).Select(static row => ((Widget)row).Text));
         return Heard.Count > before || Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
             || test.App.Scenes.All.Any(static scene => scene.Root.Seek("unanswered") is { IsShown: true });
     }

@@ -133,7 +133,7 @@ public sealed class PanelSceneTests
         if (node is Widget { IsButton: true, IsActive: true } button && stage.Root.Hit(button.Place.Middle) is { } hit
             && IsIn(hit, button) && tapped.Add(button))
             return button;
-        foreach (var kid in node is Rows ? node.Kids.Take(1) : node.Kids)
+        foreach (var kid in node is ScrollList ? node.Kids.Take(1) : node.Kids)
             if (Next(stage, kid, tapped) is { } found) return found;
         return null;
     }

@@ -75,13 +75,13 @@ sealed class ScreenFaults(App app)
     {
         if (!node.Visible || node.TotalAlpha < Seen) return;
         if (node.Clip) sight = sight.Meet(node.Place);
-        var at = node switch { Rows => node.Place, Widget { IsButton: true } when node.Place.Width * node.Place.Height < Ground => node.Place,
+        var at = node switch { ScrollList => node.Place, Widget { IsButton: true } when node.Place.Width * node.Place.Height < Ground => node.Place,
             Widget { Text: not "" } text => text.Printed, _ => default };
         // a shade, or a window over the page
         if (at.IsEmpty && node is Widget { Look: not "" } && node.Place.Width * node.Place.Height > Plate)
             marks.RemoveAll(below => !below.Item2.Meet(node.Place).IsEmpty);
         if (!at.IsEmpty) marks.Add((node, at.Meet(sight)));
-        if (node is not Rows) foreach (var kid in node.Kids) Mark(kid, sight, marks);
+        if (node is not ScrollList) foreach (var kid in node.Kids) Mark(kid, sight, marks);
     }
 
     IEnumerable<string> InWindow(Node screen)
@@ -209,7 +209,7 @@ sealed class ScreenFaults(App app)
     {
         var text = widget.Printed;
         for (Node? outer = widget; outer != null; outer = outer.Parent)
-            if (outer.Clip && !IsWithin(outer.Place.X, text.X, text.Right, outer.Place.Right)) return outer is not Rows { Step.Y: 0 };
+            if (outer.Clip && !IsWithin(outer.Place.X, text.X, text.Right, outer.Place.Right)) return outer is not ScrollList { Step.Y: 0 };
             else if (outer.Clip) return false;
         return !Holds(stage.Root.Place, text);
     }

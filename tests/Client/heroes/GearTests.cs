@@ -96,7 +96,7 @@ public sealed class GearTests
     {
         var page = await Open(device, 150);
         Tap(device, "page");
-        var list = (Rows)page.Widgets.Find("itemParent2");
+        var list = (ScrollList)page.Widgets.Find("itemParent2");
         foreach (var (cash, row) in ((int, int)[])[(150, 5), (50, 4)])
         {
             int had = Player.Gear.inheritPageInfos.Count;
@@ -118,7 +118,7 @@ public sealed class GearTests
     {
         var page = await Open(device, 0, (Harbour, 1, 0));
         Tap(device, "page");
-        device.Screen.App.Stage.Tap(((Rows)page.Widgets.Find("itemParent2")).Kids[0].Find("changeNameBtn"));
+        device.Screen.App.Stage.Tap(((ScrollList)page.Widgets.Find("itemParent2")).Kids[0].Find("changeNameBtn"));
         device.Type("nameInput", new string('喵', 60));
         device.Tap("nameConfirm");
         await Store.Settled();
@@ -131,7 +131,7 @@ public sealed class GearTests
     {
         var page = await Open(device, 150);
         Tap(device, "page");
-        var list = (Rows)page.Widgets.Find("itemParent2");
+        var list = (ScrollList)page.Widgets.Find("itemParent2");
         var (isPaid, answer) = (new TaskCompletionSource(), new TaskCompletionSource());
         device.Late = request =>
         {
@@ -149,7 +149,7 @@ public sealed class GearTests
         Ask(4);
         await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
         device.Tap("confirmLabel");                         // another device was quicker: the next one has another price
-        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(static row => ((Widget)row).Text == Reason.HasChanged));
+        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Toasts.Any(static row => ((Widget)row).Text == Reason.HasChanged));
         Assert.Equal((150, 80, "", 5), await Stored());
 
         void Ask(int row)

@@ -43,7 +43,7 @@ public sealed class HistoryTests
         device.Screen.Run(.5f, .05f);
         device.Screen.App.Stage.Tap(Panel.Of<PlayerView>(device.Screen.App.Scenes.All[^1]).Widgets.Find("toggle1"));
         var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
-        var rows = history.Widgets.Find<Rows>("parent");
+        var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 3 && rows.Kids.Count > 2);
         Assert.Equal("3 / 1 / 7", rows.Kids[0].Find<Widget>("kdaTxt").Text);
 
@@ -107,7 +107,7 @@ public sealed class HistoryTests
         history.Show(Own.ObjectId);
         await device.Until(() => isAsked);
         history.Show("somebody");
-        var rows = history.Widgets.Find<Rows>("parent");
+        var rows = history.Widgets.Find<ScrollList>("parent");
         var nothing = history.Widgets.Find("emptyContent");             // other panels have one, too
         await device.Until(() => nothing.IsShown);
         late.SetResult();

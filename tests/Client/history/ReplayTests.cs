@@ -85,7 +85,7 @@ public sealed class ReplayTests : IDisposable
         view.OnSliderChanged(1);
         test.Run(1, Frame);
         Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
-        Assert.Equal("录像到这里就结束了", ((Widget)Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Rows)).Text);
+        Assert.Equal("录像到这里就结束了", ((Widget)Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Toasts)).Text);
         Assert.DoesNotContain(errors, told => told.Contains("replay"));
 
         int Ticks(float seconds)
@@ -107,7 +107,7 @@ public sealed class ReplayTests : IDisposable
         var view = Panel.Of<ReplayView>(test.Scene);
         view.Open();
         test.Run(.5f, .05f);
-        var rows = view.Widgets.Find<Rows>("content");
+        var rows = view.Widgets.Find<ScrollList>("content");
         string At(long seconds) => DateTimeOffset.FromUnixTimeSeconds(seconds).LocalDateTime.ToString("MM-dd HH:mm");
         Assert.Equal([At(1798064817), At(1798064757)], rows.Kids.Where(row => row.Visible).Select(row => row.Find<Widget>("nameTxt").Text));
         foreach (string folder in Directory.GetDirectories(ReplayDataManager.folderPath)) Assert.Throws<InvalidDataException>(() => LocalReplay.Read(folder));

@@ -214,7 +214,7 @@ public sealed class BrokenLineTests
             await device.Until(() => RunningMatches.Current != null && Here == room);
             var home = device.Screen.App.Scenes.Find<MainMenu>()!.Root;
             await device.Until(() => home.Find<Widget>("NameText").Text == "Mimi" && home.Find<Widget>("Avatar").Look == face
-                && home.Find<Rows>("friendStateContent").Count == 1 && home.Component<Client.Ranks.Rankings>()!.AreKnown);
+                && home.Find<ScrollList>("friendStateContent").Count == 1 && home.Component<Client.Ranks.Rankings>()!.AreKnown);
             await friend.Ask(new SetPresence(true, new() { ["opType"] = Invitation.Key, [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
             await device.Until(async () => (await friend.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
         });

@@ -149,7 +149,7 @@ public sealed class HomeTests
             $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"])
             await Tell("inviteable", nonsense);
         await Tell("declined", Own.ObjectId);
-        await device.Until(() => MenuManager.Instance!.MessagesUI!.Rows.Any(row => ((Widget)row).Text.EndsWith("现在来不了")));
+        await device.Until(() => MenuManager.Instance!.MessagesUI!.Toasts.Any(row => ((Widget)row).Text.EndsWith("现在来不了")));
         Assert.Null(device.Screen.App.Stage.Root.Seek("invitation"));
         await Tell("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));
@@ -192,7 +192,7 @@ public sealed class HomeTests
         device.Show(home);
         string before = Own.UserName;
         device.Tap("toggleRank");
-        var ranked = home.Root.Find<Rows>("friendStateContent");
+        var ranked = home.Root.Find<ScrollList>("friendStateContent");
         await device.Until(() => ranked.Count == 1);
         var (_, other) = await device.Server.Enter();
         await device.Server.Grant(Account.Class, other.Id, new { userName = "Taken", userId = other.Id });

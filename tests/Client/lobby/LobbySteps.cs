@@ -91,5 +91,5 @@ static class LobbySteps
         app.Scenes.Load(new GameScene(new ReplaySession(GameData.Content.NewMatch(GameData.Content.NewConfig()), old.Log)));
     }
 
-    public static bool Reads(string term) => Menu.MessagesUI!.Rows.Any(row => ((Widget)row).Text.Contains(MenuManager.Localization(term)));
+    public static bool Reads(string term) => Menu.MessagesUI!.Toasts.Any(row => ((Widget)row).Text.Contains(MenuManager.Localization(term)));
 }

@@ -100,7 +100,7 @@ public sealed class LoginSceneTests
         await device.Until(() => Text("LevelNumText") != "" && Text("coinTxt") == Own.Coin.ToString());
         var chat = Panel.Of<ChatView>(home);
         chat.Show("");
-        int Count(string list) => chat.Widgets.Find<Rows>(list).Count;
+        int Count(string list) => chat.Widgets.Find<ScrollList>(list).Count;
         await device.Until(() => Count("friendContent") >= friends && Count("FriendChatScrollView") >= lines);
         device.Screen.Run(1, .1f);
         return [Text("NameText"), Text("coinTxt"), Text("voucherTxt"), Text("PlayerLvlText"), Text("LevelNumText"),

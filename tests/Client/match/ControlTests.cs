@@ -299,7 +299,7 @@ public sealed class ControlTests : IDisposable
         Touch(1, Phase.Down, Middle(button));
         Touch(1, Phase.Up, Middle(button));
         match.Run(.1f);
-        Assert.Equal([told], MessagesUI.AddTo(match.Scene).Rows.Select(static row => ((Widget)row).Text.Trim()));
+        Assert.Equal([told], MessagesUI.AddTo(match.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
     }
 
     /// <summary>Over a line his steps are on their way already when he asks to be led home.</summary>

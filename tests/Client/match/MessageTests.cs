@@ -176,7 +176,7 @@ public sealed class MessageTests : IDisposable
         }
         Tap("messageButton");
         foreach (string button in way) Tap(button);
-        var list = Panel.FindAll<Rows>(page).Find(l => l.IsShown)!;
+        var list = Panel.FindAll<ScrollList>(page).Find(l => l.IsShown)!;
         bool IsSeen(int line) => list.Place.Contains(Panel.FindAll<Widget>("chatItem").Find(l => l.IsShown && l.Text.EndsWith(" " + line))!.Place.Middle);
         Assert.Equal((true, false), (IsSeen(20), IsSeen(1)));
 

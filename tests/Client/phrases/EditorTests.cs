@@ -72,7 +72,7 @@ public sealed class EditorTests : IDisposable
         test.App.Preferences.SetText(Messages, "3&0&");
         Open();
         Tap(Slots[5].Find("plusBtn"));                                              // nothing is chosen yet
-        Assert.Equal("请选择添加信息", ((Widget)Assert.Single(MessagesUI.AddTo(test.Scene).Rows)).Text);
+        Assert.Equal("请选择添加信息", ((Widget)Assert.Single(MessagesUI.AddTo(test.Scene).Toasts)).Text);
         Choose("小心草丛");
         Tap(Slots[5].Find("plusBtn"));
         Tap(Slots[0].Find("switchBtn"));

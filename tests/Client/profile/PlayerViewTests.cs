@@ -23,7 +23,7 @@ public sealed class PlayerViewTests
     }
 
     static string Shown(PlayerView page) =>
-        string.Join(' ', ((Rows)page.Widgets.Find("facts")).Kids.Select(fact => fact.Find<Widget>("value").Text)
+        string.Join(' ', ((ScrollList)page.Widgets.Find("facts")).Kids.Select(fact => fact.Find<Widget>("value").Text)
             .Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
 
     [Fact]
@@ -88,7 +88,7 @@ public sealed class PlayerViewTests
             device.Tap("playerSetting");
             device.Screen.Run(.1f, .05f);
             device.Tap("syncAvatar");
-            await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(row => ((Widget)row).Text == told));
+            await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Toasts.Any(row => ((Widget)row).Text == told));
         }
         Assert.NotEqual(before, Own.Avatar);
         Assert.Equal(Own.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);

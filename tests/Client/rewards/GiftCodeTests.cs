@@ -23,7 +23,7 @@ public sealed class GiftCodeTests
             var wanted = answers.Select(MenuManager.Localization).ToHashSet();
             await device.Until(() =>
             {
-                wanted.ExceptWith(messages.Rows.Select(static row => ((Widget)row).Text));         // the first may have gone when the last one comes
+                wanted.ExceptWith(messages.Toasts.Select(static row => ((Widget)row).Text));         // the first may have gone when the last one comes
                 return wanted.Count == 0;
             });
             Assert.False(device.IsShown("nameInput"));

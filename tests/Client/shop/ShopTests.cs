@@ -20,7 +20,7 @@ public sealed class ShopTests
         device.Tap("shopBtn");
 
         await Card("每日礼包");
-        await device.Until(() => MessagesUI.AddTo(Shop().Scene!).Rows.Any(static row => ((Widget)row).Text.StartsWith("获得")));
+        await device.Until(() => MessagesUI.AddTo(Shop().Scene!).Toasts.Any(static row => ((Widget)row).Text.StartsWith("获得")));
         int coins = Player.Coin;
         Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
         await Card("每日礼包");
@@ -64,7 +64,7 @@ public sealed class ShopTests
                 var shop = Shop();
                 card = shop.FindAll<Widget>("heroName").Find(label => label.IsShown && label.Text == title)?.Parent;
                 if (card != null && card.Parent!.Place.Contains(card.Place.Middle)) return true;
-                foreach (var shelf in shop.Kids.OfType<Rows>()) shelf.Wheel(-1);
+                foreach (var shelf in shop.Kids.OfType<ScrollList>()) shelf.Wheel(-1);
                 return false;
             });
             device.Screen.App.Stage.Tap(card!);
@@ -119,7 +119,7 @@ public sealed class ShopTests
         var wanted = Assortment.Emoticons()[^1];
         await Unlocking.VoucherUnlock(device.Screen.Scene, wanted, static () => { });
         device.Screen.Run(.1f, .05f);
-        Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Rows[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));
+        Assert.Equal(("点券不足，每日任务会送点券", false), (((Widget)MessagesUI.AddTo(device.Screen.Scene).Toasts[^1]).Text, Panel.IsAnyOpen(device.Screen.Scene)));
 
         await device.Server.Operate("code", "PURR", "50vouchers");
         await Cloud.Connection.Ask(new ExchangeCode("PURR"));
@@ -159,7 +159,7 @@ public sealed class ShopTests
         device.Tap("coinBtn");
         await device.Until(() => price.Text == "10");
         Assert.Equal((10000, true), (Player.Coin, device.IsShown("shopBuyView")));
-        Assert.Contains(MessagesUI.AddTo(device.Screen.Scene).Rows, static row => ((Widget)row).Text == Reason.HasChanged);
+        Assert.Contains(MessagesUI.AddTo(device.Screen.Scene).Toasts, static row => ((Widget)row).Text == Reason.HasChanged);
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
         Assert.Equal(9990, Player.Coin);

@@ -35,13 +35,13 @@ public sealed class ChatTests
         Assert.Equal("点击聊天", line.Text);
 
         await Write(stranger, "buy my fish");
-        await device.Until(() => dot.Visible && chat.Widgets.Find<Rows>("comprehensiveContent").Count == 1);
+        await device.Until(() => dot.Visible && chat.Widgets.Find<ScrollList>("comprehensiveContent").Count == 1);
         Assert.EndsWith("</color>" + Typed.Line($"{user.Nickname}:hi you"), line.Text);
         Assert.True(ChatLog.IsUnread(user.Id));
 
         chat.Show(user.Id);
         await device.Until(() => !ChatLog.IsUnread(user.Id) && !dot.Visible);
-        Assert.Equal(1, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
+        Assert.Equal(1, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count);
 
         // What comes while the drawer is closed is unread again, and read when it opens at the same talk.
         chat.Close();
@@ -50,7 +50,7 @@ public sealed class ChatTests
         await device.Until(() => dot.Visible);
         chat.Open();
         await device.Until(() => !ChatLog.IsUnread(user.Id));
-        Assert.Equal(2, chat.Widgets.Find<Rows>("FriendChatScrollView").Count);
+        Assert.Equal(2, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count);
 
         // What he reads as it comes is read for the next start, too.
         await Write(other, "purr");
@@ -208,7 +208,7 @@ public sealed class ChatTests
         Say("still muted");
         chat.Show(user.Id);
         Say("muted for friends");
-        Assert.Equal((3, 1), (chat.Widgets.Find<Rows>("comprehensiveContent").Count, chat.Widgets.Find<Rows>("FriendChatScrollView").Count));
+        Assert.Equal((3, 1), (chat.Widgets.Find<ScrollList>("comprehensiveContent").Count, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count));
 
         await device.Server.Sql<int>($$"""
             update record set data = '{"endTime":{{CloudJson.Write(DateTime.UtcNow.AddHours(7)).GetRawText()}}}'

@@ -21,7 +21,7 @@ public sealed class FriendsTests
         var room = Panel.Of<RoomView>(home);
         room.Open();
         device.Screen.Run(.5f, .05f);
-        var row = room.Widgets.Find<Rows>("friendsParent").Kids[0];
+        var row = room.Widgets.Find<ScrollList>("friendsParent").Kids[0];
         UserManager.Instance.friendInfos.Reverse();
         device.Screen.App.Stage.Tap(row.Find("chatBtn"));
         Assert.Contains(Panel.Of<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text, row.Find<Widget>("nameTxt").Text);
@@ -40,7 +40,7 @@ public sealed class FriendsTests
             await device.Server.Give(friend.Id, (PlayerRank rank) => (rank.userId, rank.level) = (friend.Id, level));
             page.Open();
             string badge = UserManager.Instance.rankingSmallIcons[level - 1];
-            var friends = page.Widgets.Find<Rows>("itemParent");
+            var friends = page.Widgets.Find<ScrollList>("itemParent");
             await device.Until(() => friends.Kids is [var row, ..] && row.Find<Widget>("rankIcon") is { Visible: true } icon && icon.Look == badge);
             page.Close();
             device.Screen.Run(.5f, .05f);
@@ -68,7 +68,7 @@ public sealed class FriendsTests
         var read = new HashSet<string>();
         Task Reads(params string[] words) => device.Until(() =>
         {
-            read.UnionWith(MessagesUI.AddTo(device.Screen.Scene).Rows.Select(static row => ((Widget)row).Text.Trim()));
+            read.UnionWith(MessagesUI.AddTo(device.Screen.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
             return read.IsSupersetOf(words);
         });
         var (_, user) = await device.Server.Enter();

@@ -85,7 +85,7 @@ public sealed class MailTests
         await Write(device, 1, "200");
         var mail = Panel.Of<MailView>(device.Screen.Scene);
         mail.Open();
-        var letters = mail.Widgets.Find<Rows>("itemParent");
+        var letters = mail.Widgets.Find<ScrollList>("itemParent");
         await device.Until(() => letters.Count == 1);
         var answer = new TaskCompletionSource();
         device.Late = request => request.Name == nameof(TakeLetter) ? answer.Task : Task.CompletedTask;
@@ -115,11 +115,11 @@ public sealed class MailTests
                 ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
         var mail = Panel.Of<MailView>(device.Screen.Scene);
         mail.Open();
-        var letters = mail.Widgets.Find<Rows>("itemParent");
+        var letters = mail.Widgets.Find<ScrollList>("itemParent");
         await device.Until(() => letters.Count == 1);
         device.Screen.App.Stage.Tap(letters.Kids[0]);
         device.Screen.Run(.5f, .05f);
-        var window = mail.Widgets.Find<Rows>("scrollView");
+        var window = mail.Widgets.Find<ScrollList>("scrollView");
         var text = window.Find<Widget>("words");
         Assert.True(window.Place.Bottom <= mail.Widgets.Find("coinView").Place.Y && window.Clip && text.Measure());
         window.ToEnd();
@@ -176,7 +176,7 @@ public sealed class MailTests
         device.Tap("receiveBtn");
         mail.Close();
         answer.SetResult();
-        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Rows.Any(static row => ((Widget)row).Text == "领取成功"));
+        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Toasts.Any(static row => ((Widget)row).Text == "领取成功"));
     });
 
     [Fact]

@@ -74,7 +74,7 @@ public sealed class ControlTests : IDisposable
     public void Cards_fill_a_tall_window(int count, float height, int inLine, float top, float pitch)
     {
         var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height), Drawn = new(1600, 1000) });
-        var list = page.Add(new Rows
+        var list = page.Add(new ScrollList
             { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, 1000), Grow = new(0, 1), Step = new(200, 300),
                 Across = 8, Count = count, Make = static () => new() { Size = new(190, 290) } });
         test.Run(.01f);
@@ -86,7 +86,7 @@ public sealed class ControlTests : IDisposable
     {
         int made = 0, clicks = 0;
         var bound = new List<int>();
-        var list = test.Root.Add(new Rows
+        var list = test.Root.Add(new ScrollList
         {
             Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(200, 250), Step = new(0, 100), Count = 1000, Solid = true, Clip = true,
             Make = () => { made++; var row = TestApp.Button("row", 0, 0, 200); row.Clicked += () => clicks++; return row; },
@@ -116,9 +116,9 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void A_notch_of_the_wheel_moves_every_list_alike_and_a_short_list_takes_no_touches()
     {
-        Rows List(float x, float step, int count) =>
-            test.Root.Add(new Rows { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count });
-        Rows[] lists = [List(0, 48, 100), List(200, 3000, 1), List(400, 48, 3)];
+        ScrollList List(float x, float step, int count) =>
+            test.Root.Add(new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count });
+        ScrollList[] lists = [List(0, 48, 100), List(200, 3000, 1), List(400, 48, 3)];
         test.Run(.05f);
         for (int i = 0; i < lists.Length; i++)
         {

@@ -94,7 +94,7 @@ public sealed class StageTests : IDisposable
     {
         Add("card", 0, 0).Clicked += () => Add("pay", 0, 0);
         var list = test.Root.Add(
-            new Rows { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(500, 0), Size = new(200, 250), Step = new(0, 100),
+            new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(500, 0), Size = new(200, 250), Step = new(0, 100),
                 Count = 3, Make = static () => TestApp.Button("row", 0, 0, 200) });
         list.OnTap(_ => heard.Add($"{list.Count--} left"));
         foreach (float x in (float[])[50, 550])

@@ -71,7 +71,7 @@ public sealed class ScreensTests : IDisposable
         Assert.Equal("close", ((Widget)root.Find("shut").Kids[0]).Look);
         Assert.False(Open("b", "empty").Find("list").Visible);
 
-        var list = Open("b", samples: false).Find<Rows>("list");           // in the game the list waits for its rows
+        var list = Open("b", samples: false).Find<ScrollList>("list");           // in the game the list waits for its rows
         list.Count = 3;
         stage.Lay();
         Assert.Equal(3, list.FindAll<Widget>("name").Count);

@@ -11,7 +11,7 @@ public sealed class PopulateDropdown(string folder) : Component
 
     protected override void OnCreate()
     {
-        var list = (Rows)Node;
+        var list = (ScrollList)Node;
         list.Bind = (row, index) => ((Widget)row).Text = names[index];
         list.OnTap(index => Chosen?.Invoke(names[index]));
     }
@@ -19,7 +19,7 @@ public sealed class PopulateDropdown(string folder) : Component
     public void Populate()
     {
         names = [.. Directory.GetFiles(DataPath.Of(folder), "*.json").Select(file => Path.GetFileNameWithoutExtension(file)).Order(StringComparer.Ordinal)];
-        var list = (Rows)Node;
+        var list = (ScrollList)Node;
         list.Count = names.Length;
         list.Refresh();
     }

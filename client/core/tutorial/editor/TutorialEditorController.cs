@@ -8,7 +8,7 @@ public sealed class TutorialEditorController : TutorialLoader
 {
     readonly List<TutorialStep> steps = [];
     TextField nameInput = null!;
-    Rows rows = null!;
+    ScrollList rows = null!;
     Popup fault = null!;
 
     /// <summary>The script that was saved last, and under which name.</summary>
@@ -23,7 +23,7 @@ public sealed class TutorialEditorController : TutorialLoader
         fault = Node.Find("fault").Attach(new Popup());
         Node.Find<Widget>("faultBtn").Clicked += fault.Hide;
         Node.Find("LeftMenu").Attach(new LeftMenu()).Chosen += name => Load(name, sendLoadedEvent: false);
-        rows = Node.Find<Rows>("TutorialSteps");
+        rows = Node.Find<ScrollList>("TutorialSteps");
         rows.Bind = (row, index) =>
             (row.Component<TutorialStepEditorView>() ?? row.Attach(new TutorialStepEditorView { Changed = (at, step) => steps[at] = step })).Show(index,
                 steps[index]);

@@ -12,7 +12,7 @@ sealed class FriendChatItem
         (UserId, Name, Page) = (userId, name, page);
         page.Find<Widget>("talkName").Text = RichText.Plain(name);
         page.Find<Widget>("closeTalk").Clicked += close;
-        lines = new(page.Find<Rows>("talkLines"), isNewestFirst: false);
+        lines = new(page.Find<ScrollList>("talkLines"), isNewestFirst: false);
     }
 
     public string UserId { get; }

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 public sealed partial class SignalView
 {
     readonly List<FriendChatItem> friendChatItems = [];
-    [Id] readonly Rows friendContent = null!;
+    [Id] readonly ScrollList friendContent = null!;
     [Id] readonly Node friends = null!, friendChatContent = null!;
     [Id("friendInputField")] readonly Widget friendInput = null!;
     TextField friendInputField = null!;

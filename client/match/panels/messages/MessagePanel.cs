@@ -13,8 +13,8 @@ public sealed partial class SignalView
     /// <summary>What an empty page says.</summary>
     static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
 
-    [Id] readonly Rows quickMessageContent = null!, emoticonContent = null!;
-    [Id("chatContent")] readonly Rows allSaid = null!;
+    [Id] readonly ScrollList quickMessageContent = null!, emoticonContent = null!;
+    [Id("chatContent")] readonly ScrollList allSaid = null!;
     [Id] readonly Node toggleRedDot = null!, empty = null!, same = null!, all = null!;
     [Id] readonly Node[] scrollRects = null!;
     [Id] readonly Widget scope = null!;
@@ -24,7 +24,7 @@ public sealed partial class SignalView
     Widget messageBtnIcon = null!;
     Vector2 iconPlace;
     Tabs toggles = null!;
-    Rows[] lists = [];
+    ScrollList[] lists = [];
     TextField inputField = null!;
     InputMessageTeamType teamType;
 
@@ -64,7 +64,7 @@ public sealed partial class SignalView
         toggles.Choose(AllPage);
     }
 
-    Rows Offer(Rows rows, Scheme scheme, Action<Node, int> show, Action<int> send)
+    ScrollList Offer(ScrollList rows, Scheme scheme, Action<Node, int> show, Action<int> send)
     {
         var ids = scheme.Read(App.Preferences);
         rows.Count = ids.Count;

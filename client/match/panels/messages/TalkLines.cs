@@ -4,11 +4,11 @@ namespace Velmora.Client.Match;
 sealed class TalkLines
 {
     readonly Node page;
-    readonly Rows list;
+    readonly ScrollList list;
     readonly Func<Node> make;
     readonly bool isNewestFirst;
 
-    public TalkLines(Rows list, bool isNewestFirst)
+    public TalkLines(ScrollList list, bool isNewestFirst)
     {
         (this.list, make, this.isNewestFirst) = (list, list.Make, isNewestFirst);
         page = new() { Size = new(list.Size.X, 0) };

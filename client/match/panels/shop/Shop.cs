@@ -18,7 +18,7 @@ public sealed unsafe partial class Shop()
     readonly ShopItem?[] purchased = new ShopItem?[Slots];
     readonly int[] purchasedIndexs = new int[Slots];
     readonly List<NumberLabel> coinsTxts = [];
-    [Id] readonly Rows scroll = null!, gaps = null!;
+    [Id] readonly ScrollList scroll = null!, gaps = null!;
     [Id] readonly Node cabinet = null!, purchasedContent = null!;
     [Id] readonly Widget physicsToggle = null!, magicToggle = null!, defenseToggle = null!, moveToggle = null!;
     Cabinets cabinets = null!;

@@ -10,7 +10,7 @@ public sealed class SurrenderView : Component
 
     readonly SurrenderVoteType[] votes = new SurrenderVoteType[Members];
     Node panel = null!, initiate = null!, result = null!;
-    Rows[] marks = [];
+    ScrollList[] marks = [];
     Widget initiateCountDown = null!, resultCountDown = null!;
 
     /// <summary>Caption of the button that starts a vote.</summary>
@@ -30,7 +30,7 @@ public sealed class SurrenderView : Component
         panel.Visible = false;
         (initiate, result) = (panel.Find("initiate"), panel.Find("result"));
         (initiateCountDown, resultCountDown) = (panel.Find<Widget>("initiateCountDown"), panel.Find<Widget>("resultCountDown"));
-        marks = [panel.Find<Rows>("initiateVote"), panel.Find<Rows>("resultVote")];
+        marks = [panel.Find<ScrollList>("initiateVote"), panel.Find<ScrollList>("resultVote")];
         foreach (var row in marks) row.Bind = (mark, i) => new SurrenderItem(mark.Find<Widget>("image")).ShowVote(votes[i]);
         panel.Find<Widget>("agree").Clicked += OnAgreeClick;
         panel.Find<Widget>("refuse").Clicked += OnRefuseClick;

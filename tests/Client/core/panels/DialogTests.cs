@@ -14,14 +14,14 @@ public sealed class DialogTests : IDisposable
         column.Visible = false;                                 // with all that a match had
         messages.AddMessageRaw("old", "", MessageLevel.None);
         test.Run(.1f);
-        Assert.True(messages.Rows[0].IsShown);
+        Assert.True(messages.Toasts[0].IsShown);
         messages.AddMessageRaw("new", "two lines", MessageLevel.Bad);
         messages.AddMessageRaw("new", "", MessageLevel.Good);
         test.Run(.01f);
-        Assert.Equal([10, 50, 90], messages.Rows.Select(r => r.At.Y));
+        Assert.Equal([10, 50, 90], messages.Toasts.Select(r => r.At.Y));
         test.Run(2.9f);
-        Assert.Equal(["new\ntwo lines", "new"], messages.Rows.Select(r => ((Widget)r).Text));
-        Assert.Equal([10, 50], messages.Rows.Select(r => r.At.Y));
+        Assert.Equal(["new\ntwo lines", "new"], messages.Toasts.Select(r => ((Widget)r).Text));
+        Assert.Equal([10, 50], messages.Toasts.Select(r => r.At.Y));
         test.Run(.2f);
         Assert.Equal((0, 0), (messages.LastMessageCount, column.Kids.Count));
     }
@@ -59,7 +59,7 @@ public sealed class DialogTests : IDisposable
         messages.AddMessageRaw("first", "second", MessageLevel.None);
         messages.AddMessageRaw("one line", "", MessageLevel.None);
         test.Run(1);
-        var boxes = messages.Rows.Select(row => row.Place).ToArray();
+        var boxes = messages.Toasts.Select(row => row.Place).ToArray();
         Assert.Equal((boxes[0].Height, true), (boxes[2].Height, boxes[1].Height > boxes[0].Height * 1.3f));
         Assert.Equal(boxes[1].Y - boxes[0].Bottom, boxes[2].Y - boxes[1].Bottom, 1f);
     }

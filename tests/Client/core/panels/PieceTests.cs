@@ -34,7 +34,7 @@ public sealed class PieceTests : IDisposable
     {
         var answers = Enumerable.Range(0, 9).Select(static _ => new TaskCompletionSource()).ToArray();
         var pressed = new List<int>();
-        var list = test.Root.Add(new Rows
+        var list = test.Root.Add(new ScrollList
         {
             Size = new(100, 250), Drawn = new(100, 250), Step = new(0, 100), Count = 9, Make = static () => new Widget { Size = new(100, 100), Solid = true }
         });

@@ -121,7 +121,7 @@ public sealed class MatchEndTests
         device.Show(new Velmora.Client.Lobby.MainMenu());
         var history = Panel.Of<Velmora.Client.History.PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
         history.Show(Player.ObjectId);
-        var rows = history.Widgets.Find<Rows>("parent");
+        var rows = history.Widgets.Find<ScrollList>("parent");
         await device.Until(() => rows.Count == 1);
         Assert.Equal(("未计入", "天梯赛"), (rows.Kids[0].Find<Widget>("win").Text, rows.Kids[0].Find<Widget>("gameModeTxt").Text));
     });

@@ -7,9 +7,9 @@ namespace Velmora.Screen.Nodes;
 /// visible, and <see cref="Refresh"/> fills those again. Set <see cref="Count"/> and <see cref="Bind"/>. A list whose entries
 /// stand in one line (no step down) scrolls to the side.
 /// </summary>
-public sealed class Rows : Node
+public sealed class ScrollList : Node
 {
-    sealed class Gliding(Rows rows) : Component
+    sealed class Gliding(ScrollList rows) : Component
     {
         protected override void OnUpdate(float time) => rows.Glide(time);
     }
@@ -28,7 +28,7 @@ public sealed class Rows : Node
     int? inLine;
     float larger = 1, top;
 
-    public Rows() => Attach(new Gliding(this));
+    public ScrollList() => Attach(new Gliding(this));
 
     public Func<Node> Make = static () => new Node();
     public Action<Node, int> Bind = static (_, _) => { };
