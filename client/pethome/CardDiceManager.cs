@@ -123,21 +123,21 @@ public sealed class CardDiceManager()
         card.ShowBack();
         Tumble();
         int from = Player.CurrentDicePosition;
-        var (payment, roll) = await TapDataStorage.Instance.Do(new RollDice(from, Player.DiceMultiple));
+        var (outcome, roll) = await TapDataStorage.Instance.Do(new RollDice(from, Player.DiceMultiple));
         if (IsDestroyed) return;
-        if (roll == null) Stand(payment);
+        if (roll == null) Stand(outcome);
         else Show(from, roll);
     }
 
     /// <summary>Nothing was rolled. If he has done so on another device, the board shows that.</summary>
-    void Stand(Payment payment)
+    void Stand(Outcome outcome)
     {
         isOpeningCard = false;
         PutMarker(Player.CurrentDicePosition);
         CheckDrawCardAnimation();
-        if (payment == Payment.Already) return;
+        if (outcome == Outcome.Already) return;
         StopAutoOpen();
-        Say(payment.Why(Wanted.AtHome));
+        Say(outcome.Why(Wanted.AtHome));
     }
 
     void Show(int from, DiceRoll roll)

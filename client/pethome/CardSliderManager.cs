@@ -45,15 +45,15 @@ public sealed class CardSliderManager : Component
         if (isAsked || rules is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
         (isAsked, stopHint.Visible) = (true, false);
-        (var payment, prize) = await TapDataStorage.Instance.Do(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
+        (var outcome, prize) = await TapDataStorage.Instance.Do(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
         isAsked = false;
         if (Node.IsDestroyed) return;
         if (prize != null) rules.Stop();
-        else if (payment == Payment.Already) Leave();                  // on another device
+        else if (outcome == Outcome.Already) Leave();                  // on another device
         else
         {
             stopHint.Visible = true;
-            MessagesUI.AddTo(Node.Scene!).AddMessage(payment.Why(Wanted.AtHome), "", MessageLevel.None);
+            MessagesUI.AddTo(Node.Scene!).AddMessage(outcome.Why(Wanted.AtHome), "", MessageLevel.None);
         }
     }
 

@@ -70,8 +70,8 @@ public sealed class PetView()
     async void LookIn(bool enters)
     {
         untilLook = Minute;
-        var (payment, came) = await TapDataStorage.Instance.Do(new LookIn(enters));
-        if (payment != Payment.Done || !IsOpen) return;
+        var (outcome, came) = await TapDataStorage.Instance.Do(new LookIn(enters));
+        if (outcome != Outcome.Done || !IsOpen) return;
         if (enters) Meet();
         else foreach (var cat in cats) cat.ShowThings();
         ShowDiamonds(came);
@@ -124,17 +124,17 @@ public sealed class PetView()
     internal async Task<(bool IsDone, T? Got)> Do<T>(Deed<T> deed, Wanted? what = null)
     {
         if (isBusy) return default;
-        var (payment, got) = (TapDataStorage.Instance.Try(deed).Payment, default(T));
-        if (payment != Payment.TooLittle)
+        var (outcome, got) = (TapDataStorage.Instance.Try(deed).Outcome, default(T));
+        if (outcome != Outcome.TooLittle)
         {
             isBusy = true;
-            (payment, got) = await Waiting.For(Widgets, TapDataStorage.Instance.Do(deed));
+            (outcome, got) = await Waiting.For(Widgets, TapDataStorage.Instance.Do(deed));
             isBusy = false;
         }
-        if (payment == Payment.Done) return (!IsDestroyed, got);
-        Say(payment.Why(what ?? Wanted.AtHome));
-        if (payment == Payment.Already && IsOpen) Meet();               // he was here with another device
-        if (payment == Payment.Failed) _ = Cloud.Alone(() => AccessGate.TellToUpdate(Scene));       // what this game sells may be gone, or dearer
+        if (outcome == Outcome.Done) return (!IsDestroyed, got);
+        Say(outcome.Why(what ?? Wanted.AtHome));
+        if (outcome == Outcome.Already && IsOpen) Meet();               // he was here with another device
+        if (outcome == Outcome.Failed) _ = Cloud.Alone(() => AccessGate.TellToUpdate(Scene));       // what this game sells may be gone, or dearer
         return default;
     }
 

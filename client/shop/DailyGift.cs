@@ -7,6 +7,6 @@ static class DailyGift
     public static bool IsReceived =>
         UserManager.Instance.userDataObjectId == "" || TakeDailyGift.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 
-    public static async Task<(Payment Payment, int Coins)> Claim() =>
-        await TapDataStorage.Instance.Do(new TakeDailyGift()) is var (payment, gift) ? (payment, gift?.Count ?? 0) : default;
+    public static async Task<(Outcome Outcome, int Coins)> Claim() =>
+        await TapDataStorage.Instance.Do(new TakeDailyGift()) is var (outcome, gift) ? (outcome, gift?.Count ?? 0) : default;
 }

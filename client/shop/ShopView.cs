@@ -92,11 +92,11 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
 
     Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : Unlocking.Once(Scene, async () =>
     {
-        var (payment, coins) = await DailyGift.Claim();
+        var (outcome, coins) = await DailyGift.Claim();
         if (IsDestroyed) return;
         contents[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
         if (coins > 0) GUISoundManager.Instance?.PlayReceivingRewardSound();
-        Say(payment == Payment.Done ? string.Format(MenuManager.Localization("获得{0}金币"), coins) : payment.Why(Wanted.Reward));
+        Say(outcome == Outcome.Done ? string.Format(MenuManager.Localization("获得{0}金币"), coins) : outcome.Why(Wanted.Reward));
     });
 }

@@ -29,23 +29,23 @@ public static class Unlocking
 
     public static Task CoinUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
         Player.Coin < offer.Coins
-            ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Payment,
-        payment => payment.Why(Wanted.ForCoins));
+            ? Outcome.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Outcome,
+        outcome => outcome.Why(Wanted.ForCoins));
 
     /// <summary>Who has too few may buy some, and gets what he wanted right after. A match that has begun doesn't wait for that.</summary>
     public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
         Player.Voucher < offer.Vouchers
-            ? Payment.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Payment, payment =>
+            ? Outcome.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Outcome, outcome =>
     {
-        if (payment == Payment.TooLittle && scene.IsLoaded && Player.Voucher < offer.Vouchers)
+        if (outcome == Outcome.TooLittle && scene.IsLoaded && Player.Voucher < offer.Vouchers)
         {
-            if (RunningMatches.Current != null) return payment.Why(Wanted.Reward);
+            if (RunningMatches.Current != null) return outcome.Why(Wanted.Reward);
             var more = Panel.Of<InsufficientVoucherView>(scene);
             more.Offer(offer.Vouchers - Player.Voucher, offer.Title, () => VoucherUnlock(scene, offer, onUnlock));
             if (more.IsOpen) Panel.Of<ShopBuyView>(scene).Hide();
             return "";
         }
-        return payment.Why(offer.Type switch
+        return outcome.Why(offer.Type switch
         {
             UnlockType.Hero => Wanted.Hero, UnlockType.Skin => Wanted.Skin, UnlockType.EmoticonPack => Wanted.EmoticonPack, _ => Wanted.Emoticon
         });
@@ -64,20 +64,20 @@ public static class Unlocking
         finally { isUnlockClickable.Value = true; }
     }
 
-    static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Payment>> pay, Func<Payment, string> failure) => Once(scene, async () =>
+    static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay, Func<Outcome, string> failure) => Once(scene, async () =>
     {
         string who = Player.ObjectId;
-        var payment = await pay();
+        var outcome = await pay();
         if (who != Player.ObjectId) return;
-        if (payment == Payment.Changed)
+        if (outcome == Outcome.Changed)
         {
             Say(scene, Reason.HasChanged);
             if (scene.IsLoaded && Panel.Of<ShopBuyView>(scene).IsOpen) Ask(scene, offer.Now, onUnlock);
             return;
         }
-        if (payment is not (Payment.Done or Payment.Already))
+        if (outcome is not (Outcome.Done or Outcome.Already))
         {
-            Say(scene, failure(payment), offer.Title);
+            Say(scene, failure(outcome), offer.Title);
             return;
         }
         Put(scene, offer);

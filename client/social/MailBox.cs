@@ -8,7 +8,7 @@ public sealed record Received(List<Gift> Money, List<Mail> Unlocked)
     public bool IsEmpty => Money.Count + Unlocked.Count == 0;
 
     /// <summary>What became of the last one that couldn't be taken.</summary>
-    public Payment Failure { get; set; }
+    public Outcome Failure { get; set; }
 }
 
 /// <summary>
@@ -90,15 +90,15 @@ public sealed class MailBox(Action<string> say)
 
     async Task Take(Mail mail, Received received)
     {
-        var (payment, got) = await Store.Do(new TakeLetter(mail.Id));
-        if (payment is not (Payment.Done or Payment.Already))
+        var (outcome, got) = await Store.Do(new TakeLetter(mail.Id));
+        if (outcome is not (Outcome.Done or Outcome.Already))
         {
-            received.Failure = payment;
+            received.Failure = outcome;
             return;
         }
         mail.IsReceived = true;
         mail.IsOpen = true;
-        if (payment == Payment.Already) return;                 // from another window
+        if (outcome == Outcome.Already) return;                 // from another window
         if (got!.IsLook) received.Unlocked.Add(mail);
         else received.Money.Add(got);
         if (!got.IsLook && !mail.IsMoney) say(Present.Says(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));

@@ -13,12 +13,12 @@ sealed partial class MonthPlayer
     {
         if (await SignInView.Read(isFresh: true) is { Next: { } day })
         {
-            var (payment, got) = await Store.Do(new ClaimDay(day));
-            if (payment == Payment.Failed) await tally.Look(Goods.Coins);
+            var (outcome, got) = await Store.Do(new ClaimDay(day));
+            if (outcome == Outcome.Failed) await tally.Look(Goods.Coins);
             else if (got is { Kind: GiftKind.Coins }) Earn(got.Count);
         }
         if (!DailyGift.IsReceived)
-            if (await DailyGift.Claim() is (not Payment.Failed, var coins)) Earn(coins);
+            if (await DailyGift.Claim() is (not Outcome.Failed, var coins)) Earn(coins);
             else await tally.Look(Goods.Coins);
     }
 
@@ -41,16 +41,16 @@ sealed partial class MonthPlayer
             var (paid, tasks) = await Store.Do(new TakeTasks(day.day, done));
             Earn(tasks?.Coins ?? 0);
             tally.Note(Goods.Vouchers, tasks?.Vouchers ?? 0);
-            if (paid == Payment.Failed) await tally.Look(Goods.Coins, Goods.Vouchers);
+            if (paid == Outcome.Failed) await tally.Look(Goods.Coins, Goods.Vouchers);
         }
 
         var season = BattlePassManager.Instance;
         await season.Signin();
         if (season.Open is { Length: > 0 } open)
         {
-            var (payment, got) = await season.ClaimRewards(open);
-            if (payment == Payment.Failed) await tally.Look(Goods.Coins);
-            else if (payment == Payment.Done) Earn(got.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
+            var (outcome, got) = await season.ClaimRewards(open);
+            if (outcome == Outcome.Failed) await tally.Look(Goods.Coins);
+            else if (outcome == Outcome.Done) Earn(got.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
         }
         while (TreasureChest.Now is { IsFull: true } or { Openable: > 0 })
         {
@@ -84,7 +84,7 @@ sealed partial class MonthPlayer
         static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
     }
 
-    static async Task<Payment> Do<T>(Deed<T> deed) => (await Store.Do(deed)).Payment;
+    static async Task<Outcome> Do<T>(Deed<T> deed) => (await Store.Do(deed)).Outcome;
 
     async Task<bool> Raise(UpgradePlan plan, Goods what, int price)
     {
@@ -96,12 +96,12 @@ sealed partial class MonthPlayer
         static long Parts() => Player.Gear.infos.Sum(static piece => (long)piece.debris);
     }
 
-    async Task<bool> Pay(Goods what, int price, Task<Payment> paying)
+    async Task<bool> Pay(Goods what, int price, Task<Outcome> paying)
     {
-        var payment = await paying;
-        if (payment == Payment.Done) tally.Note(what, -price);
-        else if (payment == Payment.Failed) await tally.Look(what, Goods.Parts);
-        return payment == Payment.Done;
+        var outcome = await paying;
+        if (outcome == Outcome.Done) tally.Note(what, -price);
+        else if (outcome == Outcome.Failed) await tally.Look(what, Goods.Parts);
+        return outcome == Outcome.Done;
     }
 
     /// <summary>Once a day: the server's clock stands while he is there.</summary>
@@ -125,6 +125,6 @@ sealed partial class MonthPlayer
         public PetInfo Info => Player.petInfo;
 
         public async Task<T> Do<T>(Deed<T> deed) =>
-            await Store.Do(deed) is (Payment.Done, var got) ? got! : throw new CloudException(Refused.NoAnswer, $"{deed} wasn't done");
+            await Store.Do(deed) is (Outcome.Done, var got) ? got! : throw new CloudException(Refused.NoAnswer, $"{deed} wasn't done");
     }
 }

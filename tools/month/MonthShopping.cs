@@ -44,9 +44,9 @@ sealed partial class MonthPlayer
     async Task OpenHeroChest(BattlePassManager season)
     {
         string choice = Player.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
-        var payment = await season.TakeChest(choice);
-        if (payment == Payment.Done && choice == "") Earn(ChooseHero.Coins);
-        else if (payment == Payment.Failed) await tally.Look(Goods.Coins);
+        var outcome = await season.TakeChest(choice);
+        if (outcome == Outcome.Done && choice == "") Earn(ChooseHero.Coins);
+        else if (outcome == Outcome.Failed) await tally.Look(Goods.Coins);
     }
 
     /// <summary>Something else each day.</summary>
@@ -75,7 +75,7 @@ sealed partial class MonthPlayer
         await PayVouchers(offer.Vouchers, Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 
-    Task<bool> PayVouchers(int price, Task<Payment> paying) => Pay(Goods.Vouchers, price, paying);
+    Task<bool> PayVouchers(int price, Task<Outcome> paying) => Pay(Goods.Vouchers, price, paying);
 
     async Task<bool> Afford(int vouchers)
     {

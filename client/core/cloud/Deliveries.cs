@@ -16,8 +16,8 @@ public sealed partial class TapCloud
     public async Task<List<string>?> CollectPaid()
     {
         string who = Player.ObjectId;
-        var (payment, came) = await TapDataStorage.Instance.Do(new TakePaid(PendingPurchase.Pack?.Hero, PendingPurchase.Pack?.Skin), MonthlyCard.Class);
-        if (payment != Payment.Done || who != Player.ObjectId) return null;
+        var (outcome, came) = await TapDataStorage.Instance.Do(new TakePaid(PendingPurchase.Pack?.Hero, PendingPurchase.Pack?.Skin), MonthlyCard.Class);
+        if (outcome != Outcome.Done || who != Player.ObjectId) return null;
         foreach (string key in came!) handedOut[key] = HandedOut(key) + 1;
         if (came.Contains(Products.NoviceGiftPack)) PendingPurchase.Pack = null;
         return await Cloud.OrNone(async () => (await Cloud.Connection.Ask(new ListPaid())).ToList());

@@ -27,13 +27,13 @@ public static class Reason
     public static string Of(int code) => Words.GetValueOrDefault(code, IsBusy);
 
     /// <summary>What he reads who hasn't got it.</summary>
-    public static string Why(this Payment payment, Wanted what) => payment switch
+    public static string Why(this Outcome outcome, Wanted what) => outcome switch
     {
-        Payment.Failed => NoLine,
-        Payment.Outdated => Outdated,
-        Payment.Already => what.Already ?? HasChanged,
-        Payment.TooLittle => what.TooLittle == Wanted.FewVouchers ? TooFewVouchers : what.TooLittle ?? HasChanged,
-        Payment.Changed => what.Changed ?? HasChanged,
+        Outcome.Failed => NoLine,
+        Outcome.Outdated => Outdated,
+        Outcome.Already => what.Already ?? HasChanged,
+        Outcome.TooLittle => what.TooLittle == Wanted.FewVouchers ? TooFewVouchers : what.TooLittle ?? HasChanged,
+        Outcome.Changed => what.Changed ?? HasChanged,
         _ => what.Refused
     };
 }

@@ -5,22 +5,22 @@ public partial class TapDataStorage
 {
     /// <summary>
     /// <code>
-    /// var (payment, gift) = await TapDataStorage.Instance.Do(new ClaimDay(3));
-    /// if (payment == Payment.Done) Show(RewardInfo.Of(gift!));
+    /// var (outcome, gift) = await TapDataStorage.Instance.Do(new ClaimDay(3));
+    /// if (outcome == Outcome.Done) Show(RewardInfo.Of(gift!));
     /// </code>
     /// </summary>
     /// <returns>what came of it; nothing unless it is done</returns>
-    public Task<(Payment Payment, T? Got)> Do<T>(Deed<T> deed) => Do(deed, deed.Rows);
+    public Task<(Outcome Outcome, T? Got)> Do<T>(Deed<T> deed) => Do(deed, deed.Rows);
 
     /// <param name="classes">of his rows that may change, beside the account</param>
-    public async Task<(Payment Payment, T? Got)> Do<T>(IChange<Done<T>> deed, params string[] classes)
+    public async Task<(Outcome Outcome, T? Got)> Do<T>(IChange<Done<T>> deed, params string[] classes)
     {
-        if (!IsSignedIn) return (Payment.Failed, default);
+        if (!IsSignedIn) return (Outcome.Failed, default);
         classes = [Account.Class, .. classes];
         try
         {
             var done = await Together(classes, () => Cloud.Connection.Ask(deed), static done => done.Rows);
-            return (Payment.Done, done.Got);
+            return (Outcome.Done, done.Got);
         }
         catch (CloudException refusal)
         {
@@ -30,31 +30,47 @@ public partial class TapDataStorage
                 await Cloud.OrNone(() =>
                     Task.WhenAll(all.Where(rows => rows.Class == Prices.Class || classes.Contains(rows.Class))
                         .Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
-            return (Outcome(refusal), default);
+            return (Of(refusal), default);
         }
-        catch (OperationCanceledException) { return (Payment.Failed, default); }          // the connection has been given up: the game ends
+        catch (OperationCanceledException) { return (Outcome.Failed, default); }          // the connection has been given up: the game ends
     }
 
     /// <summary>
     /// What a deed would cost and bring now, for buttons and prices. It asks nobody and changes nothing. What chance decides isn't
     /// known before.
     /// </summary>
-    public (Payment Payment, T? Got) Try<T>(Deed<T> deed)
+    public (Outcome Outcome, T? Got) Try<T>(Deed<T> deed)
     {
         var rows = new List<Row>();
         foreach (string name in (string[])[Account.Class, Prices.Class, .. deed.Rows])
         {
             var held = all.First(rows => rows.Class == name);
-            if (held.Mine == null && (held.IsGlobal || held.HasFailed || name == Account.Class)) return (Payment.Failed, default);
+            if (held.Mine == null && (held.IsGlobal || held.HasFailed || name == Account.Class)) return (Outcome.Failed, default);
             rows.Add(held.Mine?.Copy() ?? Row.Empty(name));
         }
-        try { return (Payment.Done, deed.Do(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
-        catch (CloudException refusal) { return (Outcome(refusal), default); }
+        try { return (Outcome.Done, deed.Do(new(DateTimeUtil.GetWorldTime(), new Random(0), rows))); }
+        catch (CloudException refusal) { return (Of(refusal), default); }
     }
 
-    static Payment Outcome(CloudException refusal) => refusal.Code switch
+    static Outcome Of(CloudException refusal) => refusal.Code switch
     {
-        Refused.NoAnswer => Payment.Failed, Refused.Outdated => Payment.Outdated, Refused.TooLittle => Payment.TooLittle,
-        Refused.Already => Payment.Already, Refused.Changed => Payment.Changed, _ => Payment.Refused
+        Refused.NoAnswer => Outcome.Failed, Refused.Outdated => Outcome.Outdated, Refused.TooLittle => Outcome.TooLittle,
+        Refused.Already => Outcome.Already, Refused.Changed => Outcome.Changed, _ => Outcome.Refused
     };
+
+    /// <summary>Each class has its turn, and what its row is then is kept.</summary>
+    async Task<T> Together<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
+    {
+        var (who, held) = (Player.ObjectId, all.Where(rows => !rows.IsGlobal && classes.Contains(rows.Class)).ToArray());
+        foreach (var rows in held)
+        {
+            var inner = save;
+            save = () => rows.InLine(inner);
+        }
+        var answer = await save();
+        if (who == Player.ObjectId)
+            foreach (var row in rowsOf(answer) ?? [])
+                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(who, new(row));
+        return answer;
+    }
 }

@@ -5,7 +5,9 @@ public partial class TapDataStorage
 {
     const int MostQuestions = 30, MostAfterLeaving = 200;
 
-    static readonly TimeSpan pauseAfterLeaving = TimeSpan.FromSeconds(15);
+    static readonly TimeSpan pause = TimeSpan.FromSeconds(2), pauseAfterLeaving = TimeSpan.FromSeconds(15);
+
+    Task earning = Task.CompletedTask;
 
     /// <summary>What a match will have brought, reckoned from what this device knows.</summary>
     public MatchGains Foresee(MatchResult result) => Settlement.Book(Copy(Settlement.Classes), result, Player.ObjectId);
@@ -26,7 +28,7 @@ public partial class TapDataStorage
             .SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
 
     /// <summary>Pays into the pot of a ladder match.</summary>
-    public async Task<Payment> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Payment;
+    public async Task<Outcome> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Outcome;
 
     /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
     /// <returns>nothing at all: it counts for nobody. Null: there was no answer</returns>

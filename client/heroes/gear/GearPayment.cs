@@ -28,8 +28,8 @@ static class GearPayment
         try
         {
             string who = Player.ObjectId;
-            var (payment, _) = await TapDataStorage.Instance.Do(deed);
-            return who == Player.ObjectId && (payment == Payment.Done || Say(payment.Why(what)));
+            var (outcome, _) = await TapDataStorage.Instance.Do(deed);
+            return who == Player.ObjectId && (outcome == Outcome.Done || Say(outcome.Why(what)));
         }
         finally { isPaying.Value = false; }
 

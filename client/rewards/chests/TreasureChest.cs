@@ -13,13 +13,13 @@ public static class TreasureChest
 
     /// <summary>All small ones that can be opened, or the big one of a full stage.</summary>
     /// <returns>what was in it; null: nothing was opened, and nothing is lost</returns>
-    public static async Task<(Payment Payment, IReadOnlyList<RewardInfo>? Got)> Open()
+    public static async Task<(Outcome Outcome, IReadOnlyList<RewardInfo>? Got)> Open()
     {
-        if (IsBusy) return (Payment.Refused, null);
+        if (IsBusy) return (Outcome.Refused, null);
         var doing = TapDataStorage.Instance.Do(new OpenChests(Now.Stage, Now.Opened));
         opening.Value = doing;
-        var (payment, got) = await doing;
-        return (payment, got == null
+        var (outcome, got) = await doing;
+        return (outcome, got == null
             ? null : [RewardInfo.Tickets(got.Tickets), .. got.Parts.Select(static part => RewardInheritInfo.Of(GearPage.Piece(part.Id)!, part.Count))]);
     }
 }

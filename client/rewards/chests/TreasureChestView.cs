@@ -117,10 +117,10 @@ public sealed class TreasureChestView()
         }
         GUISoundManager.Instance?.PlayOpenChestSound();
         App.Tweens.Run(iconImg, .4f, t => iconImg.Turn = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0, Screen.Motion.Ease.Linear);
-        var (payment, got) = await TreasureChest.Open();
+        var (outcome, got) = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
-        if (got == null) Say(payment.Why(Wanted.Chest));
+        if (got == null) Say(outcome.Why(Wanted.Chest));
         else treasureChestAnimView.Show(got, () => Of<ClaimRewardsView>(Scene).Show(got));
     }
 }

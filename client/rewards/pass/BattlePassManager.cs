@@ -59,35 +59,35 @@ public sealed class BattlePassManager
 
     // ---- what he does
 
-    async Task<(Payment, T?)> Alone<T>(Deed<T> deed)
+    async Task<(Outcome, T?)> Alone<T>(Deed<T> deed)
     {
-        if (IsBusy || !IsKnown) return (Payment.Failed, default);
+        if (IsBusy || !IsKnown) return (Outcome.Failed, default);
         var doing = Store.Do(deed);
         busy = doing;
         return await doing;
     }
 
     /// <returns>and what came of it, alike things as one. A hero chest is among them, but counts as taken only when the player has chosen.</returns>
-    public async Task<(Payment, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
+    public async Task<(Outcome, List<RewardInfo>)> ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
         var (chests, others) = (wanted.Where(static reward => reward.rewardType == BattlePassRewardInfo.Chest)
             .ToArray(), wanted.Where(static reward => reward.rewardType != BattlePassRewardInfo.Chest)
                 .ToLookup(static reward => reward.isElite, static reward => reward.level));
-        var (payment, got) = others.Count == 0
+        var (outcome, got) = others.Count == 0
             ? (chests.Any(chest => Season.IsClaimable(chest.level, chest.isElite))
-                ? Payment.Done : Payment.Already, []) : await Alone(new ClaimLevels(Season.seasonId, [.. others[false]], [.. others[true]]));
-        return (payment, payment != Payment.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
+                ? Outcome.Done : Outcome.Already, []) : await Alone(new ClaimLevels(Season.seasonId, [.. others[false]], [.. others[true]]));
+        return (outcome, outcome != Outcome.Done ? [] : Merge([.. chests.Select(BattlePassRewards.Shown), .. got!.Select(RewardInfo.Of)]));
     }
 
     /// <summary>What lies in the hero chest.</summary>
     /// <param name="hero">his name; empty: coins</param>
-    public async Task<Payment> TakeChest(string hero) => (await Alone(new ChooseHero(Season.seasonId, hero))).Item1;
+    public async Task<Outcome> TakeChest(string hero) => (await Alone(new ChooseHero(Season.seasonId, hero))).Item1;
 
-    public async Task<Payment> Signin() => (await Alone(new SignInWeek(Season.seasonId))).Item1;
+    public async Task<Outcome> Signin() => (await Alone(new SignInWeek(Season.seasonId))).Item1;
 
-    public async Task<Payment> BuyElite(int price) => (await Alone(new BuyElite(Season.seasonId, price))).Item1;
+    public async Task<Outcome> BuyElite(int price) => (await Alone(new BuyElite(Season.seasonId, price))).Item1;
 
-    public async Task<Payment> BuyLevels(int count)
+    public async Task<Outcome> BuyLevels(int count)
     {
         int to = Math.Min(Season.level + count, SeasonPass.maxLevel);
         return (await Alone(new BuyLevels(Season.seasonId, Season.level, to, (to - Season.level) * SeasonPass.unitPrice))).Item1;

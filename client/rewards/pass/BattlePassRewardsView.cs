@@ -101,19 +101,19 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         await Pass.Rest();
         BattlePassRewardInfo[] rewards = [.. wanted.Where(static reward => Pass.Season.IsClaimable(reward.level, reward.isElite))];
         if (rewards.Length == 0) return;
-        var (payment, got) = await Pass.ClaimRewards(rewards);
+        var (outcome, got) = await Pass.ClaimRewards(rewards);
         if (IsDestroyed) return;
         changed();
-        if (payment != Payment.Done) MessagesUI.AddTo(Scene).AddMessage(payment.Why(Wanted.Reward), "", MessageLevel.None);
+        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.Why(Wanted.Reward), "", MessageLevel.None);
         else Panel.Of<ClaimRewardsView>(Scene).Show(got, got.Exists(static reward => reward.type == "heroChest") ? Choose : null);
     }
 
     async Task<bool> Choose(string name)
     {
-        var payment = await Pass.TakeChest(name);
+        var outcome = await Pass.TakeChest(name);
         if (IsDestroyed) return true;
         changed();
-        if (payment != Payment.Done) MessagesUI.AddTo(Scene).AddMessage(payment.Why(Wanted.Reward), "", MessageLevel.None);
-        return payment == Payment.Done;
+        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.Why(Wanted.Reward), "", MessageLevel.None);
+        return outcome == Outcome.Done;
     }
 }

@@ -69,10 +69,10 @@ public sealed class BattlePassTaskView(Action changed) : Component
     async Task OnSignin()
     {
         int worth = Pass.Season.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
-        var payment = await Pass.Signin();
+        var outcome = await Pass.Signin();
         if (IsDestroyed) return;
         changed();
-        if (payment != Payment.Done) MessagesUI.AddTo(Scene).AddMessage(payment.Why(Wanted.Reward), "", MessageLevel.None);
+        if (outcome != Outcome.Done) MessagesUI.AddTo(Scene).AddMessage(outcome.Why(Wanted.Reward), "", MessageLevel.None);
         else Panel.Of<ClaimRewardsView>(Scene).Show(RewardInfo.Experience(worth));
     }
 }

@@ -71,15 +71,15 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
             return;
         }
         // What is moved on the slider from here on is another purchase.
-        var payment = await Pass.BuyLevels(buyLevel);
-        if (!IsDestroyed) Tell(this, payment);
+        var outcome = await Pass.BuyLevels(buyLevel);
+        if (!IsDestroyed) Tell(this, outcome);
     }
 
     /// <summary>What has come of a purchase. Who has what he wanted leaves its page.</summary>
-    internal static void Tell(Panel page, Payment payment)
+    internal static void Tell(Panel page, Outcome outcome)
     {
-        if (payment == Payment.Done) GUISoundManager.Instance?.PlayPurchaseSound();
-        MessagesUI.AddTo(page.Scene).AddMessage(payment == Payment.Done ? "购买成功" : payment.Why(Wanted.Pass), "", MessageLevel.None);
-        if (payment is Payment.Done or Payment.Already) page.Close();
+        if (outcome == Outcome.Done) GUISoundManager.Instance?.PlayPurchaseSound();
+        MessagesUI.AddTo(page.Scene).AddMessage(outcome == Outcome.Done ? "购买成功" : outcome.Why(Wanted.Pass), "", MessageLevel.None);
+        if (outcome is Outcome.Done or Outcome.Already) page.Close();
     }
 }

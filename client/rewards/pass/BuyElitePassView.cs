@@ -38,7 +38,7 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
             Say("请勿重复点击");
             return;
         }
-        var payment = await Pass.BuyElite(price);
-        if (!IsDestroyed) BuyBattlePassView.Tell(this, payment);
+        var outcome = await Pass.BuyElite(price);
+        if (!IsDestroyed) BuyBattlePassView.Tell(this, outcome);
     }
 }

@@ -67,11 +67,11 @@ public sealed class SignInView()
         try
         {
             var wanted = days.GiftOf(day);
-            var (payment, got) = await Waiting.For(Node, TapDataStorage.Instance.Do(new ClaimDay(day)));
+            var (outcome, got) = await Waiting.For(Node, TapDataStorage.Instance.Do(new ClaimDay(day)));
             if (IsDestroyed) return;
-            if (payment is not (Payment.Done or Payment.Already))
+            if (outcome is not (Outcome.Done or Outcome.Already))
             {
-                Say(payment.Why(Wanted.Reward));
+                Say(outcome.Why(Wanted.Reward));
                 return;
             }
             Widgets.Visible = false;

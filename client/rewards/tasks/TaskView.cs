@@ -61,17 +61,17 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     async Task Take(DailyChallenge task)
     {
-        var (payment, gain) = await TapDataStorage.Instance.Do(new TakeTasks(day, task.challengeId));
-        if (!IsDestroyed) Tell(payment, gain);
+        var (outcome, gain) = await TapDataStorage.Instance.Do(new TakeTasks(day, task.challengeId));
+        if (!IsDestroyed) Tell(outcome, gain);
     }
 
     async Task ReceivedAllReward()
     {
         receiveAllBtn.Enabled = false;                          // until it is known what still waits
-        var (payment, gain) = await TapDataStorage.Instance.Do(
+        var (outcome, gain) = await TapDataStorage.Instance.Do(
             new TakeTasks(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;
-        if (gain == null) Tell(payment, gain);
+        if (gain == null) Tell(outcome, gain);
         else
         {
             Refresh();
@@ -80,10 +80,10 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         }
     }
 
-    void Tell(Payment payment, TaskGain? gain)
+    void Tell(Outcome outcome, TaskGain? gain)
     {
         Refresh();
-        Say(payment == Payment.Done ? "领取成功" : payment.Why(Wanted.Reward));
+        Say(outcome == Outcome.Done ? "领取成功" : outcome.Why(Wanted.Reward));
         if (gain == null) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         Fly(gain);

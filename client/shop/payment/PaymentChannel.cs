@@ -90,8 +90,8 @@ public abstract class PaymentChannel
     async Task<string?> BuyPack(ProductInfo pack, string title)
     {
         string mine = attempt.Value;
-        var (payment, _) = await TapDataStorage.Instance.Do(new BeginPack(mine));
-        if (payment != Payment.Done) return payment.Why(Wanted.StarterPack);
+        var (outcome, _) = await TapDataStorage.Instance.Do(new BeginPack(mine));
+        if (outcome != Outcome.Done) return outcome.Why(Wanted.StarterPack);
         attempt.Value = NewAttempt();
         string? failure = await BuyProduct(pack, title);
         if (failure == NotOpen || failure == Failed && !MayPayLate) attempt.Value = mine;

@@ -23,7 +23,7 @@ public sealed class AlmanacTests
         await device.Press("eliteLock");                                                   // nothing more is sold for it
         await device.Until(() => device.IsShown("messages"));
         Assert.Equal((false, false), (device.IsShown("buyElitePassView"), device.IsShown("buyLevels")));
-        Assert.Equal(Payment.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
+        Assert.Equal(Outcome.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
         Assert.Equal((over + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });
 

@@ -178,7 +178,7 @@ public sealed class VoteTests
         await device.Have((Account account) => account.cash = 250);
         _ = Panel.AddTo(device.Screen.Scene, new RaiseView()).OnRaise(100);                      // there is no match
         device.IsCutOff = true;
-        Assert.Equal(Payment.Failed, await TapDataStorage.Instance.Raise("m", 100));
+        Assert.Equal(Outcome.Failed, await TapDataStorage.Instance.Raise("m", 100));
         device.IsCutOff = false;
         using (var match = new TestMatch(mode: MatchModeType.LadderMatching))
         {
@@ -200,7 +200,7 @@ public sealed class VoteTests
         await device.Have((Account account) => account.cash = 1000);
         for (int raised = 1; raised <= 9; raised++)
         {
-            Assert.Equal(Payment.Done, await TapDataStorage.Instance.Raise("m", 100));
+            Assert.Equal(Outcome.Done, await TapDataStorage.Instance.Raise("m", 100));
             Assert.Equal(1000 - 100 * raised, UserManager.Instance.Cash);
         }
         // Nobody ever judges this match, so all that he has paid into it is his again.

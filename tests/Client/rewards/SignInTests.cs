@@ -27,7 +27,7 @@ public sealed class SignInTests
             Date(day + 1);
             Assert.Equal((day < 7, day % 7, day % 7), await Shown());
             var presses = await Task.WhenAll(Store.Do(new ClaimDay(day % 7)), Store.Do(new ClaimDay(day % 7)));
-            Assert.Equal([Payment.Done, Payment.Already], presses.Select(press => press.Payment).Order());
+            Assert.Equal([Outcome.Done, Outcome.Already], presses.Select(press => press.Outcome).Order());
             // Whoever begins anew, here or elsewhere, finds the same.
             await device.SignIn.Out();
             Assert.True(await device.Enter());
@@ -45,14 +45,14 @@ public sealed class SignInTests
         Date(1);
         await device.Have((Account account) => account.unlockHero = new() { ["虎妞"] = true });
         await Store.GetHeroPriceList();
-        Assert.Equal((Payment.Done, 500), (Store.Try(new ClaimDay(0)).Payment, Store.Try(new ClaimDay(0)).Got!.Count));
+        Assert.Equal((Outcome.Done, 500), (Store.Try(new ClaimDay(0)).Outcome, Store.Try(new ClaimDay(0)).Got!.Count));
         device.IsCutOff = true;
-        Assert.Equal(Payment.Failed, (await Store.Do(new ClaimDay(0))).Payment);
+        Assert.Equal(Outcome.Failed, (await Store.Do(new ClaimDay(0))).Outcome);
         device.IsCutOff = false;
         device.Loses = "Day";
-        Assert.Equal((Payment.Failed, 0), ((await Store.Do(new ClaimDay(0))).Payment, Player.Coin));
-        Assert.Equal((Payment.Done, 500), ((await Store.Do(new ClaimDay(0))).Payment, Player.Coin));
-        Assert.Equal(Payment.Already, Store.Try(new ClaimDay(0)).Payment);
+        Assert.Equal((Outcome.Failed, 0), ((await Store.Do(new ClaimDay(0))).Outcome, Player.Coin));
+        Assert.Equal((Outcome.Done, 500), ((await Store.Do(new ClaimDay(0))).Outcome, Player.Coin));
+        Assert.Equal(Outcome.Already, Store.Try(new ClaimDay(0)).Outcome);
     });
 
     [Fact]

@@ -45,7 +45,7 @@ public sealed class TaskTests
         await device.Until(() => device.IsShown("taskRedDot"));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow.AddDays(1):O}");
         await device.Until(static () => TapDataStorage.Instance.Own<TodaysTasks>().lastDay != "");
-        Assert.Equal(Payment.Done, (await TapDataStorage.Instance.Do(new TakeTasks(UserManager.Instance.todaysChallenges!.day, "start_match"))).Payment);
+        Assert.Equal(Outcome.Done, (await TapDataStorage.Instance.Do(new TakeTasks(UserManager.Instance.todaysChallenges!.day, "start_match"))).Outcome);
         await device.Until(() => !device.IsShown("taskRedDot"));
         Assert.All(Tasks, static task => Assert.Equal(0, task.progress));
     });

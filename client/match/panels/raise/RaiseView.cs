@@ -42,24 +42,24 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         isRaising = true;
         try
         {
-            var payment = await Pay(amount);
-            if (payment == Payment.Done) Hide();
-            else Say(payment.Why(Wanted.Raise));
+            var outcome = await Pay(amount);
+            if (outcome == Outcome.Done) Hide();
+            else Say(outcome.Why(Wanted.Raise));
         }
         finally { isRaising = false; }
     });
 
     /// <returns>unless it is done nothing was raised, and nothing is paid</returns>
-    static async Task<Payment> Pay(int amount)
+    static async Task<Outcome> Pay(int amount)
     {
-        if (MatchSimulation.Session is not { } match) return Payment.Refused;
-        if (ServerMatch.IdOf(match) is { Length: > 0 } id && await TapDataStorage.Instance.Raise(id, amount) is not Payment.Done and var refused)
+        if (MatchSimulation.Session is not { } match) return Outcome.Refused;
+        if (ServerMatch.IdOf(match) is { Length: > 0 } id && await TapDataStorage.Instance.Raise(id, amount) is not Outcome.Done and var refused)
             return refused;
         // The match counts the whole stake: what was paid before it was left and joined again stays in the pot.
         var own = GameManager.GetLocalPlayer();
         if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own))
             LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
-        return Payment.Done;
+        return Outcome.Done;
     }
 
     /// <summary>Its time is over.</summary>

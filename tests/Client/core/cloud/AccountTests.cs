@@ -65,7 +65,7 @@ public sealed class AccountTests
         await Count(async () =>
         {
             Assert.Null(await Store.GetCustomData());
-            Assert.Equal(Payment.Failed, (await Store.Do(new TakeDailyGift())).Payment);
+            Assert.Equal(Outcome.Failed, (await Store.Do(new TakeDailyGift())).Outcome);
             Assert.Equal(0, await Store.GetTotalField("x"));
             await Store.SetCustomData(preparation: []);
             await Store.GetUserData(onCompleted: (isRead, row) => Assert.Equal((false, null), (isRead, row)));
