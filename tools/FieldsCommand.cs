@@ -57,7 +57,7 @@ static class FieldsCommand
     /// <summary>The components of prototypes and the files' own objects, with all that lies in them.</summary>
     static IReadOnlyCollection<Type> Settable =>
         settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
-        typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapView), typeof(CommodityInfo), typeof(InheritInfoAsset),
+        typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo), typeof(InheritInfoAsset),
         typeof(Edition), typeof(QuickMatchConfig), typeof(TaskCatalogue), typeof(BattlePassRewardConfig), typeof(Tier), typeof(SignInRewards), typeof(Prices),
         typeof(PetConfigData), typeof(CollectionConfig), typeof(EmoticonPack), typeof(Client.Core.Tutorial), .. Bots]);
 

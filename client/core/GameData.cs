@@ -20,9 +20,9 @@ public static class GameData
     public static HeroInfo[] Heroes => Content.Heroes;
 
     /// <summary>How the garden is shown.</summary>
-    public static MapView Map => map.Value;
+    public static MapLook Map => map.Value;
 
-    static readonly Lazy<MapView> map = new(static () => Content.Assets.Find<MapView>("map/view")!);
+    static readonly Lazy<MapLook> map = new(static () => Content.Assets.Find<MapLook>("map/view")!);
 
     /// <summary>The hero of whom a match's record has only this number; null: no such hero.</summary>
     public static HeroInfo? HeroOf(long heroGuid) => Array.Find(Heroes, hero => hero.Player.Id == heroGuid);

@@ -39,8 +39,8 @@ static class MatchParts
         canvas.Attach(new PalaceAlarm());
         canvas.Attach(new DangerSign());
         Add(new MinimapPins());
-        On("hangUpPrompt", new Note("hangUpClose"));
-        On("SoloRuleView", new Note("soloClose"));
+        On("hangUpPrompt", new Poster("hangUpClose"));
+        On("SoloRuleView", new Poster("soloClose"));
         if (MatchSimulation.Mode == RunMode.Replay) On("ReplayControlView", new ReplayControlView());
         world.Attach(new Indicator());
         world.Attach(new ResultUI(scene));

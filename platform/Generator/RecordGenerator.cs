@@ -49,7 +49,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
         string order = kind == "Component" ? ", " + attribute.ConstructorArguments[0].Value : "";
         code.Append("    static readonly Shape shape = Shapes.Record<").Append(type.Name).Append(">(Members()").Append(order).Append(");\n\n");
         WriteCommon(code, type);
-        code.Append("    static Member[] Members()\n    {\n        ").Append(type.Name)
+        code.Append("    static ShapeMember[] Members()\n    {\n        ").Append(type.Name)
             .Append(" r = default;\n        byte* at = (byte*)&r;\n        return\n        [\n");
         foreach (var field in fields)
             code.Append("            new(\"").Append(field.Name).Append("\", (int)((byte*)&r.").Append(Escape(field.Name)).Append(" - at), ")

@@ -10,7 +10,7 @@ sealed record KnownDevice : IRow { public static string Class => "_Key"; }
 sealed record PlatformLink : IRow { public static string Class => "_Link"; }
 
 /// <summary>A device that stays signed in.</summary>
-sealed record Session : IRow { public static string Class => "_Session"; }
+sealed record Login : IRow { public static string Class => "_Session"; }
 
 /// <summary>
 /// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
@@ -50,7 +50,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
             var user = await database.Change(async work =>
-                await work.First<string>($"update record set updated = @now where class = '{Session.Class}' and id = @session returning owner",
+                await work.First<string>($"update record set updated = @now where class = '{Login.Class}' and id = @session returning owner",
                     new { session, now = clock.GetUtcNow().ToUnixTimeMilliseconds() })
                     is { } account ? await Read(work, account) : null)
                 ?? throw new CloudException(Refused.NotSignedIn, "this session has ended");
@@ -61,7 +61,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         {
             string session = Hash(Encoding.UTF8.GetBytes(request.Session));
             if (visitor.Session == session) players.Left(visitor);
-            return await database.Change(work => RowStore.Remove<Session>(work, session));
+            return await database.Change(work => RowStore.Remove<Login>(work, session));
         });
         desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
@@ -78,10 +78,10 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         var user = await database.Change(async work =>
         {
             string account = await find(work);
-            await store.Add(work, account, new Session(), session);
+            await store.Add(work, account, new Login(), session);
             await work.Execute($"""
-                delete from record where class = '{Session.Class}' and owner = @account and id <> @session and id not in
-                (select id from record where class = '{Session.Class}' and owner = @account order by updated desc limit @most)
+                delete from record where class = '{Login.Class}' and owner = @account and id <> @session and id not in
+                (select id from record where class = '{Login.Class}' and owner = @account order by updated desc limit @most)
                 """, new { account, session, most = Limits.Sessions.Account });
             return await Read(work, account);
         });

@@ -58,7 +58,7 @@ readonly record struct Surroundings(int Crowd, bool IsHalf);
 
 /// <param name="Number">Of the list; it stays while the list does.</param>
 [GenerateSerializer, Immutable]
-sealed record View(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
+sealed record RoomListing(LobbyStatistics[] Lobbies, long Number, RoomEntry[] Rooms);
 
 /// <summary>Tells those who play by the same rules which rooms there are, and where to go. The fingerprint of the rules is its key.</summary>
 interface IRoomDirectory : IGrainWithStringKey
@@ -72,7 +72,7 @@ interface IRoomDirectory : IGrainWithStringKey
 
     Task<Surroundings> See(Sight room);
 
-    Task<View> Look();
+    Task<RoomListing> Look();
 
     /// <summary>The rooms in which players are, "" for none, and for one that only its guests know.</summary>
     Task<string[]> Find(string who, [Immutable] string[] players);
@@ -136,7 +136,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     readonly Dictionary<string, List<Room>> seats = [];
     readonly Dictionary<string, Walk> walks = [];
     readonly Dictionary<string, (string Room, long At)> drawn = [];
-    View view = new([], 0, []);
+    RoomListing view = new([], 0, []);
     bool isSeenAnew = true;
     long opened;
 
@@ -284,7 +284,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return best.Room;
     }
 
-    public Task<View> Look()
+    public Task<RoomListing> Look()
     {
         if (!isSeenAnew) return Task.FromResult(view);
         isSeenAnew = false;

@@ -14,7 +14,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     /// <summary>The nearest first, where all are as near.</summary>
     static readonly string[] regions = ["asia", "eu", "us", "sa", "cn"];
 
-    sealed record Seen(long At, Task<View> View);
+    sealed record Seen(long At, Task<RoomListing> Rooms);
 
     readonly ConcurrentDictionary<string, Seen> views = [];
 
@@ -216,22 +216,22 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     }
 
     /// <summary>All who look see the same for a moment. While nobody can say what is new, it stays as it was.</summary>
-    async Task<View> Look(string rules)
+    async Task<RoomListing> Look(string rules)
     {
         long now = (long)clock.GetElapsedTime(0).TotalMilliseconds;
         var seen = views.GetValueOrDefault(rules);
-        if (seen == null || (seen.View.IsCompleted && now - seen.At > Fresh))
+        if (seen == null || (seen.Rooms.IsCompleted && now - seen.At > Fresh))
         {
-            var next = new Seen(now, Next(seen?.View));
+            var next = new Seen(now, Next(seen?.Rooms));
             if (views.Count > 100) views.Clear();
             views[rules] = next;
             if (seen == null) seen = next;
-            else await Task.WhenAny(next.View, Task.Delay((int)Fresh));
-            if (next.View.IsCompleted) seen = next;
+            else await Task.WhenAny(next.Rooms, Task.Delay((int)Fresh));
+            if (next.Rooms.IsCompleted) seen = next;
         }
-        return await seen.View;
+        return await seen.Rooms;
 
-        async Task<View> Next(Task<View>? before)
+        async Task<RoomListing> Next(Task<RoomListing>? before)
         {
             try { return await Directory(rules, static directory => directory.Look()); }
             catch (CloudException) when (before is { IsCompletedSuccessfully: true }) { return await before; }

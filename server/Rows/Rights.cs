@@ -96,7 +96,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
         [Person.Class] = ours with { Rows = Rows.OneEach },
         [KnownDevice.Class] = ours,
         [PlatformLink.Class] = ours,
-        [Session.Class] = fading,
+        [Login.Class] = fading,
         [WantedName.Class] = ours,
         [Friendship.Class] = ours,
         [FriendWish.Class] = ours,

@@ -80,8 +80,8 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
     async Task<RowData?> Save(Work work, string who, Change change)
     {
         var rights = Rights.Of(change.Class);
-        Content.Check(change.First);
-        Content.Check(change.Set);
+        Readable.Check(change.First);
+        Readable.Check(change.Set);
         string owner = change.Of ?? who;
         await Permit(work, rights, who, owner, change);
         if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class);

@@ -57,7 +57,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         if (file["Lanes"] is { } written) AssetFill.Into(data, lanes, written);
         lanes.Sides = [left, Mirror(half, left)];
         lanes.Entities = [.. file["Entities"]?.Fields.SelectMany(kind => kind.Value.Items.SelectMany(at => Place(half, kind.Name, at))) ?? []];
-        var view = data.Assets.Add(View, new MapView { Middle = half.MirrorX.ToFloat() });
+        var view = data.Assets.Add(View, new MapLook { Middle = half.MirrorX.ToFloat() });
         if (file["View"] is { } shown) AssetFill.Into(data, view, shown);
         data.Assets.Add(Garden, new MapAsset { UserAsset = lanes, Walls = walls, Ways = ways, Meets = meets });
     }

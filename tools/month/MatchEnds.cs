@@ -62,13 +62,13 @@ sealed class MatchEnds(string folder)
     static void Run(string file)
     {
         using var begun = new BinaryReader(File.OpenRead(file + Begun));
-        using var stage = new Stage(GameData.Content.NewMatch(begun.ReadBytes(begun.ReadInt32())));
-        var frame = stage.Verified;
+        using var kept = new KeptMatch(GameData.Content.NewMatch(begun.ReadBytes(begun.ReadInt32())));
+        var frame = kept.Verified;
         frame.Load(begun.ReadBytes((int)(begun.BaseStream.Length - begun.BaseStream.Position)));
-        stage.Begin();
+        kept.Begin();
         var input = new TickInput();
         foreach (ref var slot in input.Slots.AsSpan()) slot.Flags = SlotTick.NotPresent;
-        foreach (string breach in Lookback.Run(stage, _ => input)) Console.WriteLine("BROKEN " + breach);
+        foreach (string breach in Lookback.Run(kept, _ => input)) Console.WriteLine("BROKEN " + breach);
         // It takes them for people who have gone.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
         File.WriteAllBytes(file + Unfinished, frame.Save());

@@ -14,12 +14,12 @@ sealed partial class MonthPlayer
         if (await SignInView.Read(isFresh: true) is { Next: { } day })
         {
             var (outcome, got) = await Store.Do(new ClaimDay(day));
-            if (outcome == Outcome.Failed) await tally.Look(Goods.Coins);
+            if (outcome == Outcome.Failed) await tally.Look(Currency.Coins);
             else if (got is { Kind: GiftKind.Coins }) Earn(got.Count);
         }
         if (!DailyGift.IsReceived)
             if (await DailyGift.Claim() is (not Outcome.Failed, var coins)) Earn(coins);
-            else await tally.Look(Goods.Coins);
+            else await tally.Look(Currency.Coins);
     }
 
     async Task TakeLetters()
@@ -29,8 +29,8 @@ sealed partial class MonthPlayer
         foreach (var mail in mails.Mails.Where(static mail => !mail.IsOpen).ToArray()) mails.Open(mail);
         var gifts = (await mails.Take(mails.Mails)).Money;
         report.Letters += gifts.Count;
-        tally.Note(Goods.Coins, gifts.Sum(static gift => gift.Count));
-        if (mails.HasRewards) await tally.Look(Goods.Coins);
+        tally.Note(Currency.Coins, gifts.Sum(static gift => gift.Count));
+        if (mails.HasRewards) await tally.Look(Currency.Coins);
     }
 
     async Task TakeRewards()
@@ -40,8 +40,8 @@ sealed partial class MonthPlayer
         {
             var (paid, tasks) = await Store.Do(new TakeTasks(day.day, done));
             Earn(tasks?.Coins ?? 0);
-            tally.Note(Goods.Vouchers, tasks?.Vouchers ?? 0);
-            if (paid == Outcome.Failed) await tally.Look(Goods.Coins, Goods.Vouchers);
+            tally.Note(Currency.Vouchers, tasks?.Vouchers ?? 0);
+            if (paid == Outcome.Failed) await tally.Look(Currency.Coins, Currency.Vouchers);
         }
 
         var season = BattlePassManager.Instance;
@@ -49,7 +49,7 @@ sealed partial class MonthPlayer
         if (season.Open is { Length: > 0 } open)
         {
             var (outcome, got) = await season.ClaimRewards(open);
-            if (outcome == Outcome.Failed) await tally.Look(Goods.Coins);
+            if (outcome == Outcome.Failed) await tally.Look(Currency.Coins);
             else if (outcome == Outcome.Done) Earn(got.Find(static reward => reward.type == "goldCoins")?.count ?? 0);
         }
         while (TreasureChest.Now is { IsFull: true } or { Openable: > 0 })
@@ -58,13 +58,13 @@ sealed partial class MonthPlayer
             bool isSmall = !TreasureChest.Now.IsFull;
             if (await TreasureChest.Open() is not (_, { } got))
             {
-                await tally.Look(Goods.Tickets, Goods.Keys, Goods.Parts);
+                await tally.Look(Currency.Tickets, Currency.Keys, Currency.Parts);
                 break;
             }
             if (isSmall) report.Chests += (keys - Player.Gear.keyCount) / ChestStage.KeysOfChest;
-            tally.Note(Goods.Keys, Player.Gear.keyCount - keys);
-            tally.Note(Goods.Tickets, got.First(static reward => reward.type == "cash").count);
-            tally.Note(Goods.Parts, got.OfType<RewardInheritInfo>().Sum(static part => part.count));
+            tally.Note(Currency.Keys, Player.Gear.keyCount - keys);
+            tally.Note(Currency.Tickets, got.First(static reward => reward.type == "cash").count);
+            tally.Note(Currency.Parts, got.OfType<RewardInheritInfo>().Sum(static part => part.count));
         }
     }
 
@@ -73,34 +73,34 @@ sealed partial class MonthPlayer
     {
         while ((Wish(Assortment.Heroes()) ?? Wish(Assortment.Skins())) is { } offer && offer.Coins <= Player.Coin)
         {
-            if (!await Pay(Goods.Coins, offer.Coins, Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins)))) break;
+            if (!await Pay(Currency.Coins, offer.Coins, Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins)))) break;
             if (offer.Type == UnlockType.Skin) report.Skins++;
             else if (report.FirstHero == 0) report.FirstHero = report.Days;
         }
         while (Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).Where(static plan => !plan.IsNothing && plan.Cash <= Player.Cash)
             .MinBy(static plan => plan.Cash) is { } plan
-            && await Raise(plan, Goods.Tickets, plan.Cash)) { }
+            && await Raise(plan, Currency.Tickets, plan.Cash)) { }
 
         static Offer? Wish(List<Offer> offers) => offers.Where(static offer => offer.Coins > 0 && !offer.IsOwned).MinBy(static offer => offer.Coins);
     }
 
     static async Task<Outcome> Do<T>(Deed<T> deed) => (await Store.Do(deed)).Outcome;
 
-    async Task<bool> Raise(UpgradePlan plan, Goods what, int price)
+    async Task<bool> Raise(UpgradePlan plan, Currency what, int price)
     {
         long had = Parts();
-        if (!await Pay(what, price, Do(plan.Paid(withVouchers: what == Goods.Vouchers)))) return false;
-        tally.Note(Goods.Parts, Parts() - had);
+        if (!await Pay(what, price, Do(plan.Paid(withVouchers: what == Currency.Vouchers)))) return false;
+        tally.Note(Currency.Parts, Parts() - had);
         return true;
 
         static long Parts() => Player.Gear.infos.Sum(static piece => (long)piece.debris);
     }
 
-    async Task<bool> Pay(Goods what, int price, Task<Outcome> paying)
+    async Task<bool> Pay(Currency what, int price, Task<Outcome> paying)
     {
         var outcome = await paying;
         if (outcome == Outcome.Done) tally.Note(what, -price);
-        else if (outcome == Outcome.Failed) await tally.Look(what, Goods.Parts);
+        else if (outcome == Outcome.Failed) await tally.Look(what, Currency.Parts);
         return outcome == Outcome.Done;
     }
 
@@ -112,11 +112,11 @@ sealed partial class MonthPlayer
         try
         {
             await player.Visit(away: 24);
-            tally.Note(Goods.Diamonds, player.Diamonds - home.diamond);
-            tally.Note(Goods.Goldfish, player.Goldfish - home.goldfish);
-            tally.Note(Goods.Silverfish, player.Silverfish - home.silverfish);
+            tally.Note(Currency.Diamonds, player.Diamonds - home.diamond);
+            tally.Note(Currency.Goldfish, player.Goldfish - home.goldfish);
+            tally.Note(Currency.Silverfish, player.Silverfish - home.silverfish);
         }
-        catch (CloudException) { await tally.Look(Goods.Diamonds, Goods.Goldfish, Goods.Silverfish); }
+        catch (CloudException) { await tally.Look(Currency.Diamonds, Currency.Goldfish, Currency.Silverfish); }
         player.EndDay();
     }
 

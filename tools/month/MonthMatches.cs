@@ -38,7 +38,7 @@ sealed partial class MonthPlayer
         // His match may have been over when he came back to it.
         if (road.Result == null || await road.Result.Booked is not { } gains)
         {
-            await tally.Look(Goods.Coins, Goods.Tickets, Goods.Keys);
+            await tally.Look(Currency.Coins, Currency.Tickets, Currency.Keys);
             return;
         }
         Note(gains);
@@ -47,8 +47,8 @@ sealed partial class MonthPlayer
     void Note(MatchGains gains)
     {
         Earn(gains.Coin ?? 0);
-        tally.Note(Goods.Tickets, gains.Cash ?? 0);
-        tally.Note(Goods.Keys, gains.Keys ?? 0);
+        tally.Note(Currency.Tickets, gains.Cash ?? 0);
+        tally.Note(Currency.Keys, gains.Keys ?? 0);
     }
 
     /// <returns>false: the match was called off, or there was none</returns>
@@ -82,6 +82,6 @@ sealed partial class MonthPlayer
     void Earn(int coins)
     {
         report.Coins += coins;
-        tally.Note(Goods.Coins, coins);
+        tally.Note(Currency.Coins, coins);
     }
 }

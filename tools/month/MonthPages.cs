@@ -25,7 +25,7 @@ sealed partial class MonthPlayer
         foreach (var (place, (mine, theirs)) in odd)
             report.Faults.Add($"day {report.Days}, after {what}: {place} is \"{mine}\", and by the books \"{theirs}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
-        await tally.Follow(Goods.Diamonds);                           // a bowl has yielded them while he looked
+        await tally.Follow(Currency.Diamonds);                           // a bowl has yielded them while he looked
     }
 
     Task<Dictionary<string, string>> ReadAnew(string[] pages)

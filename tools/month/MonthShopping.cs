@@ -46,7 +46,7 @@ sealed partial class MonthPlayer
         string choice = Player.unlockHero.GetValueOrDefault(ChestHero) ? "" : ChestHero;
         var outcome = await season.TakeChest(choice);
         if (outcome == Outcome.Done && choice == "") Earn(ChooseHero.Coins);
-        else if (outcome == Outcome.Failed) await tally.Look(Goods.Coins);
+        else if (outcome == Outcome.Failed) await tally.Look(Currency.Coins);
     }
 
     /// <summary>Something else each day.</summary>
@@ -62,7 +62,7 @@ sealed partial class MonthPlayer
             case 3: await BuyOne(Assortment.Skins()); break;
             case 4 when Player.Gear.infos.Where(GearLevel.CanRise).Select(UpgradePlan.OfPiece).FirstOrDefault(static plan => !plan.IsNothing) is { } plan
                 && await Afford(plan.Vouchers):
-                await Raise(plan, Goods.Vouchers, plan.Vouchers);
+                await Raise(plan, Currency.Vouchers, plan.Vouchers);
                 break;
         }
     }
@@ -75,7 +75,7 @@ sealed partial class MonthPlayer
         await PayVouchers(offer.Vouchers, Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers)));
     }
 
-    Task<bool> PayVouchers(int price, Task<Outcome> paying) => Pay(Goods.Vouchers, price, paying);
+    Task<bool> PayVouchers(int price, Task<Outcome> paying) => Pay(Currency.Vouchers, price, paying);
 
     async Task<bool> Afford(int vouchers)
     {
@@ -104,8 +104,8 @@ sealed partial class MonthPlayer
         {
             int arrived = Server.HandedOut(product.Key) - delivered.GetValueOrDefault(product.Key);
             delivered[product.Key] = Server.HandedOut(product.Key);
-            tally.Note(Goods.Vouchers, arrived * product.Vouchers);
-            if (product.Key == Products.NoviceGiftPack) tally.Note(Goods.Coins, arrived * PackCoins);
+            tally.Note(Currency.Vouchers, arrived * product.Vouchers);
+            if (product.Key == Products.NoviceGiftPack) tally.Note(Currency.Coins, arrived * PackCoins);
         }
     }
 }

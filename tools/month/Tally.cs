@@ -4,7 +4,7 @@ using Velmora.Client.Core;
 namespace Velmora.Tools;
 
 /// <summary>What players count.</summary>
-enum Goods { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfish }
+enum Currency { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfish }
 
 /// <summary>
 /// What a player began with, and all that he was told he got or paid since. When a command of his fails he can't know whether the
@@ -12,7 +12,7 @@ enum Goods { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfi
 /// </summary>
 sealed class Tally
 {
-    public static readonly int Length = Enum.GetValues<Goods>().Length;
+    public static readonly int Length = Enum.GetValues<Currency>().Length;
 
     long[] sums = [];
 
@@ -25,17 +25,17 @@ sealed class Tally
 
     public async Task Begin() => sums = await Read();
 
-    public void Note(Goods what, long change) => sums[(int)what] += change;
+    public void Note(Currency what, long change) => sums[(int)what] += change;
 
     /// <summary>Something has failed that changes these.</summary>
-    public Task Look(params Goods[] goods)
+    public Task Look(params Currency[] goods)
     {
         Doubts++;
         return Follow(goods);
     }
 
     /// <summary>They change by themselves.</summary>
-    public async Task Follow(params Goods[] goods)
+    public async Task Follow(params Currency[] goods)
     {
         var now = await Read();
         foreach (var what in goods) sums[(int)what] = now[(int)what];
@@ -45,7 +45,7 @@ sealed class Tally
     public async Task<List<string>> Close()
     {
         var now = await Read();
-        return [.. Enum.GetValues<Goods>().Where(what => now[(int)what] != sums[(int)what])
+        return [.. Enum.GetValues<Currency>().Where(what => now[(int)what] != sums[(int)what])
             .Select(what => $"{what}: {now[(int)what]} in the store, {sums[(int)what]} in his book")];
     }
 

@@ -71,8 +71,8 @@ static unsafe partial class Cards
     {
         var config = content.NewConfig();
         (config.MatchModeType, config.TotalField) = (MatchModeType.Practice, 3);
-        using var stage = new Stage(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1));
-        var frame = stage.Verified;
+        using var kept = new KeptMatch(new(new MatchRules(), content.Assets, config, Players: 4, Seed: 1));
+        var frame = kept.Verified;
         foreach (var entity in frame.All()) frame.Destroy(entity);
         frame.Disable<LobbySystem>();
         frame.Enable<GameplaySystems>();
@@ -86,7 +86,7 @@ static unsafe partial class Cards
         ref var stats = ref frame.Get<CharacterData>(user).BaseStats;
         (number, health) = (hero.Skills[skill].NumberFor(stats, SkillLevel), stats.Health.MaxValue);
         var (measures, input) = (new Measures(), new TickInput());
-        stage.Events.Subscribe<EventChangesHealth>(measures, change => measures.Note(frame, change));
+        kept.Events.Subscribe<EventChangesHealth>(measures, change => measures.Note(frame, change));
         for (int tick = 0; tick < Ticks; tick++)
         {
             int button = Press(tick / (double)MatchPlan.TickRate, skill == Passive ? 1 : skill + 1, isAlone);
@@ -94,7 +94,7 @@ static unsafe partial class Cards
             if (tick == MatchPlan.TickRate / 2)
                 new SkillObject { Target = user, Owner = foe, Damage = -100, Position = frame.Get<Transform2D>(user).Position }
                     .Spawn(frame, new(AssetId.Of("equipment/hit_true")));
-            stage.Run(input);
+            kept.Run(input);
             measures.Look(frame, isOwnSkill: tick < AllSkills * MatchPlan.TickRate);
         }
         return measures;

@@ -41,22 +41,22 @@ static class LawsCommand
     /// <summary>Plays a match, and tells when a hero breaks a law for the first time.</summary>
     /// <param name="goesOn">false: that is enough</param>
     /// <returns>how many ticks it had</returns>
-    internal static int Watch(Content content, int seed, Law[] laws, Func<Stage, Breach, bool> goesOn)
+    internal static int Watch(Content content, int seed, Law[] laws, Func<KeptMatch, Breach, bool> goesOn)
     {
         Game.Begin();       // errors count for the match in which they happen
         var match = new WildMatch(content, seed);
-        using var stage = new Stage(match.Setup);
-        var (frame, witness) = (stage.Verified, new Witness(stage));
+        using var kept = new KeptMatch(match.Setup);
+        var (frame, witness) = (kept.Verified, new Witness(kept));
         while (!match.IsOver(frame))
         {
             witness.Run(match.Next(frame));
             if (match.IsOver(frame)) break;        // the end takes everything away at once
             foreach (var (law, cat, what) in witness.Breaches(laws))
-                if (!goesOn(stage, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), cat.Slot, cat.Name, what))) return frame.Tick;
+                if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), cat.Slot, cat.Name, what))) return frame.Tick;
             if (!match.Prepare(frame)) continue;
-            stage.Begin();
+            kept.Begin();
             witness.Leave();
-            witness = new(stage);
+            witness = new(kept);
         }
         return frame.Tick;
     }
@@ -78,10 +78,10 @@ static class LawsCommand
     static IReadOnlyList<string> StoryOf(Content content, Breach breach)
     {
         IReadOnlyList<string> story = ["played once more, the match takes another course: something in it doesn't follow from its seed"];
-        Watch(content, breach.Seed, [breach.Law], (stage, again) =>
+        Watch(content, breach.Seed, [breach.Law], (kept, again) =>
         {
             if (again != breach) return true;
-            story = Smallest.Tell(stage, breach.Law, breach.Slot);
+            story = Smallest.Tell(kept, breach.Law, breach.Slot);
             return false;
         });
         return story;

@@ -10,8 +10,8 @@ static class Lookback
     public static List<string> Breaches(Session played)
     {
         var (log, input) = (played.Recording, new TickInput());
-        using var stage = new Stage(played.Setup);
-        return Run(stage, frame =>
+        using var kept = new KeptMatch(played.Setup);
+        return Run(kept, frame =>
         {
             if (frame.Tick >= log.Count) return null;
             log.Read(log[frame.Tick], input);
@@ -20,10 +20,10 @@ static class Lookback
     }
 
     /// <param name="next">what comes for the next tick; null: that was all</param>
-    public static List<string> Run(Stage stage, Func<Frame, TickInput?> next)
+    public static List<string> Run(KeptMatch kept, Func<Frame, TickInput?> next)
     {
         Game.Begin();       // errors count for the match in which they happen
-        var (frame, witness, breaches) = (stage.Verified, new Witness(stage), new List<string>());
+        var (frame, witness, breaches) = (kept.Verified, new Witness(kept), new List<string>());
         while (frame.Global.Status != GamePlayStatus.Finished && next(frame) is { } input)
         {
             witness.Run(input);

@@ -8,7 +8,7 @@ namespace Velmora.Trials;
 /// Plays the last seconds before a breach again and again, and leaves out whatever the breach can do without: the time before,
 /// others, what they do. What remains is its story.
 /// </summary>
-sealed class Smallest(Stage played, Law law, int slot)
+sealed class Smallest(KeptMatch played, Law law, int slot)
 {
     /// <summary>Some laws look at what has lasted for a while, at most so many ticks. What breaks sooner had its cause before.</summary>
     const int Settling = 2 * MatchPlan.TickRate + MatchPlan.TickRate / 2;
@@ -22,16 +22,16 @@ sealed class Smallest(Stage played, Law law, int slot)
         public sealed record Press(int Slot, int Tick) : Part;
     }
 
-    readonly Stage stage = new(played.Setup);
+    readonly KeptMatch kept = new(played.Setup);
     readonly HashSet<Part> without = [];
     readonly TickInput input = new();
     Frame start = played.Verified;
 
     /// <summary>Empty when the breach needs more than the half minute that is kept.</summary>
-    public static IReadOnlyList<string> Tell(Stage played, Law law, int slot)
+    public static IReadOnlyList<string> Tell(KeptMatch played, Law law, int slot)
     {
         var smallest = new Smallest(played, law, slot);
-        using var stage = smallest.stage;
+        using var kept = smallest.kept;
         // Best from a moment in which nothing flies or lies on anybody yet: then all of it is told.
         if (played.Past.FirstOrDefault(smallest.BreaksAfresh) is null && played.Past.FirstOrDefault(smallest.BreaksFrom) is null) return [];
         smallest.LeaveOut([.. smallest.Others()]);
@@ -98,21 +98,21 @@ sealed class Smallest(Stage played, Law law, int slot)
 
     bool Breaks(List<string>? story = null)
     {
-        stage.Verified.CopyFrom(start);
+        kept.Verified.CopyFrom(start);
         foreach (var part in without)
-            if (part is Part.Unit { Entity: var gone }) stage.Verified.Destroy(gone);
-        stage.Begin();
-        var witness = new Witness(stage);
+            if (part is Part.Unit { Entity: var gone }) kept.Verified.Destroy(gone);
+        kept.Begin();
+        var witness = new Witness(kept);
         if (story != null) Teller.Begin(witness, story);
         bool breaks = false;
-        while (!breaks && stage.Verified.Tick < played.Verified.Tick)
+        while (!breaks && kept.Verified.Tick < played.Verified.Tick)
         {
-            witness.Run(InputOf(stage.Verified.Tick + 1));
+            witness.Run(InputOf(kept.Verified.Tick + 1));
             if (story != null) Teller.GoOn(witness, story, played.Verified.Tick);
             breaks = witness.Cats.Exists(cat => cat.Slot == slot && !cat.IsNew && law.Break(cat) != null);
         }
         witness.Leave();
-        return breaks && stage.Verified.Tick - start.Tick > Settling;
+        return breaks && kept.Verified.Tick - start.Tick > Settling;
     }
 
     TickInput InputOf(int tick)

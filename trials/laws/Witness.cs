@@ -15,28 +15,28 @@ readonly record struct Loan(EntityRef Item, EntityRef To, EffectData Effect, Fp 
 /// <summary>Watches a match. After each tick it has its heroes at hand, and what the match has told of them.</summary>
 sealed class Witness
 {
-    readonly Stage stage;
+    readonly KeptMatch kept;
     readonly List<Action> forget = [];
     readonly HashSet<EntityRef> gone = [];
     readonly HashSet<(Law, int)> broken = [];
     readonly int errors = Log.Errors;
 
-    public Witness(Stage stage)
+    public Witness(KeptMatch kept)
     {
-        this.stage = stage;
+        this.kept = kept;
         (Numbers, Stuns, Payments, Kills, Votes) = (Hear<EventChangesHealth>(), Hear<EventStunned>(), Hear<EventAddCoin>(), Hear<EventKillMessage>(),
             Hear<EventSurrender>());
         Look();
     }
 
-    public Frame Frame => stage.Verified;
-    public Twin Twin => stage.Twin;
+    public Frame Frame => kept.Verified;
+    public Twin Twin => kept.Twin;
 
     public bool IsAway(int slot) => (Frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
 
     /// <summary>What a player has asked for in the last tick; nothing while he is away.</summary>
     public Input Asked(int slot) =>
-        stage.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input } ? Unsafe.BitCast<UInt128, Input>(input) : default;
+        kept.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input } ? Unsafe.BitCast<UInt128, Input>(input) : default;
 
     public List<Cat> Cats { get; } = [];
 
@@ -65,7 +65,7 @@ sealed class Witness
     List<T> Hear<T>() where T : unmanaged, IFrameEvent
     {
         var heard = new List<T>();
-        stage.Events.Subscribe<T>(this, heard.Add);
+        kept.Events.Subscribe<T>(this, heard.Add);
         forget.Add(heard.Clear);
         return heard;
     }
@@ -73,7 +73,7 @@ sealed class Witness
     public void Run(TickInput input)
     {
         forget.ForEach(static clear => clear());
-        stage.Run(input);
+        kept.Run(input);
         Look();
     }
 
@@ -116,13 +116,13 @@ sealed class Witness
         return Fp.Max;
     }
 
-    public Frame At(int tick) => stage.At(tick);
+    public Frame At(int tick) => kept.At(tick);
 
-    /// <inheritdoc cref="Stage.DiffersAgain"/>
-    public string? DiffersAgain() => stage.DiffersAgain();
+    /// <inheritdoc cref="KeptMatch.DiffersAgain"/>
+    public string? DiffersAgain() => kept.DiffersAgain();
 
     /// <summary>How a hero would be after the last tick, had something about him been otherwise before it.</summary>
-    public CharacterData Otherwise(EntityRef hero, Action<Frame> change) => stage.Otherwise(change).Get<CharacterData>(hero);
+    public CharacterData Otherwise(EntityRef hero, Action<Frame> change) => kept.Otherwise(change).Get<CharacterData>(hero);
 
     /// <summary>What heroes have broken for the first time with the last tick.</summary>
     public IEnumerable<(Law Law, Cat Cat, string What)> Breaches(Law[] laws)
@@ -133,5 +133,5 @@ sealed class Witness
     }
 
     /// <summary>Hears no more.</summary>
-    public void Leave() => stage.Events.Unsubscribe(this);
+    public void Leave() => kept.Events.Unsubscribe(this);
 }

@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>Takes the heroes that a script tells him to, and then waits.</summary>
-sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params Choice[] choices) : IPlayer
+sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params HeroPick[] choices) : IPlayer
 {
     int done;
 
@@ -24,7 +24,7 @@ sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params C
     }
 }
 
-readonly record struct Choice(int Second, int Hero, bool IsLocked = false);
+readonly record struct HeroPick(int Second, int Hero, bool IsLocked = false);
 
 /// <summary>Lobbies to look at: who sits there and takes which hero when.</summary>
 static class LobbyScript
@@ -33,7 +33,7 @@ static class LobbyScript
     {
         var (mode, seats, lobbyTime, people) = name switch
         {
-            "matching" => (MatchModeType.Matching, 6, 30, (Choice[][])[[new(4, 2)]]),
+            "matching" => (MatchModeType.Matching, 6, 30, (HeroPick[][])[[new(4, 2)]]),
             "ladder" => (MatchModeType.LadderMatching, 6, 30,       // player 3 says nothing at all
                 [[new(3, 7, true)], [new(5, 8), new(8, 9, true)], [new(30, 10, true)], [], [new(32, 11, true)], [new(36, 12, true)]]),
             "clone" => (MatchModeType.CreateRoom, 6, 10, [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)], [new(6, 6)]]),

@@ -9,7 +9,7 @@ namespace Velmora.Client.Match;
 /// </summary>
 public sealed unsafe class RecordItem : HeroRow
 {
-    readonly (Member Count, NumberLabel Label)[] counts;
+    readonly (ShapeMember Count, NumberLabel Label)[] counts;
     readonly NumberLabel coin;
     readonly List<Widget> equipmentIcon;
     readonly int[] shown = new int[Inventory.MAX_ITEMS];

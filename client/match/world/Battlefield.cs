@@ -24,7 +24,7 @@ public sealed class Battlefield
 {
     static readonly Color lawn = Colours.Parse("#93CC6B");
 
-    readonly MapView map = GameData.Map;
+    readonly MapLook map = GameData.Map;
     readonly World world;
     readonly ArtFiles art;
     readonly List<Piece> flat = [], upright = [];

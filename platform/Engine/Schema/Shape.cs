@@ -6,7 +6,7 @@ public enum ShapeKind { Byte, Short, Bool, Int, Long, Raw, Record, Union, List, 
 
 /// <summary>A field of a record: its name, where it lies, and what it is.</summary>
 /// <param name="IsSetting">data may set it</param>
-public readonly record struct Member(string Name, int At, Shape Shape, bool IsSetting = true);
+public readonly record struct ShapeMember(string Name, int At, Shape Shape, bool IsSetting = true);
 
 /// <summary>
 /// What a type looks like in memory and on the wire. Saving, loading, hashing, clearing, filling from data, printing
@@ -28,7 +28,7 @@ public sealed unsafe partial class Shape
     int Alignment { get; init; } = 4;
 
     /// <summary>A record's fields in wire order; a union's members in the order of their tags.</summary>
-    public Member[] Members { get; private init; } = [];
+    public ShapeMember[] Members { get; private init; } = [];
 
     /// <summary>What a list or array holds; for a dictionary its pair of key and value.</summary>
     public Shape? Element { get; private init; }
@@ -121,7 +121,7 @@ public sealed unsafe partial class Shape
 
     /// <summary>Wire order: by width, then by the type's name, then by the field's, upper case first.</summary>
     /// <param name="order">a component's place in the game's list</param>
-    public static Shape Record<T>(Member[] members, int order = 0) where T : unmanaged
+    public static Shape Record<T>(ShapeMember[] members, int order = 0) where T : unmanaged
     {
         System.Array.Sort(members, (a, b) =>
             a.Shape.Width != b.Shape.Width ? a.Shape.Width.CompareTo(b.Shape.Width)
@@ -151,12 +151,12 @@ public sealed unsafe partial class Shape
         return prime;
     }
 
-    public static Shape Union<T>(Member[] members) where T : unmanaged => new()
+    public static Shape Union<T>(ShapeMember[] members) where T : unmanaged => new()
     {
         Name = typeof(T).Name, Kind = ShapeKind.Union, Type = typeof(T), Size = sizeof(T), Members = members,
         Width = 8 + members.Max(m => m.Shape.Width), Alignment = 8, HasHandles = members.Any(m => m.Shape.HasHandles),
     };
 
-    public static string WireName(Member member) =>
+    public static string WireName(ShapeMember member) =>
         member.Shape.Kind is ShapeKind.List or ShapeKind.Map ? member.Name + "Ptr" : member.Name;
 }

@@ -31,7 +31,7 @@ public sealed partial class Painter : IDisposable
 
     /// <summary>What may be seen, and what the graphics card cuts away: it is told only for what stands askew over the edge.</summary>
     Box clip, cut, window;
-    View view = View.Plain;
+    Lens lens = Lens.Plain;
     bool isPlain = true;
 
     public Painter(GraphicsDevice device, LookBook book)
@@ -143,24 +143,24 @@ public sealed partial class Painter : IDisposable
     }
 
     /// <summary>How all is seen from now on. Set it back when that is drawn.</summary>
-    public View View
+    public Lens Lens
     {
-        get => view;
-        set => (view, isPlain) = (value, value == View.Plain);
+        get => lens;
+        set => (lens, isPlain) = (value, value == Lens.Plain);
     }
 
     void Put(ref VertexPositionColorTexture v, float x, float y, float u, float w, Color colour)
     {
-        v.Position = isPlain ? new(x, y, 0) : new(view.Middle * K + (new Vector2(x, y) - view.Middle * K) * view.Scale, 0);
+        v.Position = isPlain ? new(x, y, 0) : new(lens.Middle * K + (new Vector2(x, y) - lens.Middle * K) * lens.Scale, 0);
         v.TextureCoordinate = new(u, w);
-        v.Color = isPlain ? colour : view.Of(colour);
+        v.Color = isPlain ? colour : lens.Of(colour);
     }
 
     /// <summary>A part of a texture in a box of pixels.</summary>
     void Quad(Texture2D of, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
     {
         bool isInside = x >= clip.X && y >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
-        if (view.IsStraight && !isInside)
+        if (lens.IsStraight && !isInside)
         {
             // What stands straight is cut here: the card would have to be called once more for each clip.
             float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y), end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
@@ -175,7 +175,7 @@ public sealed partial class Painter : IDisposable
             bottom = lower;
             isInside = true;
         }
-        Cut(isInside && view.IsStraight);
+        Cut(isInside && lens.IsStraight);
         var v = Next(of);
         Put(ref v[0], x, y, uv.X, uv.Y, top);
         Put(ref v[1], right, y, uv.Z, uv.Y, top);
@@ -189,7 +189,7 @@ public sealed partial class Painter : IDisposable
         float x = to.M31 * K, y = to.M32 * K, ax = to.M11 * K, ay = to.M12 * K, bx = to.M21 * K, by = to.M22 * K;
         float left = x + Math.Min(0, ax) + Math.Min(0, bx), top = y + Math.Min(0, ay) + Math.Min(0, by);
         if (left > clip.Right || top > clip.Bottom || left + Math.Abs(ax) + Math.Abs(bx) < clip.X || top + Math.Abs(ay) + Math.Abs(by) < clip.Y) return;
-        Cut(view.IsStraight && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right
+        Cut(lens.IsStraight && left >= clip.X && top >= clip.Y && left + Math.Abs(ax) + Math.Abs(bx) <= clip.Right
             && top + Math.Abs(ay) + Math.Abs(by) <= clip.Bottom);
         var v = Next(picture.Texture);
         var uv = picture.Uv;

@@ -277,10 +277,10 @@ public class Node
             DrawFront(painter);
             return;
         }
-        var before = painter.View;
-        painter.View = before with { Middle = Place.Middle, Scale = new(Front, 1) };
+        var before = painter.Lens;
+        painter.Lens = before with { Middle = Place.Middle, Scale = new(Front, 1) };
         DrawFront(painter);
-        painter.View = before;
+        painter.Lens = before;
     }
 
     void DrawFront(Painter painter)

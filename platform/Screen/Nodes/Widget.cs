@@ -115,16 +115,16 @@ public class Widget : Node
             base.DrawAll(painter);
             return;
         }
-        var before = painter.View;
-        if (IsPressed) painter.View = new(Place.Middle, new(Yield), painter.Book.Piece(look.Pressed) == null ? Held : 1);
-        else painter.View = new(Place.Middle, new(Raised));
+        var before = painter.Lens;
+        if (IsPressed) painter.Lens = new(Place.Middle, new(Yield), painter.Book.Piece(look.Pressed) == null ? Held : 1);
+        else painter.Lens = new(Place.Middle, new(Raised));
         base.DrawAll(painter);
         if (!IsPressed)
         {
-            painter.View = painter.View with { Light = Shine, Adds = true };
+            painter.Lens = painter.Lens with { Light = Shine, Adds = true };
             base.DrawAll(painter);
         }
-        painter.View = before;
+        painter.Lens = before;
     }
 
     protected override void Draw(Painter painter)

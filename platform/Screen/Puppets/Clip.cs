@@ -4,7 +4,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>What a part does in a clip: shift, turn, scale, alpha, and steps forward in the drawing order.</summary>
-enum Channel { X, Y, Turn, Wide, High, Alpha, Order }
+enum Property { X, Y, Turn, Wide, High, Alpha, Order }
 
 /// <summary>One value over time: it runs between the keys that name it.</summary>
 readonly struct Curve(float[] frames, float[] values, Ease[] eases)
@@ -70,7 +70,7 @@ public sealed class Clip
                     foreach (var key in track.Value.EnumerateArray())
                         if (key.TryGetProperty("v", out var face)) clip.faces.Add((Frame(key), face.GetString()!));
                 var curves = new Track();
-                foreach (var channel in Enum.GetValues<Channel>()) curves.Curves[(int)channel] = Read(track.Value, channel);
+                foreach (var property in Enum.GetValues<Property>()) curves.Curves[(int)property] = Read(track.Value, property);
                 clip.Tracks[track.Name] = curves;
             }
         }
@@ -79,10 +79,10 @@ public sealed class Clip
 
     static float Frame(JsonElement key) => key.TryGetProperty("f", out var f) ? f.GetSingle() : 0;
 
-    static Curve Read(JsonElement keys, Channel channel)
+    static Curve Read(JsonElement keys, Property property)
     {
-        var (name, both) = channel switch { Channel.X => ("x", ""), Channel.Y => ("y", ""), Channel.Turn => ("r", ""), Channel.Wide => ("sx", "s"),
-            Channel.High => ("sy", "s"), Channel.Alpha => ("a", ""), _ => ("z", "") };
+        var (name, both) = property switch { Property.X => ("x", ""), Property.Y => ("y", ""), Property.Turn => ("r", ""), Property.Wide => ("sx", "s"),
+            Property.High => ("sy", "s"), Property.Alpha => ("a", ""), _ => ("z", "") };
         List<float> frames = [], values = [];
         List<Ease> eases = [];
         foreach (var key in keys.EnumerateArray())

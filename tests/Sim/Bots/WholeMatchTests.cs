@@ -102,7 +102,7 @@ public sealed class WholeMatchTests
                     changed.Add($"{shape.Name}.{member.Name}");
         }
 
-        void CompareLists(Member list, int now, int first, string owner)
+        void CompareLists(ShapeMember list, int now, int first, string owner)
         {
             int count = now == 0 ? 0 : frame.Heap.Count(now);
             if (count != (first == 0 ? 0 : content.Assets.Heap.Count(first))) changed.Add($"{owner}.{list.Name}");

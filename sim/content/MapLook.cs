@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>How the game shows the map; no rule of a match asks for it.</summary>
-public sealed class MapView : Asset
+public sealed class MapLook : Asset
 {
     /// <summary>Between the two halves: each is the mirror image of the other.</summary>
     public float Middle { get; internal set; }

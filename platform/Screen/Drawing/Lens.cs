@@ -3,9 +3,9 @@ namespace Velmora.Screen.Drawing;
 /// <summary>How all that is drawn next is seen: narrower and smaller about a point, darker, or as a shine over what is there.</summary>
 /// <param name="Light">what each colour is multiplied by</param>
 /// <param name="Adds">nothing is covered: its colours only come on top</param>
-public readonly record struct View(Vector2 Middle, Vector2 Scale, float Light = 1, bool Adds = false)
+public readonly record struct Lens(Vector2 Middle, Vector2 Scale, float Light = 1, bool Adds = false)
 {
-    public static readonly View Plain = new(default, Vector2.One);
+    public static readonly Lens Plain = new(default, Vector2.One);
 
     public bool IsStraight => Scale == Vector2.One;
 

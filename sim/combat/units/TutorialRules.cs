@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>The steps of the tutorial that the rules of the match notice.</summary>
-static class Tutorial
+static class TutorialRules
 {
     /// <summary>After so many minions the player has learnt to earn money.</summary>
     const int Minions = 4, Reward = 1000;

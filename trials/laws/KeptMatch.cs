@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>Runs a match tick by tick, and keeps its last half minute, so that it can be played again: as it was, or otherwise.</summary>
-sealed class Stage(MatchSetup setup) : Session(setup)
+sealed class KeptMatch(MatchSetup setup) : Session(setup)
 {
     const int Between = 2 * MatchPlan.TickRate, Pictures = 16, Kept = Between * (Pictures + 1);
 

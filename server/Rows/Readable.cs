@@ -6,7 +6,7 @@ namespace Velmora.Server;
 /// What players write comes back to others, who must be able to read it. JSON allows more than they can: numbers with a
 /// hundred thousand digits, halves of characters.
 /// </summary>
-static class Content
+static class Readable
 {
     const int LongestNumber = 40;
     const double Smallest = 1e-45, Largest = 3.5e38;        // what a float holds
