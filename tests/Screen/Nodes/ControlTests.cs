@@ -116,8 +116,10 @@ public sealed class ControlTests : IDisposable
     [Fact]
     public void A_notch_of_the_wheel_moves_every_list_alike_and_a_short_list_takes_no_touches()
     {
-        ScrollList List(float x, float step, int count) =>
-            test.Root.Add(new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count });
+        ScrollList List(float x, float step, int count) => test.Root.Add(new ScrollList
+        {
+            Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, 0), Size = new(200, 250), Step = new(0, step), Count = count
+        });
         ScrollList[] lists = [List(0, 48, 100), List(200, 3000, 1), List(400, 48, 3)];
         test.Run(.05f);
         for (int i = 0; i < lists.Length; i++)
