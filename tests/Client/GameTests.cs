@@ -20,6 +20,28 @@ public sealed class GameTests
     }
 
     /// <summary>
+    /// Whoever reads a name knows what is meant. Grass and what fades out are called the same in a match and where they are shown, and a
+    /// PlayerInfo is what partners know by that name.
+    /// </summary>
+    [Fact]
+    public void A_name_means_one_thing()
+    {
+        var all = new Dictionary<string, Assembly>();
+        void Add(Assembly assembly)
+        {
+            if (!all.TryAdd(assembly.GetName().Name!, assembly)) return;
+            foreach (var other in assembly.GetReferencedAssemblies())
+                if (other.Name!.StartsWith(nameof(Velmora))) Add(Assembly.Load(other));
+        }
+        Add(typeof(MenuManager).Assembly);
+        Add(typeof(Trials.Law).Assembly);
+        var types = all.Values.SelectMany(static assembly => assembly.GetTypes()).Where(static type => !type.IsNested && type.Namespace?.StartsWith(nameof(Velmora)) == true);
+        string[] shared = [.. types.GroupBy(static type => type.Name).Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo"))
+            .Select(static same => string.Join(", ", same))];
+        Assert.True(shared.Length == 0, "Give one of each line another name:\n" + string.Join('\n', shared));
+    }
+
+    /// <summary>
     /// He has talked, called a friend, looked at his pages; and all of it is gone with him. What is his alone stands in a
     /// <see cref="PerPlayer{T}"/>.
     /// </summary>
