@@ -47,6 +47,7 @@ public partial struct EventPlayCompositeAnimation
     public Fp Duration;
 }
 
+/// <summary>For partners, as its number is agreed on. It lasts, so the game reads the ability.</summary>
 [Event(5)]
 public partial struct EventCompositeAnimationDuration
 {
@@ -76,6 +77,7 @@ public partial struct EventChangesCD
     public Fp CD;
 }
 
+/// <summary>For partners, as its number is agreed on. It lasts, so the game reads <see cref="Abilities.ShotTarget"/>.</summary>
 [Event(9)]
 public partial struct EventShowSkillShotTarget
 {
@@ -91,6 +93,7 @@ public partial struct EventGolemGrow
     public Fp Layers;
 }
 
+/// <summary>Nobody raises it: its number is taken.</summary>
 [Event(11)]
 public partial struct EventXPGained;
 
@@ -189,6 +192,7 @@ public partial struct EventStrike
     public StrikeEffectType Type;
 }
 
+/// <summary>For partners, as its number is agreed on. It lasts, so the game reads where both ends are.</summary>
 [Event(24)]
 public partial struct EventChainLength
 {
@@ -270,6 +274,7 @@ public partial struct EventKillMessage
     public readonly string Text => "DEFEATED";
 }
 
+/// <summary>Nobody raises it: its number is taken.</summary>
 [Event(35)]
 public partial struct EventMobaMessage;
 
@@ -282,6 +287,7 @@ public partial struct EventGameEnded
 [Event(37, Synced = true, Lasts = true)]
 public partial struct EventGameStarted;
 
+/// <summary>For partners, as its number is agreed on. It lasts, so the game reads who plays whom.</summary>
 [Event(38, Synced = true)]
 public partial struct EventConfirmCloneHero
 {
@@ -327,6 +333,7 @@ public partial struct EventSkillData
     public FpVec2 MoveDirection;
 }
 
+/// <summary>For partners, as its number is agreed on. It lasts, so the game reads who is there.</summary>
 [Event(44)]
 public partial struct EventPlayerActive
 {

@@ -19,6 +19,9 @@ public sealed class TreasureChestView()
     static readonly (int Stage, int Step)[] places = [.. ChestStage.Way.SelectMany(
         static (big, stage) => Enumerable.Range(0, TreasureChestInfo.Of(big).After + 1).Select(step => (stage, step)))];
 
+    /// <summary>The small ones in sight, and the place that each shows.</summary>
+    readonly Dictionary<Node, int> steps = [];
+
     TreasureChestPopUp treasureChestPopUp = null!;
     TreasureChestAnimView treasureChestAnimView = null!;
     TreasureChestInfo offered = null!;
@@ -81,7 +84,8 @@ public sealed class TreasureChestView()
         int opened = stage < now.Stage ? need : stage == now.Stage ? now.Opened : 0;
         bool isBig = step == need, isBehind = stage < now.Stage || step < opened;
         (row.Find("walked").Visible, row.Find("small").Visible, row.Find("big").Visible, row.Find("progressTxt").Visible) = (isBehind, !isBig, isBig, isBig);
-        row.Find<Widget>("small").Look = isBehind ? "node_on" : "node_off";
+        var small = row.Find<Widget>("small");
+        (small.Look, steps[small]) = (isBehind ? "node_on" : "node_off", i);
         row.Find<Widget>("big").Look = isBehind ? "chest_open" : PictureOf(type);
         row.Find<Widget>("progressTxt").Text = $"{opened}/{need}";
     }
@@ -99,10 +103,9 @@ public sealed class TreasureChestView()
     {
         time += passed;
         var now = TreasureChest.Now;
-        for (int i = 0; i < places.Length; i++)
-            if (way.RowOf(i)?.Find("small") is { } small)
-                small.Scale = places[i].Stage == now.Stage && places[i].Step - now.Opened is >= 0 and var next && next < now.Openable
-                    ? 1 + Swell * Pulse(time - next * Beat, now.Openable * Beat + 1) : 1;
+        foreach (var (small, i) in steps)
+            small.Scale = places[i].Stage == now.Stage && places[i].Step - now.Opened is >= 0 and var next && next < now.Openable
+                ? 1 + Swell * Pulse(time - next * Beat, now.Openable * Beat + 1) : 1;
         iconImg.Scale = now.IsFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
     }
 

@@ -112,10 +112,7 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>Where in the window the row of an entry is that is in sight: something can open beside it.</summary>
-    public Vector2 MiddleOf(int entry) => (RowOf(entry) ?? this).Place.Middle;
-
-    /// <summary>Null: it isn't in sight.</summary>
-    public Node? RowOf(int entry) => shown.IndexOf(entry) is >= 0 and var i ? Kids[i] : null;
+    public Vector2 MiddleOf(int entry) => (shown.IndexOf(entry) is >= 0 and var i ? Kids[i] : this).Place.Middle;
 
     int EntryOf(Node row)
     {

@@ -1,5 +1,6 @@
 using System.Reflection;
 using Velmora.Engine;
+using Velmora.Trials;
 
 namespace Velmora.Sim.Tests.Schema;
 

@@ -1,9 +1,10 @@
 using System.Numerics;
+using Velmora.Engine;
 
-namespace Velmora.Engine;
+namespace Velmora.Trials;
 
-/// <summary>For those who look: in which order a record's fields go over the wire.</summary>
-public static class WireOrder
+/// <summary>In which order a record's fields go over the wire.</summary>
+static class WireOrder
 {
     public static IEnumerable<string> Of(Type record) =>
         record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);
