@@ -37,8 +37,8 @@ public sealed class GameTests
         Add(typeof(Trials.Law).Assembly);
         var types = all.Values.SelectMany(static assembly => assembly.GetTypes())
             .Where(static type => !type.IsNested && type.Namespace?.StartsWith(nameof(Velmora)) == true);
-        string[] shared = [.. types.GroupBy(static type => type.Name).Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo"))
-            .Select(static same => string.Join(", ", same))];
+        string[] shared = [.. types.GroupBy(static type => type.Name)
+            .Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo")).Select(static same => string.Join(", ", same))];
         Assert.True(shared.Length == 0, "Give one of each line another name:\n" + string.Join('\n', shared));
     }
 
