@@ -30,12 +30,16 @@ public sealed class GameLobby : IRoomListener
         (Talk, Into, Gates, Doing) = (new(this), new(this), new(this), new(this));
         step = () => Step(App!.FrameTime);
         Outbox.Instance.Ended += TellFailure;
+        Outbox.Instance.Delayed += TellDelay;
     }
 
-    void TellFailure(PostedChange letter, Answer answer)
+    void TellFailure(PostedChange letter, Answer answer) => SayAnywhere(Outbox.Failure(letter, answer));
+    void TellDelay() => SayAnywhere(Reason.TooMuch);
+
+    void SayAnywhere(string term)
     {
-        if (App != null) MessagesUI.Tell(App, Outbox.Failure(letter, answer));
-        else Say(Outbox.Failure(letter, answer));
+        if (App != null) MessagesUI.Tell(App, term);
+        else Say(term);
     }
 
     static UserManager Player => UserManager.Instance;
@@ -112,6 +116,7 @@ public sealed class GameLobby : IRoomListener
         UIMain.Client = null;
         App?.Calls.Cancel(this);
         Outbox.Instance.Ended -= TellFailure;
+        Outbox.Instance.Delayed -= TellDelay;
         (State, Search, Guide.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
     }
 

@@ -23,7 +23,7 @@ sealed record Block(string other) : ILink { public static string Class => "_Bloc
 /// </summary>
 sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Func<string, IPlatform?> platforms)
 {
-    const int Most = 100, MostBlocked = 1000;
+    const int Most = 100;
 
     /// <summary>Somebody doesn't want to hear another any more, or does again.</summary>
     public event Action<string, string, bool>? Blocked;
@@ -88,8 +88,6 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         {
             work.AfterCommit(() => Blocked?.Invoke(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink<Block>(work, who, block.Player);
-            if (await RowStore.Count<Block>(work, who) >= MostBlocked)
-                throw new CloudException(Refused.TooLarge, $"a player blocks {MostBlocked} others at most");
             await Unlink<FriendWish>(work, who, block.Player);
             await Unlink<FriendWish>(work, block.Player, who);                        // or a late yes would make them friends
             await End(work, who, block.Player);

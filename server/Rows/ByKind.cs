@@ -36,11 +36,12 @@ sealed partial class RowStore
     /// <summary>Gives a player one more of a kind of which he has many.</summary>
     /// <param name="owner">empty: it belongs to nobody</param>
     /// <returns>null: there is one with this id</returns>
-    public Task<Stored?> Add<T>(Work work, string owner, T all, string? id = null) where T : class, IRow
+    public async Task<Stored?> Add<T>(Work work, string owner, T all, string? id = null) where T : class, IRow
     {
-        var fields = Fields.Of(all);
-        if (owner != "" && !Rights.Line(T.Class).IsOurs) fields["userId"] = owner;
-        return Insert(work, T.Class, id ?? ids.Next(), owner, fields);
+        var (fields, rights) = (Fields.Of(all), Rights.Line(T.Class));
+        if (owner != "" && !rights.IsOurs) fields["userId"] = owner;
+        if (rights is { IsOurs: true, Most: < int.MaxValue }) await CheckRoom(work, T.Class, owner, rights.Most);
+        return await Insert(work, T.Class, id ?? ids.Next(), owner, fields);
     }
 
     // ---- what players own

@@ -20,7 +20,10 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     /// <summary>Who reads them in place of <see cref="Readers"/> while their player has switched on this field of his permissions.</summary>
     public (string Permission, Readers Readers)? Wish { get; init; }
 
-    /// <summary>How many characters a row holds when a player has written it, and how many rows he has. What the server writes fits in any case.</summary>
+    /// <summary>
+    /// How many characters a row holds when a player has written it, and how many rows he has. What the server gives him fits in any case,
+    /// and what it keeps for itself is only counted where this is said.
+    /// </summary>
     public int Size { get; init; } = 4 << 10;
     public int Most { get; init; } = 1000;
 
@@ -47,7 +50,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
     /// <summary>What has worth changes by deeds alone.</summary>
     static readonly Rights earned = new(Rows.OneEach, Writers.Nobody);
     static readonly Rights oneEach = new(Rows.OneEach), large = oneEach with { Size = 64 << 10 }, global = new(Rows.Global, Writers.Nobody, Readers.Everybody);
-    static readonly Rights ours = new(Rows.Many, Writers.Nobody) { IsOurs = true }, fading = ours with { Fades = true };
+    static readonly Rights ours = new(Rows.Many, Writers.Nobody) { IsOurs = true, Most = int.MaxValue }, fading = ours with { Fades = true };
 
     static readonly Dictionary<string, Rights> all = new()
     {
@@ -100,7 +103,7 @@ sealed record Rights(Rows Rows, Writers Writers = Writers.Owner, Readers Readers
         [WantedName.Class] = ours,
         [Friendship.Class] = ours,
         [FriendWish.Class] = ours,
-        [Block.Class] = ours,
+        [Block.Class] = ours with { Most = 1000 },
         [Talk.Class] = ours with { Rows = Rows.OneEach },          // of a room, or of two players
         [TalkMember.Class] = ours,
         [TalkLine.Class] = ours,

@@ -154,10 +154,14 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         rights.CheckNew(given);
         var fields = new Values(given);
         if (className != FinishedMatch.Class) fields["userId"] = CloudJson.Write(owner);
-        if (rights.Rows == Rows.Many
-            && await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= rights.Most)
-            throw new CloudException(Refused.TooLarge, $"a player has {rights.Most} rows of {className} at most");
+        if (rights.Rows == Rows.Many) await CheckRoom(work, className, owner, rights.Most);
         return await Insert(work, className, ids.Next(), owner, fields);
+    }
+
+    static async Task CheckRoom(Work work, string className, string owner, int most)
+    {
+        if (await work.First<int>("select count(*) from record where class = @className and owner = @owner", new { className, owner }) >= most)
+            throw new CloudException(Refused.TooLarge, $"a player has {most} rows of {className} at most");
     }
 
     /// <returns>null: there is one with this id, or of which its owner has only one</returns>

@@ -28,8 +28,16 @@ public sealed class Outbox
     /// <summary>A change has arrived, or can't any more.</summary>
     public event Action<PostedChange, Answer>? Ended;
 
+    /// <summary>The server has had too much of this player at once: what he has posted follows a little later.</summary>
+    public event Action? Delayed;
+
     /// <summary>What the player reads. Who is muted or blocked isn't to know it, and what is there already has arrived.</summary>
-    public static string Failure(PostedChange posted, Answer answer) => answer.Code is 0 or Refused.Forbidden or Refused.Already ? "" : posted.Failure;
+    public static string Failure(PostedChange posted, Answer answer) => answer.Code switch
+    {
+        0 or Refused.Forbidden or Refused.Already => "",
+        Refused.TooLarge => Reason.IsFull,
+        _ => posted.Failure
+    };
 
     /// <param name="failure">what the player reads if it can't arrive</param>
     /// <param name="lasts">null: a day</param>
@@ -60,19 +68,31 @@ public sealed class Outbox
         await Task.Yield();             // whoever posts one doesn't hear within that of the end of another
         try
         {
+            Guid delayed = default;
             while (kept.Value.Find(posted => posted.Name == name) is { } next)
-                if (await Send(next) is { } answer) End(next, answer);
-                else await Task.Delay(pause);
+            {
+                var answer = await Send(next);
+                if (!CloudException.Passes(answer.Code))
+                {
+                    End(next, answer);
+                    continue;
+                }
+                if (answer.Code == Refused.TooOften && delayed != next.Number)
+                {
+                    delayed = next.Number;
+                    Delayed?.Invoke();
+                }
+                await Task.Delay(pause);
+            }
         }
         catch (OperationCanceledException) { }          // the game ends, and the device keeps them
     }
 
-    /// <returns>null: nobody knows yet</returns>
-    static async Task<Answer?> Send(PostedChange posted)
+    static async Task<Answer> Send(PostedChange posted)
     {
-        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, Refused.NoAnswer, "it is out of date");
+        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, Refused.Gone, "it is out of date");
         try { return new(await Cloud.Connection.Send(posted)); }
-        catch (CloudException refusal) { return refusal.MayPass ? null : new(default, refusal.Code, refusal.Message); }
+        catch (CloudException refusal) { return new(default, refusal.Code, refusal.Message); }
     }
 
     void End(PostedChange posted, Answer answer)

@@ -6,7 +6,9 @@ public sealed class CloudException(int code, string message) : Exception(message
     public int Code => code;
 
     /// <summary>Asked again later, it may go well.</summary>
-    public bool MayPass => code is Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later;
+    public bool MayPass => Passes(code);
+
+    public static bool Passes(int code) => code is Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later;
 }
 
 /// <summary>

@@ -21,6 +21,21 @@ public sealed class HomeTests
     public void A_name_is_cut_where_its_room_ends_and_never_within_a_character(string? typed, string kept) => Assert.Equal(kept, PlayerName.Cut(typed));
 
     [Fact]
+    public void Who_asks_for_too_much_reads_it_and_what_was_only_too_fast_arrives() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        var (mimi, user) = await device.Server.Enter();
+        int asked = 0;
+        device.Delay = question => question.Name == nameof(AskFriendship) && asked++ < 3
+            ? throw new CloudException(asked < 3 ? Refused.TooOften : Refused.TooLarge, "no") : Task.CompletedTask;
+        TapFriendsAPI.Instance.AddFriend(user.Id);
+        await device.Until(static () => LobbySteps.Reads(Reason.TooMuch));
+        await device.Until(static () => LobbySteps.Reads(Reason.IsFull));
+        TapFriendsAPI.Instance.AddFriend(user.Id);
+        await device.Until(async () => (await mimi.Ask(new ListFriendRequests(0, 9))).Length == 1);
+    });
+
+    [Fact]
     public void An_empty_place_in_the_team_leads_to_where_friends_are_found() => Device.Play(async device =>
     {
         device.Show(new MainMenu());

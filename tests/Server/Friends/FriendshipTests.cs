@@ -38,6 +38,17 @@ public sealed class FriendshipTests
     }
 
     [Fact]
+    public async Task Who_has_as_many_of_a_kind_as_there_may_be_gets_no_more()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, her) = await server.Enter();
+        await server.Grant(Enumerable.Range(1, 999).Select(i => (Block.Class, her.Id, (object)new { other = "cat" + i }, (string?)null)));
+        await mimi.Ask(new BlockPlayer("tom", true));
+        var refusal = await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new BlockPlayer("kim", true)));
+        Assert.Equal(Refused.TooLarge, refusal.Code);
+    }
+
+    [Fact]
     public async Task A_request_of_somebody_who_plays_stands_before_those_of_strangers()
     {
         await using var server = await TestServer.Start();
