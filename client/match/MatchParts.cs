@@ -27,7 +27,7 @@ static class MatchParts
         Add(new CustomLayout());
         canvas.Attach(new SurrenderView());
         if (MatchSimulation.ModeType == MatchModeType.LadderMatching) Add(new RaiseView());
-        canvas.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(scene, top: 148) });
+        canvas.Attach(new SensitiveWordsManager { messagesUI = MessagesUI.AddTo(scene, top: 118) });
         Add(new SignalView());
         Add(new StatisticsView());
         canvas.Attach(new AbilityInfo());

@@ -32,15 +32,18 @@ public sealed partial class InputManager
         foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton]) Tint((Widget)button.Node, isIdle ? idle : Color.White);
     }
 
-    /// <summary>What only tells something, and how much of it is seen while a hero stands behind it.</summary>
+    /// <summary>What only tells something, and how much of it is seen while a hero stands behind it. Clock and score can be read at any time.</summary>
     static readonly string[] telling =
-        ["minimap", "top", "own", "messageButton", "statisticsBtn", "settingBtn", "shopBtn", "attackSignal", "defendSignal", "gatherSignal"];
-    const float Through = .3f;
+    [
+        "minimap", "miniHeroItems", "own", "messageButton", "statisticsBtn", "settingBtn", "shopBtn", "mask",
+        "attackSignal", "defendSignal", "gatherSignal", "quickMessageBroadcast", "scrollMsg",
+    ];
+    const float Through = .4f;
     Node[]? screens;
 
     void GiveWay(float time)
     {
-        foreach (var screen in screens ??= [.. telling.Select(id => Scene.Root.Seek(id)).OfType<Node>()])
+        foreach (var screen in screens ??= [.. telling.SelectMany(Scene.Root.FindAll<Node>)])
             if (screen.IsShown) screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Place) ? -time : time) * Haste, Through, 1);
     }
 

@@ -29,11 +29,7 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Seconds for which a line about a blow that was spared him stands.</summary>
     const float SavedTime = 4;
 
-    /// <summary>How far a line steps down for news of a kill.</summary>
-    const float BelowKill = 104;
-
     double savedUntil;
-    float tipTop;
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
     bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip, maySkip;
@@ -49,7 +45,6 @@ public sealed partial class NoviceGuidanceGameView
         bool isCovered = Panel.IsAnyOpen(Scene);
         (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered, maySkip && !isCovered);
         lifeline.Visible = TutorialController.IsTutorialActive && !isCovered;
-        tipsObj.At.Y = tipTop + (killMessage.Visible ? BelowKill : 0);
         if (MatchSimulation.Predicted is { } frame && frame.Has<Transform2D>(localEntity))
         {
             var place = PlaceOf(frame, localEntity);

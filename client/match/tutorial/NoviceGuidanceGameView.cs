@@ -13,7 +13,7 @@ public sealed partial class NoviceGuidanceGameView : Component
     const float Sway = 20;
 
     Widget tipsTxt = null!;
-    Node arrow = null!, tipsObj = null!, killMessage = null!, skipTutorialObj = null!, softMask = null!,
+    Node arrow = null!, tipsObj = null!, skipTutorialObj = null!, softMask = null!,
         handClick = null!, handMoveRight = null!, handMoveLeft = null!;
     SwipeMask step3Mask = null!, step7Mask = null!;
     Lifeline lifeline = null!;
@@ -40,7 +40,6 @@ public sealed partial class NoviceGuidanceGameView : Component
         controls = InputManager.Instance!;
         var screen = Node.Parent!;
         (arrow, tipsObj, tipsTxt) = (Node.Find("arrow"), Node.Find("tipsObj"), Node.Find<Widget>("tipsTxt"));
-        (killMessage, tipTop) = (Scene.Root.Find("KillMessage"), tipsObj.At.Y);
         (handClick, handMoveRight, handMoveLeft) = (Node.Find("handClick"), Node.Find("handMoveRight"), Node.Find("handMoveLeft"));
         foreach (var hand in Node.FindAll<Widget>("tap")) Hands.Tap(hand);
         foreach (var hand in Node.FindAll<Node>("swipe")) Hands.Swipe(hand);

@@ -23,7 +23,7 @@ public sealed class TopDownCameraController : Component
     /// From here who fights in the other lane is in the picture, and neither below the band at the upper edge nor below the buttons at the
     /// lower one.
     /// </summary>
-    const float NearestLook = 3.5f, FarthestLook = 6.5f;
+    const float NearestLook = 4.3f, FarthestLook = 6.5f;
 
     /// <summary>So much more than usual is seen; practice may ask for it.</summary>
     public float Farther;

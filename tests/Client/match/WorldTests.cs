@@ -101,7 +101,10 @@ public sealed class WorldTests : IDisposable
             match.Run(2);
             var foe = (CharacterEntityView)match.View(match.Foe);
             Assert.True(new Box(default, match.Scene.World.Inner).Contains(foe.Face.At) && foe.Face.Bottom < 1080, $"{foe.Face}");
-            string[] screen = ["minimap", "top", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
+            string[] screen =
+                ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
+            foreach (string always in (string[])["clockBtn", "ScoreUITeamA", "ScoreUITeamB", "KillMessage"])
+                Assert.True(match.Scene.Root.Find(always).Place.Meet(foe.Face).IsEmpty, $"{always} lies on {foe.Face}");
             foreach (string id in screen)
             {
                 var part = match.Scene.Root.Find(id).Seek("button") ?? match.Scene.Root.Find(id);       // a skill's picture gives way, its seconds stay

@@ -32,7 +32,7 @@ public sealed class BarSpacing : Component
     int roofCount, faceCount;
 
     protected override void OnStart() =>
-        roofs = [.. ((string[])["minimap", "top", "own", "shopBtn", "KillMessage"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
+        roofs = [.. ((string[])["minimap", "top", "own", "shopBtn"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
 
     protected override void OnLateUpdate(float time)
     {
