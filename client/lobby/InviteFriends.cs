@@ -93,7 +93,7 @@ sealed class InviteFriends : Component
 
     void ShowMet(Node row, int i)
     {
-        var (user, _, _) = met[i];
+        var user = met[i].User;
         row.Find<Widget>("nameTxt").Text = Screen.Text.RichText.Plain(user.Nickname);
         row.Find<Widget>("avatarImg").ShowFace(user.Avatar);
         row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !asked.Contains(user.Id);

@@ -124,13 +124,13 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         var rows = (await database.Read(c => c.QueryAsync<Stored>(query, values))).ToArray();
         var said = await presences.Of(rows.Select(row => row.Id));
         var links = new DynamicParameters();
-        string these = Query.List(links, "link", rows.Select(row => Id(row.Id, who)));
-        var friends = (await database.Read(c =>
-            c.QueryAsync<string>($"select owner from record where class = '{Friendship.Class}' and id in {these}", links))).ToHashSet();
+        string these = Query.List(links, "link", rows.Select(row => Id(who, row.Id)));
+        var friends = (await database.Read(c => c.QueryAsync<Stored>($"{Stored.Any<Friendship>()} and id in {these}", links)))
+            .Select(static link => link.Read<Friendship>()).ToDictionary(static link => link.other);
         return [.. rows.Select(row =>
         {
             var (isOnline, keys) = said.GetValueOrDefault(row.Id);
-            return new FriendRecord(Accounts.AsUser(row), isOnline, row.Id == who || friends.Contains(row.Id) ? keys ?? [] : []);
+            return new FriendRecord(Accounts.AsUser(row), isOnline, row.Id == who || friends.ContainsKey(row.Id) ? keys ?? [] : []);
         })];
     }
 
