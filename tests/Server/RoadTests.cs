@@ -37,16 +37,7 @@ public sealed class RoadTests
         await using var mimi = new Connection(server.Address)
         {
             Patience = Wait.Patience, SilentAfter = TimeSpan.FromMilliseconds(50),
-            Road = async (_, send) =>
-            {
-                switch (Interlocked.Increment(ref sent) % 6)
-                {
-                    case 0: throw new IOException("the request is lost");
-                    case 2: await send(); throw new IOException("the answer is lost");
-                    case 4: return (await Task.WhenAll(send(), send()))[1];
-                    default: return await send();
-                }
-            }
+            Road = (_, send) => BadRoad.Travel(Interlocked.Increment(ref sent), oneIn: 2, send)
         };
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
         for (int i = 0; i < 20; i++)

@@ -60,9 +60,7 @@ public sealed class BrokenLineTests
 
         Game.GoHome();
         await device.Until(static () => Menu.IsAtHome && Game.Guide.Here == null);
-        var door = new Properties { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "123456" },
-            { InRoom.Version, MenuManager.matchVersion }, { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
-        await mate.Enter(Seeking.Create, InRoom.NameBy("123456"), new(10) { Properties = door, LobbyProperties = InRoom.ShownInList });
+        await mate.OpenRoom(InRoom.NameBy("123456"), key: "123456");
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await Press("rooms", "joinRoom", () => device.IsShown("joinPrivateRoomView"));
         device.Type("joinPrivateRoomInputField", "123456");

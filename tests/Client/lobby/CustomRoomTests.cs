@@ -68,10 +68,7 @@ public sealed class CustomRoomTests
     {
         await Open(device);
         var host = await Mate.Come(device);
-        var has = new Properties
-            { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion },
-                { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
-        await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+        await host.OpenRoom("open");
         await host.Write("open",
             new() { { InPlayer.WantedSide, 0 }, { InPlayer.Entrance, TeamSelectEntrance.OnJoin }, { InPlayer.Message, "RoomSetTeam" } }, ofHimself: true);
         Menu.PlayGame((int)MatchModeType.CreateRoom);

@@ -58,10 +58,7 @@ static class LobbySteps
     {
         await Open(device);
         var host = await Mate.Come(device);
-        var has = new Properties
-            { { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, "0" }, { InRoom.Version, MenuManager.matchVersion },
-                { InRoom.HasBegun, false }, { InRoom.HasBots, true } };
-        await host.Enter(Seeking.Create, "open", new(10) { Properties = has, LobbyProperties = InRoom.ShownInList });
+        await host.OpenRoom("open");
         Menu.PlayGame((int)MatchModeType.CreateRoom);
         await device.Until(static () => Menu.IsInLobby);
         Menu.OnQuicklyJoinRoomClick();

@@ -42,6 +42,18 @@ sealed class Mate(Connection road, User user)
         finally { turn.Release(); }
     }
 
+    /// <summary>A custom room, which all see in the list.</summary>
+    /// <param name="key">by which others come in; "0": all may</param>
+    public Task<RoomState> OpenRoom(string name, string key = "0") => Enter(Seeking.Create, name, new(10)
+    {
+        Properties = new()
+        {
+            { InRoom.Mode, MatchModeType.CreateRoom }, { InRoom.Channel, 0 }, { InRoom.Lock, key }, { InRoom.Version, MenuManager.matchVersion },
+            { InRoom.HasBegun, false }, { InRoom.HasBots, true }
+        },
+        LobbyProperties = InRoom.ShownInList
+    });
+
     /// <summary>Every game asks now and then what is new in its room: whose doesn't has gone, however slow the machine is.</summary>
     async Task Stay(string room)
     {

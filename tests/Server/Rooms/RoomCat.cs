@@ -14,6 +14,16 @@ sealed class RoomCats : IAsyncDisposable
 
     public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), Connect(servers));
 
+    /// <summary>Mimi and Tom, and both are connected.</summary>
+    public async Task<(RoomCat Mimi, RoomCat Tom)> Pair(Uri server)
+    {
+        var (mimi, tom) = (await Enter("Mimi", server), await Enter("Tom", server));
+        mimi.Connect();
+        tom.Connect();
+        await Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        return (mimi, tom);
+    }
+
     /// <summary>So many at once, each at his own servers; all are connected.</summary>
     public async Task<RoomCat[]> Gather(int count, Func<int, Uri[]> servers)
     {

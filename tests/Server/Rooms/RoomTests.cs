@@ -10,10 +10,7 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
-        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
-        mimi.Connect();
-        tom.Connect();
-        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        var (mimi, tom) = await cats.Pair(server.Address);
         mimi.Client.CreateRoom("box", new(6) { Properties = new() { { "C0", 1 }, { "GAME_START_TIME", 0L } }, PlayerTtl = 60_000 });
         await cats.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
@@ -168,10 +165,7 @@ public sealed class RoomTests
         const string key = "271828";
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
-        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
-        mimi.Connect();
-        tom.Connect();
-        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        var (mimi, tom) = await cats.Pair(server.Address);
         mimi.Client.CreateRoom(InRoom.NameBy(key), new(10) { Properties = new() { { InRoom.Lock, key } }, LobbyProperties = InRoom.ShownInList });
         await cats.Until(() => mimi.Client.InRoom);
         tom.Client.JoinLobby();
@@ -222,10 +216,7 @@ public sealed class RoomTests
     {
         await using var server = await TestServer.Start();
         await using var cats = new RoomCats();
-        var (mimi, tom) = (await cats.Enter("Mimi", server.Address), await cats.Enter("Tom", server.Address));
-        mimi.Connect();
-        tom.Connect();
-        await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
+        var (mimi, tom) = await cats.Pair(server.Address);
         mimi.Client.JoinOrCreateRoom("team", new(3) { PlayerTtl = 100 });
         await cats.Until(() => mimi.Client.InRoom);
         tom.Client.JoinOrCreateRoom("team", new(3));
@@ -259,16 +250,7 @@ public sealed class RoomTests
         var tom = await cats.Enter("Tom", DeviceKey.Make(), new Connection(server.Address)
         {
             Patience = Wait.Patience, SilentAfter = TimeSpan.FromMilliseconds(200),
-            Road = async (_, send) =>
-            {
-                switch (Interlocked.Increment(ref sent) % 6)
-                {
-                    case 0: throw new IOException("the request is lost");
-                    case 2: await send(); throw new IOException("the answer is lost");
-                    case 4: return (await Task.WhenAll(send(), send()))[1];
-                    default: return await send();
-                }
-            }
+            Road = (_, send) => BadRoad.Travel(Interlocked.Increment(ref sent), oneIn: 2, send)
         });
         mimi.Connect();
         tom.Connect();

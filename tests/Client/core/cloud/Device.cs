@@ -286,13 +286,7 @@ sealed class Device : IAsyncDisposable
             EndsAt = null;
             throw new CloudException(Refused.NoAnswer, "the game has ended");
         }
-        if (!isBad || number % 3 != 0) return await send();
-        switch (number / 3 % 3)
-        {
-            case 0: throw new IOException("the request is lost");
-            case 1: await send(); throw new IOException("the answer is lost");
-            default: return (await Task.WhenAll(send(), send()))[0];
-        }
+        return await (isBad ? BadRoad.Travel(number, oneIn: 3, send) : send());
     }
 
     /// <summary>What lies uppermost comes last.</summary>

@@ -1,0 +1,18 @@
+namespace Velmora.Server.Tests;
+
+/// <summary>A line on which requests and answers get lost, and some arrive twice.</summary>
+static class BadRoad
+{
+    /// <param name="number">how many have set out on it</param>
+    /// <param name="oneIn">of so many one has bad luck</param>
+    public static async Task<Answer> Travel(int number, int oneIn, Func<Task<Answer>> send)
+    {
+        if (number % oneIn != 0) return await send();
+        switch (number / oneIn % 3)
+        {
+            case 0: throw new IOException("the request is lost");
+            case 1: await send(); throw new IOException("the answer is lost");
+            default: return (await Task.WhenAll(send(), send()))[1];
+        }
+    }
+}
