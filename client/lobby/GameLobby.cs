@@ -239,7 +239,7 @@ public sealed class GameLobby : IRoomListener
     public void Leave(WayBack? back)
     {
         if (State is not LobbyState.Match match) return;
-        foreach (string late in back?.Late ?? []) SayOf("{0}没有及时准备", Team.NameOf(late));
+        foreach (string late in back?.Late ?? []) SayOf("{0}没来参加对局", Team.NameOf(late));
         string room = Guide.Here?.Room ?? "";
         if (back == null) Take(new IsOver(new LobbyState.Home()));
         else if (back.SearchesAgain) Take(new IsOver(new LobbyState.Search(match.Mode, match.Party, match.Number + 1)));

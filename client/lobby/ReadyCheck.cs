@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// All who were found for a match say that they are there. If somebody doesn't, the match is called off: he has to wait before
-/// his next search, the others go back to where they came from.
+/// All who were found for a match say that they are there. If somebody doesn't in time, or says no, the match is called off: he has to
+/// wait before his next search, the others go back to where they came from.
 /// </summary>
 public sealed class ReadyCheck(MenuManager lobby, Session session)
 {
@@ -17,7 +17,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     /// <summary>Friends see the same faces.</summary>
     readonly string[] strangers = Faces(new(session.Verified.Config.Seed));
 
-    static string[] Faces(Random chance) => [.. Enumerable.Range(0, 2 * TeamSize).Select(_ => RandomAvatarData.GetRandomAvatar(chance))];
+    static string[] Faces(Random chance) => RandomAvatarData.GetRandomAvatars(chance, 2 * TeamSize);
 
     Frame Frame => session.Verified;
 
@@ -36,8 +36,11 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public bool HasConfirmed { get; private set; }
     bool hasSaid;
 
-    /// <summary>Time ran out, and the player has left the match.</summary>
+    /// <summary>Time ran out or somebody said no, and the player has left the match.</summary>
     public bool IsOver { get; private set; }
+
+    /// <summary>It was his doing.</summary>
+    public bool IsToBlame { get; private set; }
 
     /// <summary>Three of one team, then three of the other.</summary>
     public Seat[] Seats { get; } = new Seat[2 * TeamSize];
@@ -49,6 +52,14 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         if (!CanConfirm) return;
         hasSaid = true;
         lobby.Records?.Confirm();
+    }
+
+    /// <summary>He has changed his mind, and the others don't have to wait until time is up.</summary>
+    public void Refuse()
+    {
+        if (!CanConfirm) return;
+        hasSaid = true;
+        session.SendCommand(session.LocalSlots[0], new SurrenderCommand { IsRefuse = true });
     }
 
     /// <returns>somebody has come, or has confirmed</returns>
@@ -89,12 +100,14 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
         return true;
     }
 
-    RuntimePlayer? RecordOf(string userId)
+    int SlotOf(string userId)
     {
         for (int slot = 0; slot < Frame.PlayerCount; slot++)
-            if (userId.Length > 0 && Frame.GetPlayerData(slot) is { } player && player.UserId == userId) return player;
-        return null;
+            if (userId.Length > 0 && Frame.GetPlayerData(slot)?.UserId == userId) return slot;
+        return -1;
     }
+
+    RuntimePlayer? RecordOf(string userId) => SlotOf(userId) is >= 0 and var slot ? Frame.GetPlayerData(slot) : null;
 
     static bool IsThere(RuntimePlayer? player) => player is { IsConfirmStartGame: true };
 
@@ -102,13 +115,14 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     void Leave()
     {
         IsOver = true;
-        if (IsThere(Own))
+        IsToBlame = Own == null || LobbySystem.HasCalledOff(Frame, session.LocalSlots[0]);
+        if (!IsToBlame)
         {
-            string[] late = [.. lobby.Team.Party?.All.Where(id => !IsThere(RecordOf(id))) ?? []];
+            string[] late = [.. lobby.Team.Party?.All.Where(id => SlotOf(id) is var slot && (slot < 0 || LobbySystem.HasCalledOff(Frame, slot))) ?? []];
             GameLobby.Instance.Leave(lobby.WayFromHere(late, searchesAgain: late.Length == 0));
             return;
         }
-        // The server knows who wasn't ready. How long he waits can be said at once.
+        // The server knows whose doing it was. How long he waits can be said at once.
         TapDataStorage.Instance.ForeseeSuspension();
         MenuManager.WasLate = true;
         GameLobby.Instance.Leave(null);

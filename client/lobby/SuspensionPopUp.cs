@@ -37,6 +37,6 @@ public sealed class SuspensionPopUp : PopUpUI
         if ((int)left == shown) return;
         shown = (int)left;
         string clock = string.Create(CultureInfo.InvariantCulture, $"{shown / 3600:D2}:{shown / 60 % 60:D2}:{shown % 60:D2}");
-        time_.Text = $"{MenuManager.Localization("上次找到对局时你不在，再次匹配还要等")}\n<size={Size}>{clock}</size>";
+        time_.Text = $"{MenuManager.Localization("上次找到的对局你没来，再次匹配还要等")}\n<size={Size}>{clock}</size>";
     }
 }

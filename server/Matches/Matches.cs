@@ -321,11 +321,11 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         }
     }
 
-    /// <summary>Whoever wasn't ready, or never came, keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
+    /// <summary>Whoever said no, wasn't ready or never came keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
     void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
     {
         string[] late = here.IsForsaken
-            ? [] : [.. match.Seats.Where((_, slot) => frame.GetPlayerData(slot) is { IsConfirmStartGame: false }).Select(static seat => seat.Player)
+            ? [] : [.. match.Seats.Where((_, slot) => LobbySystem.HasCalledOff(frame, slot)).Select(static seat => seat.Player)
                 .Order(StringComparer.Ordinal)];
         _ = Suspend();
 

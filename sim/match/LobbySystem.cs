@@ -44,6 +44,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         var config = frame.Config;
         if (config.Mode.Foes == Foes.Strangers)
         {
+            if (global.Status == GamePlayStatus.ConfirmStartGame) HearRefusal(frame);
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
             if (global.Status == GamePlayStatus.ConfirmStartGame && global.GameTime > config.ConfirmTime) return;         // too late: some have left already
             if (global.Status == GamePlayStatus.ConfirmStartGame)
@@ -72,6 +73,19 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             UpdateAiPlayers(frame);
         }
     }
+
+    /// <summary>Who says no spares the others the rest of the time. Who has said yes before stays.</summary>
+    static void HearRefusal(Frame frame)
+    {
+        ref var global = ref frame.Global;
+        for (int slot = 0; slot < frame.PlayerCount && global.GameTime < frame.Config.ConfirmTime; slot++)
+            if (frame.GetPlayerCommand(slot) is SurrenderCommand { IsRefuse: true } && frame.GetPlayerData(slot) is { IsConfirmStartGame: false })
+                (global.RefusedBy, global.GameTime) = (slot + 1, frame.Config.ConfirmTime);
+    }
+
+    /// <summary>It is this player's doing that a match was called off: he has said no or, if nobody has, didn't answer in time.</summary>
+    public static bool HasCalledOff(Frame frame, int slot) =>
+        frame.Global.RefusedBy != 0 ? frame.Global.RefusedBy == slot + 1 : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
 
     /// <summary>
     /// Nobody waits when all people are sure: everybody for whom there is a seat, also who is still on his way. Bots hold nobody up.

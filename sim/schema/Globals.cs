@@ -11,6 +11,10 @@ public partial struct Globals
     public Array3<int> AiPlayersTeamAHeroIndex;
     public Array3<int> AiPlayersTeamBHeroIndex;
     public int ConfirmStartGameCount;
+
+    /// <summary>Who has said no to the match, as his slot and 1; 0: nobody.</summary>
+    public int RefusedBy;
+
     public int PlayersTeamACount;
     public int PlayersTeamBCount;
     public int TowersTeam0;

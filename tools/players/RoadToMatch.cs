@@ -127,7 +127,7 @@ sealed partial class PlayerWithoutWindow
         if (!check.IsOver) return true;
         IsLate = false;
         comeBack = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
-        Say(check.HasConfirmed ? "isn't to blame" : $"may not search for {UserManager.Instance.SuspensionTime:0} s");
+        Say(!check.IsToBlame ? "isn't to blame" : $"may not search for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
         session = null;
         app.Scenes.Load(new Menu());

@@ -12,7 +12,7 @@ public sealed class MatchSucceededView()
     const float Asleep = .47f;
 
     [Id] readonly ScrollList players = null!;
-    [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!;
+    [Id] readonly Widget headline = null!, timeTxt = null!, readyTxt = null!, priceTxt = null!, confirmBtn = null!, refuseBtn = null!;
     ReadyCheck? check;
     int shownTime = -1, shownReady = -1;
     float tempTime;
@@ -46,7 +46,8 @@ public sealed class MatchSucceededView()
             row.Find("ready").Visible = seat.IsReady;
         };
         confirmBtn.Clicked += OnConfirmStartGame;
-        confirmBtn.Enabled = false;
+        refuseBtn.Clicked += () => check?.Refuse();
+        confirmBtn.Enabled = refuseBtn.Enabled = false;
     }
 
     protected override void OnShow()
@@ -64,9 +65,9 @@ public sealed class MatchSucceededView()
 
     void ShowButton()
     {
-        confirmBtn.Enabled = check!.CanConfirm;
-        priceTxt.Visible = !check.HasConfirmed && !check.IsSaying;
-        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : check.IsSaying ? "正在发送" : "确定");
+        confirmBtn.Enabled = refuseBtn.Enabled = check!.CanConfirm;
+        refuseBtn.Visible = priceTxt.Visible = !check.HasConfirmed && !check.IsSaying;
+        confirmBtn.Text = MenuManager.Localization(check.HasConfirmed ? "已确定" : check.IsSaying ? "正在发送" : "同意");
     }
 
     protected override void OnUpdate(float time)

@@ -83,7 +83,7 @@ public sealed class TeamRoomTests
         await device.Until(static () => RunningMatches.Current != null);
         Game.Leave(Menu.WayFromHere([friend.Id], searchesAgain: false));
         device.Show(new MainMenu());
-        await device.Until(static () => Reads("没有及时准备"));
+        await device.Until(static () => Reads("没来参加对局"));
     });
 
     [Fact]

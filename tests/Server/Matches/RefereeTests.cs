@@ -251,15 +251,17 @@ public sealed class RefereeTests
         Assert.InRange(player.Link.Log.Count, 1, 10 * RelayPackets.TicksPerSecond);
     }));
 
-    /// <summary>Also when he closes his game, and leaves the others to it.</summary>
+    /// <summary>Also when he closes his game, and leaves the others to it. Whoever says no does so while another one has yet to answer.</summary>
     [Theory]
+    [InlineData("says no")]
     [InlineData("waits")]
     [InlineData("leaves")]
     [InlineData("never comes")]
     public Task Who_isnt_ready_for_his_match_waits_before_the_next_one(string how) => Task.Run(() => MainLoop.Run(async () =>
     {
-        var (server, players) = await Begin(MatchModeType.Matching, 2, late: 1, comes: how != "never comes");
+        var (server, players) = await Begin(MatchModeType.Matching, 2, late: how == "says no" ? 2 : 1, comes: how != "never comes");
         await using var _ = server;
+        if (how == "says no") players[0].Link.SendCommand(players[0].Link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
         await Play(players, () => players.All(p => p.Heard != null && (how == "leaves" || p.Link.Log.Count > 31 * 60)));
         foreach (var player in players) player.Dispose();
         (string Owner, string Data, long At)[] suspended = [];

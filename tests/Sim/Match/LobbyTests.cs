@@ -76,6 +76,21 @@ public class LobbyTests
     }
 
     [Fact]
+    public void Who_says_no_ends_the_wait_of_all_and_it_is_his_doing_alone()
+    {
+        using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (3, true));
+        var undecided = Player(1) with { IsConfirmStartGame = false };
+        SurrenderCommand no = new() { IsRefuse = true };
+        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Run(1).Say(0, no).Run(.1);
+        Assert.True(lobby.Global.GameTime < 2);                                         // he has said yes before
+        lobby.Say(1, no).Run(0);
+        Assert.True(lobby.Global.GameTime >= lobby.Frame.Config.ConfirmTime);
+        lobby.Say(2, no).Run(.1).Send(1, Player(1)).Send(2, Player(1)).Run(.1);
+        Assert.Equal(GamePlayStatus.ConfirmStartGame, lobby.Global.Status);
+        Assert.Equal([1], Enumerable.Range(0, 3).Where(slot => LobbySystem.HasCalledOff(lobby.Frame, slot)));
+    }
+
+    [Fact]
     public void A_newcomer_meets_easy_bots_with_names_of_their_own()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
