@@ -81,6 +81,9 @@ public sealed partial class InputManager : Component
     /// <summary>Neither stick nor keys lead the hero away from what he is to learn first.</summary>
     public bool StandsStill { get; set; }
 
+    /// <summary>Of his skills he can learn only the first: the one that he will be taught to cast.</summary>
+    public bool LearnsFirst { get; set; }
+
     public MobileControllerSpecialEffects specialEffects { get; private set; } = null!;
 
     protected override void OnCreate()

@@ -135,7 +135,9 @@ public sealed partial class InputManager
         ref readonly var levels = ref unit.InputInfo;
         HeroMovementSystem.GetCurMaxSkillLevel(unit.Level + 1, out int most1, out int most2, out int most3);
         bool canLearn = unit.HasSkillPoint;
-        ReadOnlySpan<bool> shown = [canLearn && levels.Skill1Level < most1, canLearn && levels.Skill2Level < most2, canLearn && levels.Skill3Level < most3];
+        bool canLearnOthers = canLearn && !LearnsFirst;
+        ReadOnlySpan<bool> shown =
+            [canLearn && levels.Skill1Level < most1, canLearnOthers && levels.Skill2Level < most2, canLearnOthers && levels.Skill3Level < most3];
         for (int i = 0; i < 3; i++) skillLevelUpButtons[i].Node.Visible = shown[i];
         specialEffects.ShowSkillLevelUpButtonEffects(shown);
     }

@@ -3,7 +3,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The settings in a match: beside them the garden shows each change, and from them one comes to the layout, to a vote, or out.</summary>
+/// <summary>
+/// The settings in a match: beside them the garden shows each change, and from them one comes to the layout, to a vote, or out. Nobody
+/// surrenders in a lesson: there he can skip the rest.
+/// </summary>
 public sealed class MatchSettings() : SettingView("matchsettings")
 {
     [Id] readonly Widget layoutBtn = null!, surrenderBtn = null!, disconnectBtn = null!;
@@ -18,6 +21,11 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         surrenderBtn.Clicked += Close;
         surrenderBtn.Clicked += () =>
         {
+            if (MatchParts.HasLessons)
+            {
+                Ask("跳过教学", "要跳过教学吗？想学的时候，去“创建房间”里再来", "跳过", static () => LocalInputNew.SendCommand(new NoviceGuidanceCommand()), "继续战斗");
+                return;
+            }
             if (Node.Component<SurrenderView>() is not { isCd: false } vote || MatchSimulation.Verified is not { } frame) return;
             int team = GameManager.GetLocalEntityTeamID();
             if (frame.Global.Vote(team).IsSurrender) return;                // he is asked already, behind these settings
@@ -27,8 +35,16 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         };
         disconnectBtn.Clicked += () => GameManager.StopWatching(App);
         disconnectBtn.Visible = MatchSimulation.IsWatching;
-        surrenderBtn.Enabled = !MatchParts.HasLessons;
         layoutBtn.Visible = surrenderBtn.Visible = !MatchSimulation.IsWatching;
+    }
+
+    /// <summary>The teacher may be speaking: what is pressed here lies over him.</summary>
+    public override void Open()
+    {
+        base.Open();
+        if (!MatchParts.HasLessons) return;
+        Widgets.ToFront();
+        layoutBtn.Enabled = !TutorialController.IsTutorialActive;
     }
 
     /// <summary>Esc, when it has closed nothing: here is the way out of the match.</summary>

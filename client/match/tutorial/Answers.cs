@@ -38,6 +38,7 @@ public sealed partial class NoviceGuidanceGameView
     {
         softMask.Visible = TutorialController.IsTutorialActive && !step3Mask.IsOpen && !step7Mask.IsOpen;
         controls.StandsStill = softMask.Visible && step is Buy or Learn;
+        controls.LearnsFirst = !Progress.LearningSkill;
         ReadKeys();
         if (isTutorial && step == Cast && IsTutorialNext() && App.Time > stepTime + Unheard) GoOn(Farm, 0);
         // "The enemy" are the mice, not the frog who sleeps beside them.

@@ -40,6 +40,11 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStep()
     {
+        if (Panel.IsAnyOpen(Scene))                            // the teacher waits until he has time
+        {
+            ShowStepAfter(.3f);
+            return;
+        }
         while (HasDone) step++;
         if (MustWait)
         {

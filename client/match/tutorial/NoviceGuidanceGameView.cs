@@ -48,7 +48,8 @@ public sealed partial class NoviceGuidanceGameView : Component
         softMask.Visible = false;
         step3Mask = screen.Find("step3Mask").Attach(new SwipeMask(controls.inputMove));
         step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(Scene.Root.Find("cameraCornerMove").Component<AnalogStick>()!));
-        lifeline = screen.Find("hiddenBtn").AddBehind(new Lifeline(controls.recoveryButton.Node, controls.backToCityButton.Node));
+        lifeline = screen.Find("hiddenBtn").AddBehind(
+            new Lifeline(controls.recoveryButton.Node, controls.backToCityButton.Node, Scene.Root.Find("settingBtn")));
         statisticsView = Scene.Root.ComponentBelow<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;

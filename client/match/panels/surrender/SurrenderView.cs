@@ -45,7 +45,7 @@ public sealed class SurrenderView : Component
         int seconds = isCd ? (int)left : -1;
         if (seconds == secondsToWait) return;
         secondsToWait = seconds;
-        string what = MenuManager.Localization(MatchParts.HasLessons ? "课上不能投降" : "发起投降");
+        string what = MenuManager.Localization(MatchParts.HasLessons ? "跳过教学" : "发起投降");
         surrenderLabel.Text = what + (isCd ? $"{(App.Texts.IsLatin ? " " : "")}({seconds})" : "");
     }
 

@@ -261,6 +261,33 @@ public sealed class TutorialMatchTests : IDisposable
         match.RunUntil(() => paw.IsShown);
     }
 
+    /// <summary>He will be taught to cast it.</summary>
+    [Fact]
+    public void Nobody_learns_another_skill_before_the_first()
+    {
+        match.Run(4);
+        foreach (var (key, knows) in ((Key, bool)[])[(Key.D2, false), (Key.D1, true)])
+        {
+            Press(key);
+            Assert.Equal(knows, match.Frame.Global.NoviceGuidance.LearningSkill);
+        }
+    }
+
+    [Fact]
+    public void Esc_leads_out_of_the_lesson_while_the_teacher_speaks()
+    {
+        match.Run(4);
+        Press(Key.Escape);
+        match.Run(.5f);
+        foreach (string button in (string[])["surrenderBtn", "confirmLabel"])
+        {
+            Assert.Equal(GamePlayStatus.Game, match.Frame.Global.Status);
+            match.App.Stage.Tap(button);
+            match.Run(.3f);
+        }
+        match.RunUntil(() => match.Scene.Root.Seek("WinLogo") != null);
+    }
+
     [Fact]
     public void The_heart_heals_whatever_is_being_taught()
     {
