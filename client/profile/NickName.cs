@@ -7,9 +7,9 @@ static class NickName
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <param name="changed">runs when he has it</param>
-    public static void Ask(Scene scene, Action changed)
+    public static void Ask(Scene scene, Action changed, string title = "修改昵称")
     {
-        NewNameView.Of(scene).Ask("修改昵称", Own.UserName, name => Change(scene, name, changed), filter: Filter);
+        NewNameView.Of(scene).Ask(title, Own.UserName, name => Change(scene, name, changed), filter: Filter);
     }
 
     /// <summary>What stays of a name while it is typed.</summary>
