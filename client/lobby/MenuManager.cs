@@ -36,7 +36,7 @@ public partial class MenuManager
     public int lobbyPlayerCount => lobby.Crowd;
 
     public bool isMatching => lobby.State is LobbyState.Search;
-    public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
+    [ForPartners] public bool isLadderMatching => lobby.State is LobbyState.Search { Mode: MatchModeType.LadderMatching };
     public bool gameHasStarted => lobby.State is LobbyState.Match;
 
     /// <summary>With nothing under way.</summary>

@@ -21,7 +21,7 @@ public sealed class TeamRoom(GameLobby lobby)
     public Party? Party => lobby.State switch { LobbyState.Search search => search.Party, LobbyState.Match match => match.Party, _ => null };
 
     /// <summary>More than one of them searches.</summary>
-    public bool IsTeamMatching => Party is { IsTeam: true };
+    [ForPartners] public bool IsTeamMatching => Party is { IsTeam: true };
 
     /// <summary>Who searched or played with him and isn't back yet, and the room where that was.</summary>
     public List<string> previousMatchAllPlayerInfos { get; } = [];

@@ -36,7 +36,7 @@ public sealed partial class GameManager : Component
     public bool isMirrorFlip => ((GameScene)Scene).World.IsMirrored;
 
     /// <summary>What the local player's hero is good at.</summary>
-    public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;
+    [ForPartners] public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;
 
     protected override void OnCreate() => Instance = this;
 

@@ -16,6 +16,6 @@ public static class CardRarityUtils
     };
 
     public static bool IsGoldFishCard(CardRarityEnum kind) => kind is >= GoldFishFew and <= GoldFishPlenty;
-    public static bool IsFishCard(CardRarityEnum kind) => kind == SilverFish || IsGoldFishCard(kind);
+    [ForPartners] public static bool IsFishCard(CardRarityEnum kind) => kind == SilverFish || IsGoldFishCard(kind);
     public static bool IsCollectCard(CardRarityEnum kind) => kind >= CollectCommon;
 }

@@ -138,7 +138,8 @@ public sealed class RecordGenerator : IIncrementalGenerator
             .Append(" : IWire\n{\n    public void Serialize(BitStream stream)\n    {\n");
         var fields = type.GetMembers().OfType<IFieldSymbol>().Where(static field => !field.IsStatic && field.DeclaredAccessibility == Accessibility.Public);
         foreach (var field in fields)
-            code.Append("        stream.Serialize").Append(field.Type.TypeKind != TypeKind.Enum ? "" : IsMarked(field, "Byte") ? "Byte" : "Enum")
+            code.Append("        stream.")
+                .Append(field.Type.TypeKind != TypeKind.Enum ? "Serialize" : IsMarked(field, "Byte") ? "SerializeByte" : "SerializeEnum")
                 .Append("(ref ").Append(field.Name).Append(");\n");
         code.Append("    }\n}\n");
     }

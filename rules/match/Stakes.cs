@@ -1,3 +1,5 @@
+using Velmora.Running;
+
 namespace Velmora.Rules;
 
 /// <summary>
@@ -40,7 +42,7 @@ public sealed partial class MatchScores
     public int GetTickets(HeroResult hero) => GetCashIncome(hero) + HeroResult.FromHouse;
 
     public int GetLocalInvestmentCash() => Own?.Stake ?? 0;
-    public int GetLocalCashIncome() => Own == null ? 0 : GetCashIncome(Own);
+    [ForPartners] public int GetLocalCashIncome() => Own == null ? 0 : GetCashIncome(Own);
 
     static int Round(double number) => (int)Math.Round(number);
 }

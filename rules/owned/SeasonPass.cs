@@ -1,5 +1,6 @@
 using System.Globalization;
 using System.Text.Json.Serialization;
+using Velmora.Running;
 
 namespace Velmora.Rules;
 
@@ -15,7 +16,7 @@ public sealed class SeasonPass : IRow
 
     public int level = 1, exp;
     public bool isBuyElite;
-    public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
+    [ForPartners] public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
 
     /// <summary>The day of the last login that counted; empty: none in this season.</summary>
     public string signinDate = "";

@@ -88,10 +88,10 @@ public sealed partial class CommodityInfo : Asset
     [State] public CommodityType Type = CommodityType.Defense;
 
     /// <summary>What it can become: numbers of pieces, with commas.</summary>
-    public string ComposableIndexs = "";
+    [Unread] public string ComposableIndexs = "";
 
     /// <summary>What it is built from, the same way.</summary>
-    public string SynthesisIndex = "";
+    [Unread] public string SynthesisIndex = "";
 
     /// <summary>The pieces that it is built from.</summary>
     public List<int> SynthesisIndexs = [];

@@ -60,13 +60,13 @@ public static class DateTimeUtil
         : $"{seconds / 3600:D2}:{seconds / 60 % 60:D2}:{seconds % 60:D2}";
 
     public static bool IsLawHoliday(string calendar) => lawHolidays.Contains(calendar);
-    public static bool IsExtraWorkday(string calendar) => extraWorkdays.Contains(calendar);
+    [ForPartners] public static bool IsExtraWorkday(string calendar) => extraWorkdays.Contains(calendar);
     public static bool IsWeekends(DateTime dateTime) => dateTime.DayOfWeek is DayOfWeek.Saturday or DayOfWeek.Sunday;
 
     /// <summary>A weekend on which people work to make up for a holiday still counts.</summary>
     public static bool IsHoliday(DateTime dateTime) => IsLawHoliday(dateTime.ToString("yyyy-MM-dd", CultureInfo.InvariantCulture)) || IsWeekends(dateTime);
 
-    public static bool IsOpenLadderMatching() => true;
+    [ForPartners] public static bool IsOpenLadderMatching() => true;
 
     static TimeSpan SinceStart(DateTime time) => time - DateTime.UnixEpoch;
 }

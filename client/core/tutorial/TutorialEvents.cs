@@ -13,10 +13,10 @@ public static class TutorialEvents
     public static event Action? OnTutorialComplete { add => complete.Value += value; remove => complete.Value -= value; }
 
     /// <summary>A step, and how many there are.</summary>
-    public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove => progress.Value -= value; }
+    [ForPartners] public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove => progress.Value -= value; }
 
     /// <summary>A target, and its middle on the canvas.</summary>
-    public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove => focus.Value -= value; }
+    [ForPartners] public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove => focus.Value -= value; }
 
     internal static void Loaded() => loaded.Value?.Invoke();
     internal static void Ready() => ready.Value?.Invoke();

@@ -16,9 +16,9 @@ public sealed unsafe class KCCSettings : Asset
 
     public Fp CorrectionSpeed = 10;
 
-    // Carried along; the controller goes by the unit's own values.
-    public Fp BaseSpeed = 2, Acceleration = 10;
-    public bool Debug;
+    // The controller goes by the unit's own values.
+    [Unread] public Fp BaseSpeed = 2, Acceleration = 10;
+    [Unread] public bool Debug;
 
     static readonly Fp RightAngle = Fp.FromRaw(102943), NoTangent = Fp.FromRaw(7), Grazing = (Fp)0.05;
 
