@@ -10,8 +10,7 @@ namespace Velmora.Server;
 /// Where everything lies that must last. One SQL text serves both kinds; what differs stands in their classes. Whoever looks or changes
 /// something does so on threads of the machine's own, and not where he has come from: others wait for what he holds meanwhile.
 /// </summary>
-/// <param name="changers">so many change something at once of those who have had more than their share</param>
-abstract class Database(int changers) : IAsyncDisposable
+abstract class Database : IAsyncDisposable
 {
     /// <summary>A connection string names a PostgreSQL server, anything else is a file.</summary>
     public static Database At(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
@@ -33,6 +32,9 @@ abstract class Database(int changers) : IAsyncDisposable
 
     /// <summary>How a parameter that holds JSON is written in a statement.</summary>
     public abstract string Json(string parameter);
+
+    /// <summary>Behind a search in a change: what it finds stays so until that is through.</summary>
+    public abstract string Hold { get; }
 
     /// <summary>A field's number; null for what is none.</summary>
     public abstract string Number(string field);
@@ -59,36 +61,23 @@ abstract class Database(int changers) : IAsyncDisposable
     /// <summary>So many look at once of those who have had more than their share.</summary>
     public const int Lookers = 4;
 
-    readonly Turns looking = new(Lookers), changing = new(changers);
+    readonly Turns looking = new(Lookers);
 
     /// <summary>All that the work does, or nothing. Whatever it reads meanwhile belongs to it: nobody waits for a turn who holds up others.</summary>
     public Task<T> Change<T>(Func<Work, Task<T>> change)
     {
         var asker = Asker.Current;
-        var next = changing.Take(asker, Limits.Changed);
-        return Task.Run(async () =>
+        return Task.Run(() => Commit(asker, async work =>
         {
-            using var turn = await next;
-            return await Commit(async work =>
-            {
-                Asker.Leave();
-                long start = Stopwatch.GetTimestamp();
-                try { return await change(work); }
-                finally { asker?.Pay(Limits.Changed, Stopwatch.GetElapsedTime(start)); }
-            });
-        });
+            Asker.Leave();
+            long start = Stopwatch.GetTimestamp();
+            try { return await change(work); }
+            finally { asker?.Pay(Limits.Changed, Stopwatch.GetElapsedTime(start)); }
+        }));
     }
 
-    protected virtual async Task<T> Commit<T>(Func<Work, Task<T>> change)
-    {
-        await using var connection = await Open();
-        await using var transaction = await connection.BeginTransactionAsync();
-        var work = new Work(connection, transaction, this);
-        var result = await change(work);
-        await transaction.CommitAsync();
-        work.Done();
-        return result;
-    }
+    /// <param name="asker">for whom; whoever has had more than his share comes after the others</param>
+    protected abstract Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change);
 
     /// <summary>Makes what is missing.</summary>
     public abstract Task Prepare();

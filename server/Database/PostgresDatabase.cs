@@ -28,8 +28,9 @@ sealed class PostgresDatabase : Database
     const string Patient = "set local idle_in_transaction_session_timeout = 0;";
 
     readonly NpgsqlDataSource source;
+    readonly Turns changing = new(Changers);
 
-    public PostgresDatabase(string address) : base(Changers)
+    public PostgresDatabase(string address)
     {
         NpgsqlConnectionStringBuilder settings;
         try { settings = new(address); }
@@ -42,6 +43,8 @@ sealed class PostgresDatabase : Database
     }
 
     public override string Json(string parameter) => parameter + "::jsonb";
+
+    public override string Hold => "for update";
 
     public override bool IsShared => true;
 
@@ -58,6 +61,18 @@ sealed class PostgresDatabase : Database
     public override string Number(string field) => $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
 
     public override async Task<DbConnection> Open() => await source.OpenConnectionAsync();
+
+    protected override async Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change)
+    {
+        using var turn = await changing.Take(asker, Limits.Changed);
+        await using var connection = await Open();
+        await using var transaction = await connection.BeginTransactionAsync();
+        var work = new Work(connection, transaction, this);
+        var result = await change(work);
+        await transaction.CommitAsync();
+        work.Done();
+        return result;
+    }
 
     /// <summary>Servers that start together make the tables one after the other.</summary>
     public override Task Prepare() => CreateTables("jsonb", "text collate \"C\"", " nulls last", Patient + "select pg_advisory_xact_lock(7305117);");

@@ -1,5 +1,6 @@
 using System.Collections.Concurrent;
 using System.Data.Common;
+using System.Diagnostics;
 using Dapper;
 using Microsoft.Data.Sqlite;
 
@@ -10,11 +11,17 @@ sealed class SqliteDatabase : Database
 {
     readonly SemaphoreSlim writer = new(1);
     readonly ConcurrentQueue<Waiting> waiting = [];
+
+    /// <summary>Those who have had more than their share.</summary>
+    readonly Rounds<Waiting> greedy = new();
     readonly string address;
     readonly SavedFile saved;
     volatile bool isClosed;
 
-    public SqliteDatabase(string file) : base(changers: 1)
+    /// <summary>So long a commit takes in who comes, about as long as the disk takes for it: those who are in it wait for the others.</summary>
+    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10);
+
+    public SqliteDatabase(string file)
     {
         if (Path.GetDirectoryName(Path.GetFullPath(file)) is { } folder) Directory.CreateDirectory(folder);
         address = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
@@ -22,6 +29,9 @@ sealed class SqliteDatabase : Database
     }
 
     public override string Json(string parameter) => parameter;
+
+    /// <summary>Nobody else changes anything meanwhile.</summary>
+    public override string Hold => "";
 
     public override string Number(string field) => $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
 
@@ -41,37 +51,47 @@ sealed class SqliteDatabase : Database
     /// <summary>
     /// The file takes one writer at a time, and a commit waits for the disk: whoever has come meanwhile shares the next one.
     /// </summary>
-    protected override async Task<T> Commit<T>(Func<Work, Task<T>> change)
+    protected override async Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
-        waiting.Enqueue(new(async work =>
+        string? who = asker?.HasHad(Limits.Changed) == true ? asker.Who : null;
+        var own = new Waiting(who, async work =>
         {
             var value = await change(work);
             return () => result.TrySetResult(value);
-        }, fault => result.TrySetException(fault)));
-        await writer.WaitAsync();
-        try { await CommitAll(); }
-        finally { writer.Release(); }
+        }, fault => result.TrySetException(fault));
+        if (who == null) waiting.Enqueue(own);
+        else greedy.Add(who, asker!.HasHadMuch(Limits.Changed), own);
+        _ = Write();                        // he waits for his own change, and not until it is his turn to write others'
         return await result.Task;
     }
 
-    /// <param name="Run">makes the change; what it returns is called when that has lasted</param>
-    sealed record Waiting(Func<Work, Task<Action>> Run, Action<Exception> Fail);
-
-    async Task CommitAll()
+    async Task Write()
     {
-        var all = new List<Waiting>();
-        while (waiting.TryDequeue(out var one)) all.Add(one);
-        if (all.Count == 0) return;
-        var lasting = new List<(Waiting Change, Work Work, Action Succeed)>();
+        await writer.WaitAsync();
+        try { await CommitSome(); }
+        finally { writer.Release(); }
+    }
+
+    /// <param name="Greedy">who he is, if he has had more than his share</param>
+    /// <param name="Run">makes the change; what it returns is called when that has lasted</param>
+    sealed record Waiting(string? Greedy, Func<Work, Task<Action>> Run, Action<Exception> Fail);
+
+    /// <summary>At least one, if somebody waits: each who waits calls it once.</summary>
+    async Task CommitSome()
+    {
+        var (all, lasting) = (new List<Waiting>(), new List<(Waiting Change, Work Work, Action Succeed)>());
+        long start = Stopwatch.GetTimestamp();
+        if (!Next()) return;
         try
         {
             await using var connection = await Open();
             await using var transaction = await connection.BeginTransactionAsync();
-            foreach (var one in all)
+            do
             {
-                var work = new Work(connection, transaction, this);
+                var (one, work) = (all[^1], new Work(connection, transaction, this));
                 await work.Execute("savepoint one");
+                long begun = Stopwatch.GetTimestamp();
                 try { lasting.Add((one, work, await one.Run(work))); }
                 catch (Exception fault)
                 {
@@ -79,7 +99,9 @@ sealed class SqliteDatabase : Database
                     one.Fail(fault);
                 }
                 await work.Execute("release one");
+                if (one.Greedy is { } who) greedy.Pay(who, Stopwatch.GetElapsedTime(begun));
             }
+            while (Next());
             await transaction.CommitAsync();
         }
         catch (Exception fault)
@@ -94,6 +116,16 @@ sealed class SqliteDatabase : Database
                 succeed();
             }
             catch (Exception fault) { change.Fail(fault); }
+
+        // The greedy wait for all others, but not for ever: one of them is always among those who share a commit.
+        bool Next()
+        {
+            bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > longest;
+            if ((isOver || !waiting.TryDequeue(out var next))
+                && (isOver && all.Exists(static one => one.Greedy != null) || !greedy.TryNext(out _, out next))) return false;
+            all.Add(next);
+            return true;
+        }
     }
 
     public override async Task Prepare()

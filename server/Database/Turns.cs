@@ -1,57 +1,125 @@
+using System.Diagnostics;
+using System.Diagnostics.CodeAnalysis;
+
 namespace Velmora.Server;
 
 /// <summary>
-/// Whoever has had more of the database's time than his share comes after the others, and few such questions are looked for at once. Nobody
-/// is refused: when the database is slow, all have had more than their share. They take turns, so that each waits for one question of each of
-/// the others at most, however much he has had, and however much they ask.
+/// Whoever has had more of the database's time than his share comes after the others. Nobody is refused: when the database is slow, all have
+/// had more than their share. Who has had least of it since they wait is next: so nobody waits for long for those who ask all the time, or for
+/// much, and they for each other as long as each of them takes.
 /// </summary>
+sealed class Rounds<T>
+{
+    /// <summary>
+    /// Milliseconds that each question counts for at once, as how long it takes is known later; and at most: what takes longer has waited for
+    /// others, or for a database that hangs.
+    /// </summary>
+    const double Least = .1, Most = 100;
+
+    sealed class Caller(string who)
+    {
+        public string Who => who;
+        public readonly Queue<T> Questions = [];
+
+        /// <summary>When the others have had as much as he.</summary>
+        public double Until;
+    }
+
+    readonly Dictionary<string, Caller> callers = [];
+
+    /// <summary>Those who wait, each once.</summary>
+    readonly PriorityQueue<Caller, (double After, long Order)> waiting = new();
+
+    /// <summary>What those who wait have had, each.</summary>
+    double had;
+    long order;
+
+    /// <param name="hasHadMuch">he himself, and not only his neighbours: it is as if he had just asked</param>
+    public void Add(string who, bool hasHadMuch, T question)
+    {
+        lock (callers)
+        {
+            if (!callers.TryGetValue(who, out var caller)) callers[who] = caller = new(who);
+            caller.Questions.Enqueue(question);
+            if (caller.Questions.Count > 1) return;
+            caller.Until = Math.Max(caller.Until, hasHadMuch ? had + Least : had);
+            waiting.Enqueue(caller, (caller.Until, order++));
+        }
+    }
+
+    /// <returns>false: nobody waits</returns>
+    public bool TryNext([MaybeNullWhen(false)] out string who, [MaybeNullWhen(false)] out T question)
+    {
+        lock (callers)
+        {
+            while (waiting.TryDequeue(out var next, out var place))
+            {
+                if (place.After < next.Until)               // meanwhile it is known how long his last one took
+                {
+                    waiting.Enqueue(next, (next.Until, place.Order));
+                    continue;
+                }
+                had = next.Until;
+                next.Until += Least;
+                (who, question) = (next.Who, next.Questions.Dequeue());
+                if (next.Questions.Count > 0) waiting.Enqueue(next, (next.Until, order++));
+                return true;
+            }
+            callers.Clear();
+            (who, question, had) = (null, default, 0);
+            return false;
+        }
+    }
+
+    /// <summary>So long his question has taken.</summary>
+    public void Pay(string who, TimeSpan time)
+    {
+        lock (callers)
+            if (callers.TryGetValue(who, out var caller)) caller.Until += Math.Clamp(time.TotalMilliseconds, Least, Most) - Least;
+    }
+}
+
+/// <summary>Of those questions only few are looked for at once.</summary>
 sealed class Turns(int atOnce)
 {
-    readonly PriorityQueue<TaskCompletionSource<Turn?>, (long Round, long Order)> waiting = new();
-
-    /// <summary>In which each has his last turn of those that wait.</summary>
-    readonly Dictionary<string, long> rounds = [];
+    readonly Rounds<TaskCompletionSource<Turn?>> waiting = new();
     int free = atOnce;
-    long round, order;
 
     /// <returns>null: he has had less than his share, and goes past the others</returns>
     public Task<Turn?> Take(Asker? asker, Allowance share) =>
-        asker?.Debt(share) is { Ticks: > 0 } ? Take(asker.Who, asker.OwnDebt(share) > TimeSpan.Zero) : Task.FromResult<Turn?>(null);
+        asker?.HasHad(share) == true ? Take(asker.Who, asker.HasHadMuch(share)) : Task.FromResult<Turn?>(null);
 
-    /// <param name="hasHadMuch">he himself, and not only his neighbours</param>
     public Task<Turn?> Take(string who, bool hasHadMuch)
     {
+        var turn = new TaskCompletionSource<Turn?>(TaskCreationOptions.RunContinuationsAsynchronously);
         lock (waiting)
         {
+            waiting.Add(who, hasHadMuch, turn);
             if (free > 0)
             {
                 free--;
-                return Task.FromResult<Turn?>(new(this));
+                Pass();
             }
-            var turn = new TaskCompletionSource<Turn?>(TaskCreationOptions.RunContinuationsAsynchronously);
-            waiting.Enqueue(turn, (rounds[who] = Math.Max(round, rounds.GetValueOrDefault(who)) + (hasHadMuch ? 1 : 0), order++));
-            return turn.Task;
         }
+        return turn.Task;
     }
 
     void Pass()
     {
         lock (waiting)
-            if (waiting.TryDequeue(out var next, out var place))
-            {
-                round = place.Round;
-                next.SetResult(new(this));
-            }
-            else
-            {
-                free++;
-                rounds.Clear();
-            }
+            if (waiting.TryNext(out string? who, out var next)) next.SetResult(new(this, who));
+            else free++;
     }
 
-    public sealed class Turn(Turns turns) : IDisposable
+    public sealed class Turn(Turns turns, string who) : IDisposable
     {
-        public void Dispose() => turns.Pass();
+        readonly long start = Stopwatch.GetTimestamp();
+
+        public void Dispose()
+        {
+            turns.waiting.Pay(who, Stopwatch.GetElapsedTime(start));
+            turns.Pass();
+        }
     }
 }
 
@@ -69,9 +137,10 @@ sealed class Asker(Ledger ledger, string? account, string house)
     /// <summary>Who takes turns with the others.</summary>
     public string Who { get; init; } = account ?? house;
 
-    public TimeSpan Debt(Allowance share) => ledger.Debt(share, account, house);
+    /// <summary>His share, or that of his address.</summary>
+    public bool HasHad(Allowance share) => ledger.Debt(share, account, house) > TimeSpan.Zero;
 
-    public TimeSpan OwnDebt(Allowance share) => ledger.OwnDebt(share, account);
+    public bool HasHadMuch(Allowance share) => ledger.OwnDebt(share, account) > TimeSpan.Zero;
 
     /// <summary>All is for him that the caller does from now on, and what that does.</summary>
     public void Begin() => current.Value = this;

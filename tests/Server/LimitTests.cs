@@ -180,6 +180,33 @@ public sealed class LimitTests
         Assert.Equal((0, Greedy + 1), (order.IndexOf("tom"), order.IndexOf("mimi")));
     }
 
+    /// <summary>Or for little, however many ask for much all the time.</summary>
+    [Theory, InlineData(1, 4), InlineData(50, 1)]
+    public void Who_asks_now_and_then_waits_for_none_of_those_who_do_all_the_time(int milliseconds, int rounds)
+    {
+        var (turns, crowd) = (new Rounds<string>(), Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray());
+        foreach (string one in crowd) Ask(one);
+        Take(crowd.Length);
+        for (int i = 0; i < 5; i++)
+        {
+            Ask("mimi");
+            Assert.Equal("mimi", Next());
+            Take(rounds * crowd.Length);
+        }
+
+        void Take(int count)
+        {
+            for (; count > 0; count--)
+            {
+                string one = Next();
+                turns.Pay(one, TimeSpan.FromMilliseconds(milliseconds));
+                Ask(one);
+            }
+        }
+        void Ask(string who) => turns.Add(who, hasHadMuch: false, who);
+        string Next() => turns.TryNext(out _, out string? next) ? next : "nobody";
+    }
+
     sealed class PlainLine : DefaultConnectionContext
     {
         public bool IsCut { get; private set; }

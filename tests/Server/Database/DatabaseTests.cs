@@ -66,6 +66,34 @@ public sealed class DatabaseTests
         Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0), await server.Sql<int>("select number from note order by number"));
     }
 
+    /// <summary>A change that takes long, and behind it more than fit into the next commit.</summary>
+    [Fact]
+    public async Task However_many_wait_for_a_slow_change_each_has_his_own_made()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        await database.Read(c => c.ExecuteAsync("create table note (number int primary key)"));
+        var (ledger, begun, end) = (new Ledger(TimeProvider.System), new TaskCompletionSource(), new TaskCompletionSource());
+        var changes = Enumerable.Range(0, 60).Select(async i =>
+        {
+            if (i > 0) await begun.Task;
+            var asker = new Asker(ledger, $"player{i % 7}", "house");
+            if (i % 2 > 0) asker.Pay(Limits.Changed, TimeSpan.FromSeconds(1));
+            asker.Begin();
+            await database.Change(async work =>
+            {
+                begun.TrySetResult();
+                if (i == 0) await end.Task;
+                return await work.Execute("insert into note values (@i)", new { i });
+            });
+        }).ToArray();
+        await begun.Task;
+        await Task.Delay(100);                          // clock: only so that it is slow, and it may take longer
+        end.SetResult();
+        await Wait.For(Task.WhenAll(changes));
+        Assert.Equal(Enumerable.Range(0, changes.Length), await server.Sql<int>("select number from note order by number"));
+    }
+
     /// <summary>On a busy machine it may stand still for seconds, and PostgreSQL waits for nobody who holds up others.</summary>
     [Fact]
     public async Task A_change_that_was_ended_because_it_stood_still_may_be_asked_for_again()
