@@ -88,7 +88,7 @@ sealed class Operator
         var (className, id, field, read) = lists[list];
         var (who, name) = await Find(player);
         var row = await store.Lock(work, className, id(Edition.Read(Sim.DataFolder.Find())), "") ?? throw NotReady;
-        await store.Write(work, className, row, new Fields { [field] = read(row).Where(other => other != who).Concat(isIn ? [who] : []) });
+        await store.Write(work, row, new Fields { [field] = read(row).Where(other => other != who).Concat(isIn ? [who] : []) });
         return $"{name} is {(isIn ? "a" : "no")} {list} when he next starts the game";
     }
 

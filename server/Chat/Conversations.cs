@@ -120,26 +120,31 @@ sealed class Conversations(Database database, RowStore store, Players players, L
         foreach (var room in rooms.Values) room.TryRemove(who, out _);
     }
 
-    async Task<Conversation> MakeFor(Work work, string room) => Array.Exists(ChatRoom.All, one => one.Name == room)
-        ? (await Make(work, Room(room), room, isTransient: true)).Talk : throw new CloudException(Refused.NotFound, "the chat has no such room");
+    async Task<Conversation> MakeFor(Work work, string room) =>
+        !Array.Exists(ChatRoom.All, one => one.Name == room) ? throw new CloudException(Refused.NotFound, "the chat has no such room")
+        : await Find(work, Room(room)) ?? await Make(work, Room(room), room, isTransient: true);
 
     async Task<Conversation> Between(Work work, string who, string other)
     {
-        if (!await RowStore.Has<Person>(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
         var pair = (string[])[who, other];
         Array.Sort(pair, string.CompareOrdinal);
-        var (talk, isNew) = await Make(work, string.Join('&', pair), who + "&" + other, isTransient: false);
-        if (isNew) ledger.Wait(Limits.NewTalks, who, players.AddressOf(who));
+        string key = string.Join('&', pair);
+        if (await Find(work, key) is { } known) return known;
+        if (!await RowStore.Has<Person>(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
+        ledger.Wait(Limits.NewTalks, who, players.AddressOf(who));
+        var talk = await Make(work, key, who + "&" + other, isTransient: false);
         foreach (var player in pair) await SetRead(work, talk, player, null);
         return talk;
     }
 
-    /// <summary>A conversation's revision is the number of its next message.</summary>
-    async Task<(Conversation Talk, bool IsNew)> Make(Work work, string key, string name, bool isTransient)
+    static async Task<Conversation?> Find(Work work, string key) =>
+        (await RowStore.AllOf<Talk>(work, key)).SingleOrDefault() is { } row && row.Read<Talk>() is var talk ? new(row.Id, talk.name, talk.isTransient) : null;
+
+    /// <summary>Unless somebody else has just done so. A conversation's revision is the number of its next message.</summary>
+    async Task<Conversation> Make(Work work, string key, string name, bool isTransient)
     {
-        var made = await store.Add(work, key, new Talk(name, isTransient));
-        var row = made ?? (await RowStore.AllOf<Talk>(work, key)).Single();
-        return (new(row.Id, row.Read<Talk>().name, isTransient), made != null);
+        await store.Add(work, key, new Talk(name, isTransient));
+        return (await Find(work, key))!;
     }
 
     /// <summary>Notes how far a member has read; null only makes him one.</summary>
@@ -164,12 +169,8 @@ sealed class Conversations(Database database, RowStore store, Players players, L
         if (!isTransient && !members.Contains(who)) throw NotHere();
         if (isTransient) ledger.Wait(Limits.Lines, who, players.AddressOf(who));
         if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
-        bool isStranger = false;
-        foreach (string other in members.Where(other => other != who))
-        {
-            if (await Friendships.HasBlocked(work, other, who)) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
-            isStranger |= !await Friendships.IsFriend(work, other, who);
-        }
+        var (isBlocked, isFriend) = await Friendships.Know(work, who, [.. members.Where(other => other != who)]);
+        if (isBlocked) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, name, isTransient);
         var row = (await store.Add(work, talk.Id, new TalkLine(who, send.Text), Name(talk.Id, number)))!;
@@ -178,7 +179,7 @@ sealed class Conversations(Database database, RowStore store, Players players, L
         if (number % 100 == 0)
             await work.Execute($"delete from record where class = '{TalkLine.Class}' and id > @from and id < @to",
                 new { from = talk.Id + "-", to = Name(talk.Id, Math.Max(0, number - (isTransient ? KeptInRooms : KeptInTalks))) });
-        await players.News.Say(work, new Said(message, members, isStranger));
+        await players.News.Say(work, new Said(message, members, !isFriend));
         return message;
     }
 
@@ -205,7 +206,7 @@ sealed class Conversations(Database database, RowStore store, Players players, L
     async Task<bool> IsMuted(Work work, string who)
     {
         var (row, now) = ((await RowStore.AllOf<Mute>(work, who)).FirstOrDefault(), clock.GetUtcNow().UtcDateTime);
-        return Mute.EndOf(row == null ? null : new(row.In(Mute.Class)), now) > Beijing.Time(now);
+        return Mute.EndOf(row == null ? null : new(row.Sent), now) > Beijing.Time(now);
     }
 
     /// <summary>Each machine knows who of its players is in a room.</summary>

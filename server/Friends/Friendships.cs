@@ -28,9 +28,15 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
     /// <summary>Somebody doesn't want to hear another any more, or does again.</summary>
     public event Action<string, string, bool>? Blocked;
 
-    public static Task<bool> HasBlocked(Work work, string who, string other) => Has<Block>(work, who, other);
-
-    public static Task<bool> IsFriend(Work work, string who, string other) => Has<Friendship>(work, who, other);
+    /// <returns>whether one of the others doesn't want to hear somebody, and whether all of them see him among their friends</returns>
+    public static async Task<(bool IsBlocked, bool IsFriend)> Know(Work work, string who, string[] others)
+    {
+        if (others.Length == 0) return (false, true);
+        var values = new DynamicParameters();
+        string these = Query.List(values, "link", others.Select(other => Id(other, who)));
+        string[] links = await work.All<string>($"select class from record where class in ('{Block.Class}', '{Friendship.Class}') and id in {these}", values);
+        return (links.Contains(Block.Class), links.Count(static link => link == Friendship.Class) == others.Length);
+    }
 
     public Task<string[]> BlockedBy(string who) =>
         database.Read(async c =>
@@ -107,7 +113,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
 
     /// <summary>The oldest first; but whoever hasn't played lately stands behind those who have, however many have come only to ask.</summary>
     Task<FriendRecord[]> Linked<T>(string who, int from, int limit) where T : ILink => Read(who, $"""
-        select other.id, other.owner, other.created, other.updated, other.data
+        select other.class, other.id, other.owner, other.created, other.updated, other.data
         from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}'
         where link.class = '{T.Class}' and link.owner = @who
         order by {(typeof(T) == typeof(FriendWish) ? HasPlayed + " desc, " : "")}link.created, link.id

@@ -20,14 +20,9 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
     /// <summary>It is long, and nobody's change waits for it.</summary>
     async Task<Arrival> Tell(DbConnection connection, string who)
     {
-        var (own, everybodys) = (new List<RowData>(), new List<RowData>());
-        foreach (string name in Rights.OneEach.Append(Person.Class))
-            own.AddRange((await connection.QueryAsync<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }))
-                .Select(row => Rights.ForOwner(row.In(name))));
-        foreach (string name in shared)
-            everybodys.AddRange((await connection.QueryAsync<Stored>($"{Stored.Where} class = @name and owner = '' order by id", new { name }))
-                .Select(row => row.In(name)));
-        return new(clock.GetUtcNow().UtcDateTime, [.. own], [.. everybodys]);
+        var own = await connection.QueryAsync<Stored>(Stored.OneEach(Rights.OneEach.Append(Person.Class)), new { who });
+        var everybodys = await connection.QueryAsync<Stored>(Stored.Everybodys(shared));
+        return new(clock.GetUtcNow().UtcDateTime, [.. own.Select(static row => Rights.ForOwner(row.Sent))], [.. everybodys.Select(static row => row.Sent)]);
     }
 
     async Task<bool> Receive(Work work, string who)

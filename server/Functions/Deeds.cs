@@ -28,26 +28,22 @@ sealed class Deeds(RowStore store, TimeProvider clock)
     public async Task<Done<T>> Do<T>(Work work, string who, string why, IEnumerable<string> classes, Func<Books, T> rule)
     {
         var held = new Dictionary<string, Stored?>();
-        var rows = new List<Row>();
-        foreach (string name in classes.Append(Prices.Class).Distinct().Order(StringComparer.Ordinal).Prepend(Account.Class))
+        var (rows, all) = (new List<Row>(), classes.Append(Prices.Class).Distinct().ToLookup(static name => Rights.Find(name)?.IsGlobal == true));
+        foreach (string name in all[false].Order(StringComparer.Ordinal).Prepend(Account.Class))
         {
-            if (Rights.Find(name)?.IsGlobal == true)
-            {
-                rows.AddRange((await store.Everybodys(work, name)).Select(row => new Row(row.In(name))));
-                continue;
-            }
             var row = held[name] = await store.Lock(work, name, null, who);
             if (row == null && name == Account.Class) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
-            rows.Add(row != null ? new(row.In(name)) : Row.Empty(name));
+            rows.Add(row != null ? new(row.Sent) : Row.Empty(name));
         }
+        rows.AddRange((await store.Everybodys(work, [.. all[true]])).Select(static row => new Row(row.Sent)));
         int vouchers = rows[0].As<Account>().voucher;
         var books = new Books(clock.GetUtcNow().UtcDateTime, Random.Shared, rows);
         T got = rule(books);
         var told = new List<RowData>();
         foreach (var row in rows.Where(row => held.ContainsKey(row.Class)))
-            if (row.Changed.Count > 0) told.Add(Rights.ForOwner((await store.Keep(work, row.Class, who, held[row.Class], row.Changed)).In(row.Class)));
+            if (row.Changed.Count > 0) told.Add(Rights.ForOwner((await store.Keep(work, row.Class, who, held[row.Class], row.Changed)).Sent));
             // Another device of his may have done the same a moment ago: then this one doesn't know it yet.
-            else if (row.Class != Account.Class && held[row.Class] is { } known) told.Add(Rights.ForOwner(known.In(row.Class)));
+            else if (row.Class != Account.Class && held[row.Class] is { } known) told.Add(Rights.ForOwner(known.Sent));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
             await store.Add(work, who, new VoucherChange(why, "", now - vouchers, now));
         return new(got, [.. told]);

@@ -184,15 +184,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         return done;
     }
 
-    async Task<RowData[]> Now(Work work, string who)
-    {
-        var rows = new List<RowData>();
-        foreach (string name in Settlement.Classes.Append(Account.Class))
-            if (Rights.Find(name)?.IsGlobal != true
-                && await work.First<Stored>($"{Stored.Where} class = @name and owner = @who and slot = ''", new { name, who }) is { } row)
-                rows.Add(row.In(name));
-        return [.. rows];
-    }
+    static async Task<RowData[]> Now(Work work, string who) =>
+        [.. (await work.All<Stored>(Stored.OneEach(Settlement.Classes.Append(Account.Class)), new { who })).Select(static row => row.Sent)];
 
     /// <summary>A line in his history, in place of one that took the match for lost.</summary>
     async Task Note(Work work, string who, MatchResult result)

@@ -52,7 +52,7 @@ sealed partial class RowStore
     public async Task<Stored> Change<T>(Work work, string owner, Action<T> change) where T : class, IRow, new()
     {
         var held = await Lock<T>(work, of: owner);
-        var row = held != null ? new Row(held.In(T.Class)) : Row.Empty(T.Class);
+        var row = held != null ? new Row(held.Sent) : Row.Empty(T.Class);
         change(row.As<T>());
         return await Keep(work, T.Class, owner, held, row.Changed);
     }
@@ -73,6 +73,6 @@ sealed partial class RowStore
         foreach (var field in CloudJson.Write(all).EnumerateObject())
             if (field.Value.ValueKind == JsonValueKind.Null) fields.Remove(field.Name);
             else fields[field.Name] = field.Value;
-        return Replace(work, T.Class, row, fields);
+        return Replace(work, row, fields);
     }
 }

@@ -6,19 +6,28 @@ namespace Velmora.Server;
 using Values = Dictionary<string, JsonElement>;
 
 /// <summary>A row as the database gives it.</summary>
-sealed record Stored(string Id, string Owner, long Created, long Updated, string Data)
+sealed record Stored(string Class, string Id, string Owner, long Created, long Updated, string Data)
 {
-    public const string Columns = "id, owner, created, updated, data", Where = $"select {Columns} from record where";
+    public const string Columns = "class, id, owner, created, updated, data", Where = $"select {Columns} from record where";
 
     /// <summary>The beginning of a search among rows of a kind.</summary>
     public static string Any<T>() where T : IRow => $"{Where} class = '{T.Class}'";
 
+    /// <summary>The same among several kinds: one question for all of them.</summary>
+    public static string AnyOf(IEnumerable<string> classes) => $"{Where} class in ('{string.Join("', '", classes)}')";
+
+    public static string Everybodys(IEnumerable<string> classes) => AnyOf(classes) + " and owner = '' order by class, id";
+
+    /// <summary>Of kinds of which a player has one each: his.</summary>
+    public static string OneEach(IEnumerable<string> classes) => AnyOf(classes) + " and owner = @who and slot = ''";
+
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
-    public RowData In(string className) => new(className, Id, Created, Updated, Fields);
+    /// <summary>As games get it.</summary>
+    public RowData Sent => new(Class, Id, Created, Updated, Fields);
 
     /// <summary>What it holds of what players own. Others have written there, too, and not always well.</summary>
-    public T As<T>() where T : class, IRow, new() => new Row(In(T.Class)).As<T>();
+    public T As<T>() where T : class, IRow, new() => new Row(Sent).As<T>();
 
     /// <summary>What it holds of what the server keeps for itself.</summary>
     public T Read<T>() where T : class, IRow => JsonSerializer.Deserialize<T>(Data, CloudJson.Options)!;
@@ -42,7 +51,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
                 await foreach (var row in connection.QueryUnbufferedAsync<Stored>(query.Rows, query.Values))
                 {
                     if ((size += row.Data.Length) > Limits.LargestAnswer) throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
-                    rows.Add(row.Owner == who ? row.In(find.Search.Class) : Rights.Of(find.Search.Class).ForOthers(row.In(find.Search.Class)));
+                    rows.Add(row.Owner == who ? row.Sent : Rights.Of(row.Class).ForOthers(row.Sent));
                 }
                 return rows.ToArray();
             });
@@ -84,26 +93,26 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         Readable.Check(change.Set);
         string owner = change.Of ?? who;
         await Permit(work, rights, who, owner, change);
-        if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.In(change.Class);
+        if (change.Id == null && rights.Rows == Rows.Many) return (await Insert(work, change.Class, owner, rights, change.First ?? []))!.Sent;
         var row = await Lock(work, change.Class, change.Id, owner);
         if (row == null && change is { Id: null, First: not null })
         {
-            if (await Insert(work, change.Class, owner, rights, Merge(change.First, change.Set)) is { } created) return created.In(change.Class);
+            if (await Insert(work, change.Class, owner, rights, Merge(change.First, change.Set)) is { } created) return created.Sent;
             row = await Lock(work, change.Class, null, owner);      // somebody was quicker
         }
         if (row == null) return null;
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
-        if (change.Set == null) return row.In(change.Class);
+        if (change.Set == null) return row.Sent;
         rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), Merge(row.Fields, change.Set));
-        return (await Write(work, change.Class, row, change.Set)).In(change.Class);
+        return (await Write(work, row, change.Set)).Sent;
     }
 
     /// <summary>Puts new values into a row that the caller holds.</summary>
-    public async Task<Stored> Write(Work work, string className, Stored row, Values set)
+    public async Task<Stored> Write(Work work, Stored row, Values set)
     {
         Values before = row.Fields, after = Merge(before, set);
         if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
-        return await Replace(work, className, row, after);
+        return await Replace(work, row, after);
     }
 
     static Values Merge(Values before, Values? set)
@@ -118,24 +127,21 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         return after;
     }
 
-    public async Task<Stored> Replace(Work work, string className, Stored row, Values fields)
+    public async Task<Stored> Replace(Work work, Stored row, Values fields)
     {
         row = row with { Data = Text(fields), Updated = Math.Max(Now, row.Updated + 1) };
         work.Written += row.Data.Length;
-        await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @className and id = @Id",
-            new { row.Data, row.Updated, className, row.Id });
+        await work.Execute($"update record set data = {work.Json("@Data")}, updated = @Updated where class = @Class and id = @Id", row);
         return row;
     }
 
-    /// <summary>Holds a row until the change is through. That alone changes no time in it.</summary>
-    public Task<Stored?> Lock(Work work, string className, string? id, string owner) => work.First<Stored>($"""
-        update record set revision = revision + 1 where class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")}
-        returning {Stored.Columns}
-        """, new { className, id, owner });
+    /// <summary>Holds a row until the change is through. That alone writes nothing.</summary>
+    public Task<Stored?> Lock(Work work, string className, string? id, string owner) =>
+        work.First<Stored>($"{Stored.Where} class = @className and {(id != null ? "id = @id" : "owner = @owner and slot = ''")} {database.Hold}",
+            new { className, id, owner });
 
-    /// <summary>The rows of a class that belongs to everybody.</summary>
-    public Task<Stored[]> Everybodys(Work work, string className) =>
-        work.All<Stored>($"{Stored.Where} class = @className and owner = '' order by id", new { className });
+    /// <summary>The rows of classes that belong to everybody.</summary>
+    public Task<Stored[]> Everybodys(Work work, params string[] classes) => work.All<Stored>(Stored.Everybodys(classes));
 
     /// <summary>Writes what the server itself has changed in a player's row, or makes that row.</summary>
     public async Task<Stored> Keep(Work work, string className, string owner, Stored? row, IEnumerable<KeyValuePair<string, JsonElement>> set)
@@ -143,7 +149,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         var fields = row?.Fields ?? [];
         foreach (var (name, value) in set) fields[name] = value;
         if (row == null) fields["userId"] = CloudJson.Write(owner);
-        if (row != null) return await Replace(work, className, row, fields);
+        if (row != null) return await Replace(work, row, fields);
         return await Insert(work, className, ids.Next(), owner, fields)
             ?? throw new CloudException(Refused.Later, "this row is just being made");
     }
@@ -168,7 +174,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
     public async Task<Stored?> Insert(Work work, string className, string id, string owner, Values fields)
     {
         long now = Now;
-        var row = new Stored(id, owner, now, now, Text(fields));
+        var row = new Stored(className, id, owner, now, now, Text(fields));
         int made = await work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data)
             values (@className, @Id, @Owner, @slot, 1, @Created, @Created, {work.Json("@Data")}) on conflict do nothing

@@ -37,7 +37,7 @@ sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
     {
         if (await store.Insert(work, className, id, "", fields) != null || !follows) return;
         var known = (await store.Lock(work, className, id, ""))!;
-        if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await store.Replace(work, className, known, fields);
+        if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await store.Replace(work, known, fields);
     }
 
     /// <summary>Heroes without a price belong to everybody and stand in no list.</summary>
