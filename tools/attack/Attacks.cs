@@ -57,19 +57,28 @@ sealed class Attacks : IAsyncDisposable
     public static async Task<Attacks> Prepare(Uri server, int relay, string victim)
     {
         var attacks = new Attacks(server, relay, victim);
+        attacks.crowd.AddRange(await attacks.Enter());
+        attacks.garden = (await attacks.crowd[0].Ask(new MakeRoom(ChatRoom.World.Name))).Id;
+        return attacks;
+    }
+
+    async Task<Connection[]> Enter()
+    {
+        var all = new Connection[Accounts];
         for (int i = 0; i < Accounts; i++)
         {
             var one = new Connection(server) { From = house, Patience = TimeSpan.FromMinutes(1) };
             using var key = DeviceKey.Make();
             await one.SignIn(key, isNew: true);
-            attacks.crowd.Add(one);
+            all[i] = one;
         }
-        attacks.garden = (await attacks.crowd[0].Ask(new MakeRoom(ChatRoom.World.Name))).Id;
-        return attacks;
+        return all;
     }
 
+    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what) => Let(crowd, end, act, what);
+
     /// <summary>Each as fast as he is let, until the end.</summary>
-    async Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what)
+    static async Task<string> Let(IEnumerable<Connection> crowd, CancellationToken end, Func<Connection, int, Task> act, string what)
     {
         int done = 0, refused = 0;
         await Task.WhenAll(crowd.Select(async one =>
@@ -313,7 +322,8 @@ sealed class Attacks : IAsyncDisposable
     async Task<string> TellFriends(CancellationToken end)
     {
         const int Devices = 9;
-        await Task.WhenAll(crowd.SelectMany((one, i) => crowd.Skip(i + 1).Select(async other =>
+        var friends = await Enter();                        // the others may have asked for all the friendships that they may for now
+        await Task.WhenAll(friends.SelectMany((one, i) => friends.Skip(i + 1).Select(async other =>
         {
             string own = one.SignedIn!.User.Id, his = other.SignedIn!.User.Id;
             await one.Ask(new AskFriendship(his));
@@ -321,17 +331,18 @@ sealed class Attacks : IAsyncDisposable
         })));
         long heard = 0;
         var devices = new List<DeafVisitor>();
-        foreach (var one in crowd)
+        foreach (var one in friends)
             for (int i = 0; i < Devices && !end.IsCancellationRequested; i++)
                 devices.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, CancellationToken.None));
         var hearing = devices.Select(async device =>
         {
             while (await device.Hear(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
         }).ToArray();
-        string told = await Everybody(end, static (one, i) => one.Ask(new SetPresence(true, Enumerable.Range(0, 10)
+        string told = await Let(friends, end, static (one, i) => one.Ask(new SetPresence(true, Enumerable.Range(0, 10)
             .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "told");
         await Task.WhenAll(hearing);
         foreach (var device in devices) device.Dispose();
+        foreach (var one in friends) await one.DisposeAsync();
         return $"{told}, {heard >> 20} MB heard";
     }
 
