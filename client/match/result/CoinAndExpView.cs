@@ -28,9 +28,10 @@ public sealed class CoinAndExpView
     {
         lines.Clear();
         var gains = end.Gains;
-        bool wasAway = gains is { Coin: 0, Xp: null, Keys: null, Cash: null or 0 };
+        // Keys he gets all the same.
+        bool wasAway = gains is { Coin: 0, Xp: null } && end.Scores is { Own: { } own } scores && Prizes.IsHangUp(scores.GameTime, own.Did.HangUpTime);
         bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
-        Line("coin", "coinTxt", wasAway || wasShort ? null : gains.Coin);
+        Line("coin", "coinTxt", gains is { Coin: 0, Xp: null } || wasShort ? null : gains.Coin);
         Say("away", wasAway);
         Say("lost", end.CountsForNobody);
         Say("short", wasShort);

@@ -1,5 +1,6 @@
 using Velmora.Client.Tests.Core;
 using Velmora.Sim;
+using Velmora.Engine;
 using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -82,6 +83,20 @@ sealed class Mate(Connection road, User user)
     public Task WriteOf(int player, string room, Properties changes) => road.Ask(new WriteRoom(Guest, room, [new(++asked, player, changes)]));
 
     public Task<RoomState> Search(string home = "") => Enter(Seeking.Match, null, match: new((int)MatchModeType.Matching, home));
+
+    /// <summary>He comes to the match that was found in this room, and says no to it.</summary>
+    /// <returns>does his part of it, now and then</returns>
+    public async Task<Action> Decline(string room)
+    {
+        var (link, closed) = (await NetworkLink.Enter(road, new(Guest, room), new MatchRules()), new TickInput());
+        link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsRefuse = true });
+        return () =>
+        {
+            link.Update(.01f);
+            while (link.Receive(closed)) { }
+            link.Flush();
+        };
+    }
 
     public async Task Leave(string room, bool comesBack = false, bool goesHome = false)
     {

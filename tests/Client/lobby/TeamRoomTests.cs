@@ -72,18 +72,23 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Who_comes_back_from_a_match_that_never_began_reads_which_friend_was_not_ready() => Device.Play(async device =>
+    public void Who_has_yet_to_answer_when_a_friend_declines_the_match_reads_so_at_once_and_does_not_pay_for_it() => Device.Play(async device =>
     {
         string home = await Gather(device, played: 0);
         var friend = await Call(device, played: 0);
         await device.Until(() => Menu.Team.Seats.Any(seat => seat?.UserId == friend.Id));
         Menu.Team.OnStartMatching();
         await device.Until(() => Menu.isMatching && Here != null && Here != home);
-        Assert.NotEqual(home, (await friend.Search(home)).Name);
-        await device.Until(static () => RunningMatches.Current != null);
-        Game.Leave(Menu.WayFromHere([friend.Id], searchesAgain: false));
-        device.Show(new MainMenu());
-        await device.Until(static () => Reads("没来参加对局"));
+        string search = (await friend.Search(home)).Name;
+        Assert.NotEqual(home, search);
+        await device.Until(() => device.IsShown("refuseBtn"));
+        var declines = await friend.Decline(search);
+        await device.Until(() =>
+        {
+            declines();
+            return MenuManager.Instance?.MessagesUI != null && Reads("没来参加对局");
+        });
+        Assert.Equal(0, Own.SuspensionTime);
     });
 
     [Fact]

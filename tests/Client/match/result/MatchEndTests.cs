@@ -89,16 +89,17 @@ public sealed class MatchEndTests
     [Fact]
     public void Who_gets_nothing_reads_why() => Device.Play(device =>
     {
-        var won = Won(MatchModeType.AIMatching);
+        MatchResult won = Won(MatchModeType.AIMatching), quick = Won(MatchModeType.Matching);
         static HeroResult Idle(int seconds) => ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = seconds });
         foreach (var (result, why) in ((MatchResult, string)[])[(won, "coin"), (won with { Heroes = [Idle(300), .. won.Heroes[1..]] }, "away"),
+            (quick with { Heroes = [Idle(300), .. quick.Heroes[1..]] }, "away keyObj"), (Won(MatchModeType.Practice), ""),
             (won with { GameTime = 30, Heroes = [Idle(0), .. won.Heroes[1..]] }, "short")])
         {
             var end = new MatchEnd(result.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, result.Match);
             end.Settle();
             var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
             new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
-            Assert.Equal([why], ((string[])["coin", "away", "short"]).Where(line => page.Find(line).IsShown));
+            Assert.Equal(why, string.Join(' ', ((string[])["coin", "away", "short", "keyObj"]).Where(line => page.Find(line).IsShown)));
         }
         return Task.CompletedTask;
     });
