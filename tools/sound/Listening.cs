@@ -18,7 +18,7 @@ sealed class Listening : IDisposable
     /// <summary>An ear sums up what it hears within so many pictures, which are 400 ms.</summary>
     const int Moment = 24;
 
-    /// <summary>In dB: how far what concerns the player stands above all else, in the usual moment.</summary>
+    /// <summary>In dB: how far what concerns the player stands above all else. In the thick of a fight it counts, so nine of ten times it has to.</summary>
     const double Apart = 6;
 
     /// <summary>What has to stand out, and against what: a hero who strikes is often struck, too.</summary>
@@ -31,15 +31,15 @@ sealed class Listening : IDisposable
 
     sealed class Stem
     {
-        public readonly Loopback Device = new();
+        public readonly Output Output = Output.InMemory(Audio.Rate);
+        public readonly Dictionary<string, uint> Kept = [];
         public readonly float[] Sound = new float[2 * Audio.Rate / 60];
         public readonly Meter Meter = new();
         public readonly List<int> Starts = [];
     }
 
     readonly Dictionary<SoundKind, Stem> stems = Enum.GetValues<SoundKind>().ToDictionary(static kind => kind, static _ => new Stem());
-    readonly Dictionary<string, Recording> files = [];
-    readonly Dictionary<AudioSource, Stem> playing = [];
+    readonly Dictionary<AudioSource, (Stem Stem, uint Voice)> playing = [];
     readonly List<string> faults = [];
     readonly Audio? kept;
     int picture;
@@ -82,16 +82,25 @@ sealed class Listening : IDisposable
 
     void Hear(Heard heard)
     {
-        if (!playing.TryGetValue(heard.Source, out var stem))
+        if (!playing.TryGetValue(heard.Source, out var known))
         {
-            if (heard.Volume == 0) return;
-            playing[heard.Source] = stem = stems[heard.Source.Kind];
-            stem.Starts.Add(picture);
-            if (heard.Source.Kind == SoundKind.Speech && playing.Values.Count(other => other == stem) > 1)
-                faults.Add($"{At(picture)}: {heard.Source.Clip} speaks over somebody");
+            if (heard.Volume > 0) Begin(heard);
         }
-        if (heard.Ends) playing.Remove(heard.Source);
-        stem.Device.Hear(heard, clip => files.TryGetValue(clip, out var known) ? known : files[clip] = Recording.Read(FileOf(clip)));
+        else if (!heard.Ends) known.Stem.Output.Set(known.Voice, heard);
+        else
+        {
+            known.Stem.Output.Stop(known.Voice);
+            playing.Remove(heard.Source);
+        }
+    }
+
+    void Begin(in Heard heard)
+    {
+        var (stem, clip) = (stems[heard.Source.Kind], heard.Source.Clip);
+        if (heard.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem)) faults.Add($"{At(picture)}: {clip} speaks over somebody");
+        if (!stem.Kept.TryGetValue(clip, out uint sound)) stem.Kept[clip] = sound = stem.Output.Keep(Recording.Read(FileOf(clip)));
+        playing[heard.Source] = (stem, stem.Output.Start(sound, heard));
+        stem.Starts.Add(picture);
     }
 
     static string FileOf(string clip)
@@ -104,7 +113,7 @@ sealed class Listening : IDisposable
     {
         foreach (var stem in stems.Values)
         {
-            stem.Device.Render(stem.Sound);
+            stem.Output.Render(stem.Sound);
             stem.Meter.Add(stem.Sound);
         }
         for (int i = 0; i < 2 * Audio.Rate / 60; i++)
@@ -129,9 +138,9 @@ sealed class Listening : IDisposable
         {
             double[] above = [.. stems[kind].Starts.Where(start => start + Moment <= picture).Select(start => Above(kind, rest, start)).Order()];
             if (above.Length == 0) throw new InvalidOperationException($"nothing was heard of {name}: listen longer");
-            double usual = above[above.Length / 2];
-            Console.WriteLine(FormattableString.Invariant($"{name}: {usual:0.0} dB above the rest, {above[above.Length / 10]:0.0} in the loudest tenth"));
-            if (usual < Apart) faults.Add(FormattableString.Invariant($"{name} stands {usual:0.0} dB above the rest, and {Apart} are needed"));
+            double thick = above[above.Length / 10];
+            Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest, nine of ten times {thick:0.0} or more"));
+            if (thick < Apart) faults.Add(FormattableString.Invariant($"{name} is too soft in the thick of a fight: {Apart} dB are needed"));
         }
         foreach (var fault in faults.Distinct().Take(20)) Console.WriteLine(fault);
         return faults.Count == 0;
@@ -142,6 +151,6 @@ sealed class Listening : IDisposable
 
     public void Dispose()
     {
-        foreach (var stem in stems.Values) stem.Device.Dispose();
+        foreach (var stem in stems.Values) stem.Output.Dispose();
     }
 }

@@ -1,5 +1,3 @@
-using Microsoft.Xna.Framework.Audio;
-
 namespace Velmora.Screen.Sound;
 
 /// <summary>What comes out of a source from now on.</summary>
@@ -8,7 +6,7 @@ public readonly record struct Heard(AudioSource Source, float Volume, float Pan,
 /// <summary>A place that plays one sound at a time: a hero's throat, the music player. Starting another sound ends the first.</summary>
 public sealed class AudioSource(Speaker speaker)
 {
-    SoundEffectInstance? voice;
+    uint voice;
     Task<Loaded?>? file;
     Loaded? sound;
     float at, fade = 1, fadeSpeed;
@@ -30,7 +28,10 @@ public sealed class AudioSource(Speaker speaker)
     public bool IsPlaying { get; private set; }
 
     /// <summary>How loud it is where the listener stands, whatever he has set and whatever else he hears.</summary>
-    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place ? speaker.Hear(place).Volume : 1);
+    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place && !ConcernsHim ? speaker.Hear(place).Volume : 1);
+
+    /// <summary>From afar, too.</summary>
+    bool ConcernsHim => Kind is SoundKind.Own or SoundKind.Pain;
 
     /// <summary>Made by the speaker for one sound, which takes it back.</summary>
     internal bool IsOwned { get; init; }
@@ -55,9 +56,15 @@ public sealed class AudioSource(Speaker speaker)
     {
         if (IsPlaying && sound != null) speaker.Listener?.Invoke(new(this, 0, 0, 0, Ends: true));
         IsPlaying = false;
-        voice?.Stop(true);
-        voice?.Dispose();
-        voice = null;
+        if (voice != 0) sound!.Output!.Stop(voice);
+        voice = 0;
+    }
+
+    /// <summary>There is another device: it goes on there, from where it is.</summary>
+    internal void Move()
+    {
+        (voice, sound) = (0, null);
+        file = speaker.Read(Clip);
     }
 
     /// <summary>Gets quieter over this time, then stops.</summary>
@@ -72,25 +79,16 @@ public sealed class AudioSource(Speaker speaker)
             IsPlaying = false;
             return;
         }
-        voice = speaker.Open(sound);
-        if (voice != null) voice.IsLooped = Loops;
-        Set();
-        if (voice == null) return;
-        try { voice.Play(); }
-        catch (InstancePlayLimitException)                     // too much is to be heard at once: this one isn't
-        {
-            voice.Dispose();
-            voice = null;
-        }
+        if (sound.Output != null) voice = sound.Output.Start(sound.Kept, Now, at);
+        speaker.Listener?.Invoke(Now);
     }
+
+    Heard Now => new(this, Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1), Place is { } place ? speaker.Hear(place).Pan : Pan, Math.Clamp(Pitch, -1, 1));
 
     void Set()
     {
-        if (voice == null && speaker.Listener == null) return;
-        float volume = Math.Clamp(Strength * speaker.ShareOf(Kind), 0, 1), pitch = Math.Clamp(Pitch, -1, 1);
-        float pan = Place is { } place ? speaker.Hear(place).Pan : Pan;
-        if (voice != null) (voice.Volume, voice.Pan, voice.Pitch) = (volume, pan, pitch);
-        speaker.Listener?.Invoke(new(this, volume, pan, pitch));
+        if (voice != 0) sound!.Output!.Set(voice, Now);
+        speaker.Listener?.Invoke(Now);
     }
 
     internal void Update(float seconds)

@@ -1,9 +1,7 @@
-using Microsoft.Xna.Framework.Audio;
-
 namespace Velmora.Screen.Sound;
 
 /// <summary>A sound in the hands of the sound device; none has it in a silent game.</summary>
-sealed record Loaded(float Seconds, SoundEffect? Effect);
+sealed record Loaded(float Seconds, Output? Output = null, uint Kept = 0);
 
 /// <summary>
 /// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>.
@@ -11,27 +9,22 @@ sealed record Loaded(float Seconds, SoundEffect? Effect);
 /// Whoever needs to stop, fade or wait for a sound keeps an <see cref="AudioSource"/>. Without a sound device everything
 /// runs as always, in silence; <paramref name="silent"/> asks for that.
 /// </summary>
-public sealed class Speaker(string data, bool silent = false) : IDisposable
+/// <param name="find">looks for the sound device; usually the machine's</param>
+public sealed class Speaker(string data, bool silent = false, Func<Output?>? find = null) : IDisposable
 {
     const int MostAlike = 3;
     const double Shortest = .05;
 
-    /// <summary>Seconds in which what gives way would fall silent, and come back from there: after speech, and after a blow, as the next one is near.</summary>
-    const float HushTime = .13f, BackTime = .5f, CalmTime = 3;
-
-    /// <summary>Files are read by several threads, and whichever came first opened a sound device of its own.</summary>
-    static readonly Lock device = new();
+    /// <summary>Seconds between two looks whether there is a device.</summary>
+    const double LooksEvery = 1;
 
     readonly Dictionary<string, Task<Loaded?>> files = [];
     readonly Dictionary<string, double> started = [];
     readonly List<AudioSource> playing = [], spare = [];
-    double time;
-
-    /// <summary>How loud all that isn't speech is at this moment.</summary>
-    internal float Hush { get; private set; } = 1;
-
-    /// <summary>How much of that is left to each sound around, as there are so many, and to them and the music beside the own hero.</summary>
-    float crowd = 1, besideOwn = 1;
+    Output? output;
+    Task<Output?>? looking;
+    double time, lookAgain;
+    bool hasComplained;
 
     public Mix Mix { get; } = Mix.Read(Path.Combine(data, "sounds", "mix.json"));
 
@@ -90,39 +83,22 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
     internal Task<Loaded?> Read(string name)
     {
         if (files.TryGetValue(name, out var task)) return task;
-        return files[name] = Task.Run(() =>
+        var to = output;
+        return files[name] = Task.Run<Loaded?>(() =>
         {
             if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
-            // Handing a whole song to the sound device takes longer than a picture may.
-            try { return silent ? new(Recording.LengthOf(file), null) : Load(Recording.Read(file)); }
+            try
+            {
+                if (to == null) return new(Recording.LengthOf(file));
+                var recording = Recording.Read(file);
+                return new(recording.Seconds, to, to.Keep(recording));
+            }
             catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException)
             {
                 Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}");
                 return null;
             }
         });
-    }
-
-    Loaded Load(Recording recording)
-    {
-        if (silent) return new(recording.Seconds, null);
-        try
-        {
-            lock (device) SoundEffect.Initialize();
-            return new(recording.Seconds, new(recording.Samples, recording.Rate, recording.Channels == 2 ? AudioChannels.Stereo : AudioChannels.Mono));
-        }
-        catch (Exception e) when (e is NoAudioHardwareException or DllNotFoundException or TypeInitializationException)
-        {
-            if (!silent) Console.Error.WriteLine("There is no sound device: the game stays silent.");
-            silent = true;
-            return new(recording.Seconds, null);
-        }
-    }
-
-    internal SoundEffectInstance? Open(Loaded sound)
-    {
-        try { return silent ? null : sound.Effect?.CreateInstance(); }
-        catch (InstancePlayLimitException) { return null; }
     }
 
     internal void Started(AudioSource source)
@@ -139,10 +115,14 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         return (1 - Math.Clamp((way.Length() - Near) / (Far - Near), 0, 1), Math.Clamp(way.X / Far, -.8f, .8f));
     }
 
+    /// <summary>How much of its strength is heard of a sound of this kind at this moment.</summary>
+    internal float ShareOf(SoundKind kind) => Mix.ShareOf(kind) * (kind == SoundKind.Music ? 1 : Volume);
+
     public void Update(float seconds)
     {
         time += seconds;
-        MakeRoom(seconds);
+        if (!silent) KeepDevice();
+        Mix.Follow(playing, seconds, Volume);
         for (int i = playing.Count - 1; i >= 0; i--)
         {
             var source = playing[i];
@@ -153,41 +133,35 @@ public sealed class Speaker(string data, bool silent = false) : IDisposable
         }
     }
 
-    void MakeRoom(float seconds)
+    /// <summary>Headphones are pulled, a device is switched off or comes late: whatever plays then goes on where it can be heard.</summary>
+    void KeepDevice()
     {
-        bool isSpoken = false, isOwn = false;
-        float around = 0, others = 0;
-        foreach (var source in playing)
+        if (looking is { IsCompleted: true })
         {
-            if (!source.IsPlaying || source.Kind == SoundKind.Music) continue;
-            float power = source.Strength * source.Strength;
-            if (source.Kind == SoundKind.Speech) isSpoken = true;
-            else if (source.Kind == SoundKind.Around) around += power;
-            else others += power;
-            isOwn |= source.Kind is SoundKind.Own or SoundKind.Pain;
+            if (looking.Result is { } found) Take(found);
+            else if (output == null && !hasComplained) Console.Error.WriteLine("There is no sound device: the game is silent until there is one.");
+            (hasComplained, looking) = (true, null);
         }
-        Turn(ref crowd, Within(around, Mix.Crowd), BackTime);
-        Turn(ref besideOwn, isOwn ? Mix.BesideOwn : 1, CalmTime);
-        float share = crowd * besideOwn, hush = Hush;
-        Turn(ref hush, isSpoken ? Within(others + around * share * share, Mix.BesideSpeech) : 1, BackTime);
-        Hush = hush;
-
-        void Turn(ref float now, float to, float back) => now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
+        if (looking != null || time < lookAgain || output is { IsRight: true }) return;
+        lookAgain = time + LooksEvery;
+        looking = Task.Run(find ?? Output.OfMachine);
     }
 
-    /// <summary>By how much all must be softer to be together as loud as one sound at this volume.</summary>
-    static float Within(float power, float most) => power > most * most ? most / MathF.Sqrt(power) : 1;
-
-    /// <summary>How much of its strength is heard of a sound of this kind at this moment.</summary>
-    internal float ShareOf(SoundKind kind) => kind switch
+    void Take(Output found)
     {
-        SoundKind.Music => Hush * besideOwn, SoundKind.Speech => Volume, SoundKind.Around => Volume * Hush * besideOwn * crowd, _ => Volume * Hush,
-    };
+        output?.Dispose();
+        output = found;
+        string[] known = [.. files.Keys];
+        files.Clear();
+        Prepare(known);
+        foreach (var source in playing) if (source.IsPlaying) source.Move();
+    }
 
     public void Dispose()
     {
         silent = true;
         foreach (var source in playing) source.Stop();
-        foreach (var file in files.Values) if (file.IsCompletedSuccessfully) file.Result?.Effect?.Dispose();
+        output?.Dispose();
+        looking?.ContinueWith(static late => late.Result?.Dispose());
     }
 }

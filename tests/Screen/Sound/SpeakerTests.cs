@@ -23,7 +23,9 @@ public sealed class SpeakerTests : IDisposable
         folder.Delete(true);
     }
 
-    static byte[] Silence(int seconds)
+    static byte[] Silence(int seconds) => Wave(seconds, static _ => 0);
+
+    static byte[] Wave(int seconds, Func<float, double> loud)
     {
         var bytes = new byte[44 + 8000 * 2 * seconds];
         "RIFF"u8.CopyTo(bytes);
@@ -35,6 +37,8 @@ public sealed class SpeakerTests : IDisposable
         BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(34), 16);
         "data"u8.CopyTo(bytes.AsSpan(36));
         BinaryPrimitives.WriteInt32LittleEndian(bytes.AsSpan(40), bytes.Length - 44);
+        for (int at = 44; at < bytes.Length; at += 2)
+            BinaryPrimitives.WriteInt16LittleEndian(bytes.AsSpan(at), (short)(loud((at - 44) / 16000f) * Math.Sin(at * .2) * short.MaxValue));
         return bytes;
     }
 
@@ -84,13 +88,13 @@ public sealed class SpeakerTests : IDisposable
         File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName, "a.wav"), Silence(seconds: 1));
         await speaker.Read("announcer/a");
         for (int i = 0; i < sounds; i++, speaker.Update(.05f)) new AudioSource(speaker) { Clip = "b", Loops = true }.Play();
-        Assert.Equal(1, speaker.Hush);
+        Assert.Equal(1, speaker.Mix.ShareOf(SoundKind.Screen));
         speaker.Play("announcer/a");
         speaker.Update(.1f);
-        Assert.InRange(speaker.Hush, least, most);
+        Assert.InRange(speaker.Mix.ShareOf(SoundKind.Screen), least, most);
         speaker.Update(1);
         speaker.Update(.4f);
-        Assert.Equal(1, speaker.Hush);
+        Assert.Equal(1, speaker.Mix.ShareOf(SoundKind.Screen));
     }
 
     [Fact]
@@ -110,6 +114,56 @@ public sealed class SpeakerTests : IDisposable
         Assert.Equal((1, .2f), (heard[SoundKind.Own], MathF.Round(heard[SoundKind.Around], 2)));
         for (int i = 0; i < 40; i++) mixed.Update(.1f);
         Assert.Equal(.4f, heard[SoundKind.Around], .01f);
+    }
+
+    [Fact]
+    public async Task What_plays_goes_on_where_it_is_as_soon_as_there_is_a_device_and_on_the_next_when_that_goes_away()
+    {
+        File.WriteAllBytes(Path.Combine(folder.FullName, "song.wav"), Wave(seconds: 9, static at => at < 2 ? .01 : at < 6 ? .2 : .8));
+        Output? device = null;
+        using var late = new Speaker(folder.FullName, find: () => device);
+        var song = new AudioSource(late) { Clip = "song", Kind = SoundKind.Music };
+        song.Play();
+        await late.Read("song");
+        late.Update(0);
+        late.Update(1);
+        device = Output.InMemory(8000);
+        Assert.InRange(Heard(), .1, .3);
+        late.Update(3);
+        device.Dispose();                                                   // as headphones are pulled
+        device = Output.InMemory(8000);
+        Assert.InRange(Heard(), .4, .9);
+
+        double Heard()
+        {
+            var sound = new float[800];
+            late.Update(2);                                                 // it looks now and then
+            Wait.Here(() =>
+            {
+                late.Update(0);
+                device.Render(sound);
+                return sound.Max() > 0;
+            });
+            device.Render(sound);
+            return sound.Max();
+        }
+    }
+
+    [Fact]
+    public void What_happens_before_the_listener_is_as_loud_as_what_happens_beside_him()
+    {
+        File.WriteAllBytes(Path.Combine(folder.FullName, "tone.wav"), Wave(seconds: 1, static _ => .5));
+        var tone = Recording.Read(Path.Combine(folder.FullName, "tone.wav"));
+        Assert.Equal(Power(0), Power(.3f), Power(0) * .2);
+
+        double Power(float pan)
+        {
+            using var output = Output.InMemory(8000);
+            var sound = new float[8000];
+            output.Start(output.Keep(tone), new(new(speaker), 1, pan, 0));
+            output.Render(sound);
+            return sound.Sum(static s => s * s);
+        }
     }
 
     [Fact]

@@ -1,0 +1,164 @@
+using System.Runtime.CompilerServices;
+using System.Runtime.InteropServices;
+
+namespace Velmora.Screen.Sound;
+
+/// <summary>
+/// Where all sounds come together: a device that plays them, or memory. One that has gone away keeps silent, whatever is asked of it.
+/// </summary>
+public sealed unsafe partial class Output : IDisposable
+{
+    const string Library = "openal";
+    const int Connected = 0x313, Frequency = 0x1007, Channels = 0x1990, Type = 0x1991, Stereo = 0x1501, Float = 0x1406, Limiter = 0x199A;
+    const int Mono16 = 0x1101, Stereo16 = 0x1103, Pitch = 0x1003, Position = 0x1004, Looping = 0x1007, Buffer = 0x1009, Gain = 0x100A, Second = 0x1024;
+    const int DefaultChanged = 0x19D6, PlaybackDevice = 0x19D4;
+
+    /// <summary>How often the player has turned to another device. The system tells it to the whole program.</summary>
+    static volatile int changes;
+
+    readonly IntPtr device, context;
+    readonly Stack<uint> spare = [];
+    readonly int before = changes;
+    bool isClosed;
+
+    Output(IntPtr device, int* wanted = null)
+    {
+        this.device = device;
+        context = alcCreateContext(device, wanted);
+    }
+
+    /// <returns>null: the machine has none at the moment. To look for one may take long.</returns>
+    public static Output? OfMachine()
+    {
+        try
+        {
+            HearOfChanges();
+            IntPtr device = alcOpenDevice(null);
+            if (device != 0) return new(device);
+            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);          // it has said why, and would again at each look
+        }
+        catch (TypeLoadException) { }                          // there isn't even a sound library
+        return null;
+    }
+
+    [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
+    static void Ignore(byte* file, int line, byte* function, int number, byte* why) { }
+
+    static void HearOfChanges()
+    {
+        var call = (delegate* unmanaged[Cdecl]<delegate* unmanaged[Cdecl]<int, int, IntPtr, int, byte*, IntPtr, void>, IntPtr, void>)
+            alcGetProcAddress(0, "alcEventCallbackSOFT");
+        var choose = (delegate* unmanaged[Cdecl]<int, int*, byte, byte>)alcGetProcAddress(0, "alcEventControlSOFT");
+        if (call == null || choose == null) return;
+        int kind = DefaultChanged;
+        call(&OnChange, 0);
+        choose(1, &kind, 1);
+    }
+
+    [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
+    static void OnChange(int what, int kind, IntPtr device, int length, byte* message, IntPtr own)
+    {
+        if (kind == PlaybackDevice) changes++;
+    }
+
+    /// <summary>Plays into memory, as fast as it is read and as loud as it gets.</summary>
+    public static Output InMemory(int rate)
+    {
+        int* wanted = stackalloc int[] { Frequency, rate, Channels, Stereo, Type, Float, Limiter, 0, 0 };
+        return new(alcLoopbackOpenDeviceSOFT(null), wanted);
+    }
+
+    /// <summary>The device is still there, and still the one that the player wants to hear.</summary>
+    public bool IsRight
+    {
+        get
+        {
+            int isThere = 0;
+            if (!isClosed) alcGetIntegerv(device, Connected, 1, &isThere);
+            return isThere != 0 && changes == before;
+        }
+    }
+
+    /// <summary>Gives it a sound to keep. For a song that takes longer than a picture may; any thread can do it.</summary>
+    public uint Keep(Recording recording)
+    {
+        alcSetThreadContext(context);
+        uint sound;
+        alGenBuffers(1, &sound);
+        fixed (byte* samples = recording.Samples)
+            alBufferData(sound, recording.Channels == 2 ? Stereo16 : Mono16, samples, recording.Samples.Length, recording.Rate);
+        alcSetThreadContext(0);
+        return sound;
+    }
+
+    /// <param name="from">seconds of it that are over</param>
+    /// <returns>its number while it plays; 0: too much is to be heard at once</returns>
+    public uint Start(uint sound, in Heard heard, float from = 0)
+    {
+        alcSetThreadContext(context);
+        if (!spare.TryPop(out uint voice)) alGenSources(1, &voice);
+        if (voice == 0) return 0;
+        alSourcei(voice, Buffer, (int)sound);
+        alSourcei(voice, Looping, heard.Source.Loops ? 1 : 0);
+        alSourcef(voice, Second, from);
+        Turn(voice, heard);
+        alSourcePlay(voice);
+        return voice;
+    }
+
+    public void Set(uint voice, in Heard heard)
+    {
+        alcSetThreadContext(context);
+        Turn(voice, heard);
+    }
+
+    // All come from a half circle before the listener: so what is beside him is no louder than what he does himself.
+    static void Turn(uint voice, in Heard heard)
+    {
+        alSourcef(voice, Gain, heard.Volume);
+        alSource3f(voice, Position, heard.Pan, 0, -MathF.Sqrt(1 - heard.Pan * heard.Pan));
+        alSourcef(voice, Pitch, MathF.Pow(2, heard.Pitch));
+    }
+
+    public void Stop(uint voice)
+    {
+        alcSetThreadContext(context);
+        alSourceStop(voice);
+        alSourcei(voice, Buffer, 0);
+        spare.Push(voice);
+    }
+
+    /// <summary>The next moment of what is played into memory: left and right by turns.</summary>
+    public void Render(float[] into)
+    {
+        fixed (float* samples = into) alcRenderSamplesSOFT(device, samples, into.Length / 2);
+    }
+
+    public void Dispose()
+    {
+        if (isClosed) return;
+        isClosed = true;
+        alcSetThreadContext(0);
+        alcDestroyContext(context);
+        alcCloseDevice(device);
+    }
+
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcOpenDevice(string? name);
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcLoopbackOpenDeviceSOFT(string? name);
+    [LibraryImport("libasound.so.2")] private static partial void snd_lib_error_set_handler(delegate* unmanaged[Cdecl]<byte*, int, byte*, int, byte*, void> to);
+    [LibraryImport(Library)] private static partial byte alcCloseDevice(IntPtr device);
+    [LibraryImport(Library)] private static partial void alcGetIntegerv(IntPtr device, int what, int size, int* into);
+    [LibraryImport(Library)] private static partial void alcRenderSamplesSOFT(IntPtr device, float* into, int count);
+    [LibraryImport(Library, StringMarshalling = StringMarshalling.Utf8)] private static partial IntPtr alcGetProcAddress(IntPtr device, string name);
+    [LibraryImport(Library)] private static partial IntPtr alcCreateContext(IntPtr device, int* wanted);
+    [LibraryImport(Library)] private static partial void alcDestroyContext(IntPtr context);
+    [LibraryImport(Library)] private static partial byte alcSetThreadContext(IntPtr context);
+    [LibraryImport(Library)] private static partial void alGenBuffers(int count, uint* buffers);
+    [LibraryImport(Library)] private static partial void alBufferData(uint buffer, int format, byte* data, int size, int rate);
+    [LibraryImport(Library)] private static partial void alGenSources(int count, uint* sources);
+    [LibraryImport(Library)] private static partial void alSourcei(uint source, int what, int value);
+    [LibraryImport(Library)] private static partial void alSourcef(uint source, int what, float value);
+    [LibraryImport(Library)] private static partial void alSource3f(uint source, int what, float x, float y, float z);
+    [LibraryImport(Library)] private static partial void alSourcePlay(uint source);
+    [LibraryImport(Library)] private static partial void alSourceStop(uint source);
+}
