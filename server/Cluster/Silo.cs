@@ -309,7 +309,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         using var host = lost;
         using var soon = new CancellationTokenSource(farewell);
         ((SiloTable)host.Services.GetRequiredService<IMembershipTable>()).Leave(2 * farewell);
-        await host.StopAsync(soon.Token).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        var end = host.StopAsync(soon.Token);
+        await end.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        // Orleans refuses to stop what never ran. Whatever that had begun would go on for ever, and one part of it without a pause.
+        if (end.IsFaulted) await host.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(soon.Token);
     }
 
     public async ValueTask DisposeAsync()

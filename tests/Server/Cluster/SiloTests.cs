@@ -1,6 +1,7 @@
 using Dapper;
 using Microsoft.Extensions.DependencyInjection;
 using Microsoft.Extensions.Logging.Abstractions;
+using Orleans;
 using Orleans.Runtime;
 
 namespace Velmora.Server.Tests;
@@ -27,6 +28,34 @@ public sealed class SiloTests
         await joined.WaitAsync();
         Assert.Equal((4, false), (tries, silo.IsCutOff));
         await silo.Address();
+    }
+
+    /// <summary>Fails to join after some of it runs already.</summary>
+    sealed class Halfway : ILifecycleParticipant<ISiloLifecycle>
+    {
+        public TaskCompletionSource Ended { get; } = new();
+
+        public void Participate(ISiloLifecycle silo)
+        {
+            silo.Subscribe(nameof(Halfway), ServiceLifecycleStage.RuntimeServices, static _ => Task.CompletedTask, _ =>
+            {
+                Ended.TrySetResult();
+                return Task.CompletedTask;
+            });
+            silo.Subscribe(nameof(Halfway), ServiceLifecycleStage.BecomeActive, static _ => throw new IOException("there is no way"));
+        }
+    }
+
+    [Fact]
+    public async Task What_a_server_has_begun_ends_when_it_cant_join_the_others()
+    {
+        await using var storage = await TestServer.Start();
+        await using var database = Database.At(storage.Database);
+        var halfway = new Halfway();
+        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
+            lend => lend.AddSingleton(new Players(new())).AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(halfway));
+        await Assert.ThrowsAsync<CloudException>(() => silo.Address().AsTask());
+        await Wait.For(halfway.Ended.Task);
     }
 
     /// <summary>His rows are there as well as anywhere, and rooms aren't.</summary>
