@@ -126,6 +126,9 @@ public sealed partial class NoviceGuidanceGameView
         _ => IsTutorialNext(),
     };
 
+    /// <summary>Minions have fallen beside him, and he still has to learn how to strike them.</summary>
+    bool HasMissed => step == Attack && !Progress.Attack || step == Cast && !Progress.ReleaseSkill;
+
     bool IsTutorialNext() => step switch
     {
         Learn => Progress.LearningSkill,
@@ -151,7 +154,7 @@ public sealed partial class NoviceGuidanceGameView
         }
         if (e.Step == step + 1 && !isTutorial)
         {
-            step = e.Step;
+            if (!HasMissed) step = e.Step;
             ShowStepAfter(step == LookAround ? 1 : step == BuyMore ? .1f : 0);
         }
         if (e.Step != FellPalace) return;

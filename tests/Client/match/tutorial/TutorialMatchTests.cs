@@ -203,8 +203,8 @@ public sealed class TutorialMatchTests : IDisposable
     [Fact]
     public void Paw_teacher_and_the_way_out_lie_side_by_side()
     {
-        match.Run(.5f);
-        foreach (int step in (int[])[1, 2, 3, 4, 5, 6, 7, 8, 10]) match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
+        Learn(8);
+        match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = 10 });
         match.Run(3);
         Node[] hints = [.. ((string[])["lesson8", "TutorialPopup", "skipTutorialObj", "statisticsBtn"]).Select(match.Scene.Root.Find)];
         Assert.All(hints, hint => Assert.True(hint.IsShown, hint.Name));
@@ -215,6 +215,8 @@ public sealed class TutorialMatchTests : IDisposable
     void Learn(int lessons)
     {
         match.Run(.5f);
+        ref var known = ref match.Frame.Global.NoviceGuidance;
+        (known.Attack, known.ReleaseSkill) = (lessons > 3, lessons > 4);
         for (int step = 1; step <= lessons; step++) match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = step });
         match.Run(.1f);
     }
@@ -259,6 +261,16 @@ public sealed class TutorialMatchTests : IDisposable
         Assert.Equal((false, true), (paw.IsShown, match.Scene.Root.Find("tipsObj").IsShown));          // he isn't left without a word
         Place(match.Me, new(-70, 5));
         match.RunUntil(() => paw.IsShown);
+    }
+
+    [Fact]
+    public void A_minion_that_falls_beside_him_teaches_nobody_to_strike()
+    {
+        Learn(3);
+        match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = 4 });
+        Place(match.Me, new(-20, 5));
+        Place(match.Foe, new(-17, 5));
+        match.RunUntil(() => match.Scene.Root.Find("lesson3").IsShown);
     }
 
     /// <summary>He will be taught to cast it.</summary>
