@@ -81,8 +81,11 @@ public class SettingView(string table)
 
     internal void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 
-    /// <summary>How loud sounds are on this device: for the first screen, which has no settings yet.</summary>
+    /// <summary>How loud sounds and music are on this device: for who has no such settings.</summary>
     public static float SoundOf(App app) => Volume.Of(app.Preferences, SoundValue, SoundSwitch);
+    public static float MusicOf(App app) => Volume.Of(app.Preferences, MusicValue, MusicSwitch);
+    public static void KeepSound(App app, float value) => Volume.Keep(app.Preferences, SoundValue, SoundSwitch, value);
+    public static void KeepMusic(App app, float value) => Volume.Keep(app.Preferences, MusicValue, MusicSwitch, value);
 
     public void Init()
     {

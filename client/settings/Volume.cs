@@ -36,6 +36,13 @@ sealed class Volume
 
     public static float Of(Preferences device, string key, string switchKey) => device.GetInt(switchKey, 1) == 1 ? device.GetFloat(key, 1) : 0;
 
+    /// <summary>Where there is no switch: who moves it wants to hear it.</summary>
+    public static void Keep(Preferences device, string key, string switchKey, float value)
+    {
+        device.SetFloat(key, value);
+        device.SetInt(switchKey, 1);
+    }
+
     public void Tell() => hear(Value);
 
     public void Show()

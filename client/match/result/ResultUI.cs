@@ -13,6 +13,9 @@ public sealed class ResultUI(GameScene match) : Component
     const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
     const float FadeTime = .35f;
 
+    /// <summary>Seconds from the title until it is quiet again: then the music may begin.</summary>
+    const float Sung = 4;
+
     /// <summary>Until the palace is down nothing dims it, and no cat draws the eye away. Then they come one after the other.</summary>
     const float DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f, CatTime = .3f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
@@ -64,6 +67,7 @@ public sealed class ResultUI(GameScene match) : Component
         button.Clicked += ShowFinishView;
         button.Visible = false;
         App.Calls.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
+        App.Calls.After(match.Root, Sung, () => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_RESULT_TOGGLE), this));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
         foreach (var shade in (Node?[])[title.Find("dusk"), title.Seek("rays")])
         {

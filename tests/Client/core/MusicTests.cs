@@ -51,6 +51,33 @@ public sealed class MusicTests : IDisposable
     }
 
     [Fact]
+    public void A_tune_dies_away_and_home_goes_on_with_that_of_the_results()
+    {
+        LoopPlaybackClip Open(Node scene, params string[] lobby)
+        {
+            var player = scene.Attach(new LoopPlaybackClip { LobbyBgmClips = lobby });
+            Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
+            return player;
+        }
+        var (menu, match) = (test.Root.Add(new Node()), test.Root.Add(new Node()));
+        var first = Open(menu, "music/lobby").audioSource;
+        Raise(EventTypeName.MUSIC_STOP);
+        Assert.True(first.IsPlaying);
+        test.Run(2);
+        Assert.False(first.IsPlaying);
+
+        var results = Open(match);
+        Raise(EventTypeName.MUSIC_RESULT_TOGGLE);
+        var tune = results.audioSource;
+        Assert.Equal(("music/lobby", true), (tune.Clip, tune.IsPlaying));
+        menu.Destroy();
+        match.Destroy();
+        Assert.Same(tune, Open(test.Root, "music/lobby").audioSource);
+        test.Run(2);
+        Assert.True(tune.IsPlaying);
+    }
+
+    [Fact]
     public void Of_menu_and_match_only_the_match_plays_the_battle()
     {
         var match = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = [], BattleBgmClips = ["ui/CardWoosh"] });

@@ -50,8 +50,8 @@ public sealed partial class Setting : Component
             GUISoundManager.Instance?.PlayBackReturnSound();
             return;
         }
-        musicSlider.Show(App.Preferences.GetFloat(SettingView.MusicValue, 1));
-        soundSlider.Show(App.Preferences.GetFloat(SettingView.SoundValue, 1));
+        musicSlider.Show(SettingView.MusicOf(App));
+        soundSlider.Show(SettingView.SoundOf(App));
     }
 
     void Tell(string name, object? data = null) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
@@ -65,13 +65,13 @@ public sealed partial class Setting : Component
 
     public void OnChangeMusic(float value)
     {
-        App.Preferences.SetFloat(SettingView.MusicValue, value);
+        SettingView.KeepMusic(App, value);
         Tell(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(value));
     }
 
     public void OnChangeSound(float value)
     {
-        App.Preferences.SetFloat(SettingView.SoundValue, value);
+        SettingView.KeepSound(App, value);
         App.Sound.Volume = value;
     }
 
