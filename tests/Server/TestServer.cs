@@ -139,7 +139,16 @@ sealed class TestServer : IAsyncDisposable
     }
 
     /// <summary>Writes down a match as the server that runs it does.</summary>
-    public Task Grant(string id, RunningMatch match) => Inside.Change(work => new RowStore(Inside, new(clock), clock).Add(work, id, match, id));
+    public Task Grant(string id, RunningMatch match) => Add(id, match, id);
+
+    /// <summary>Somebody plays in a match, and has paid so much into its pot.</summary>
+    public Task Seat(string match, string player, int? paid = null) => Add(player, new TakenSeat(match, paid: paid), TakenSeat.Id(match, player));
+
+    Task Add<T>(string owner, T row, string id) where T : class, IRow =>
+        Inside.Change(work => new RowStore(Inside, new(clock), clock).Add(work, owner, row, id));
+
+    /// <summary>The only row of a kind that there is.</summary>
+    public async Task<T> Only<T>() where T : class, IRow => (await Sql<Stored>(Stored.Any<T>())).Single().Read<T>();
 
     /// <summary>Changes what the server keeps for itself.</summary>
     public Task Change<T>(string id, Func<T, T> change) where T : class, IRow => Inside.Change(async work =>

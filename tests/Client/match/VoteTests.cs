@@ -196,7 +196,7 @@ public sealed class VoteTests
     public void A_stake_that_was_raised_over_a_bad_line_is_paid_once() => Device.Play(async device =>
     {
         string who = UserManager.Instance.ObjectId;
-        await device.Server.Grant("_Seat", who, new { match = "m" }, "m:" + who);
+        await device.Server.Seat("m", who);
         await device.Have((Account account) => account.cash = 1000);
         for (int raised = 1; raised <= 9; raised++)
         {

@@ -118,7 +118,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         [
             (Person.Class, id, new { nickname = id, score = number }, id),
             (PlayerRank.Class, id, new { userId = id, userName = id, level = 1 + number % 9, stars = 1 }, null),
-            ("_Friend", UserManager.Instance.ObjectId, new { other = id }, null)
+            (Server.Friendship.Class, UserManager.Instance.ObjectId, new { other = id }, null)
         ];
     });
 

@@ -23,7 +23,7 @@ public sealed class ChatClientTests
         await server.Sql<int>("delete from record where class = '_Conversation' and id = @Id returning 1", garden);
         const string next = "update record set revision = revision + 1 where class = '_Conversation' and id = @Id returning revision - 1";
         long number = (await server.Sql<long>(next, talk)).Single();
-        await server.Grant("_Message", talk.Id, new { from = him.Id, text = "miau" }, $"{talk.Id}-{number:x16}");
+        await server.Grant(TalkLine.Class, talk.Id, new { from = him.Id, text = "miau" }, $"{talk.Id}-{number:x16}");
         await server.Restart();
         Assert.Equal("miau", await Wait.For(heard.Task));
     }
@@ -40,8 +40,8 @@ public sealed class ChatClientTests
         var talk = (await tom.Ask(new WriteTo(her.Id, IsRoom: false, "miau"))).Conversation;
         await server.Grant(Enumerable.Range(0, Strangers).SelectMany(i => new (string, string, object, string?)[]
         {
-            ("_Conversation", $"crowd{i}&{her.Id}", new { name = "", isTransient = false }, $"talk{i}"),
-            ("_Member", her.Id, new { conversation = $"talk{i}", name = "", read = 0 }, $"talk{i}:{her.Id}")
+            (Talk.Class, $"crowd{i}&{her.Id}", new { name = "", isTransient = false }, $"talk{i}"),
+            (TalkMember.Class, her.Id, new { conversation = $"talk{i}", name = "", read = 0 }, $"talk{i}:{her.Id}")
         }));
         var told = await mimi.Ask(new OpenChat());
         Assert.Equal(new ConversationState(talk, 1, 0), told[0]);

@@ -60,7 +60,7 @@ public sealed class FriendshipTests
             await other.Ask(new AskFriendship(her.Id));
             last = user.Id;
         }
-        await server.Grant("_Seat", last, new { match = "garden" });
+        await server.Seat("garden", last);
         Assert.Equal(last, (await mimi.Ask(new ListFriendRequests(0, 1))).Single().From.Id);
     }
 }

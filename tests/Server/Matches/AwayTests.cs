@@ -1,4 +1,3 @@
-using System.Text.Json;
 using Velmora.Sim;
 using Velmora.Sim.Tests;
 using Velmora.Engine;
@@ -53,10 +52,9 @@ public sealed class AwayTests
 
         for (int i = 0; i < people; i++)
             if ((await match.Reward(i)).Got is var got && !(got.Coin > 0))
-                Assert.Fail($"player {i} has got {got}: {(await server.Sql<string>("select data from record where class = '_Result'")).Single()}");
+                Assert.Fail($"player {i} has got {got}: {await server.Only<MatchResult>()}");
         Assert.Equal(match.Frame.Checksum(), server.Judged);
-        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
-            CloudJson.Options)!;
+        var result = await server.Only<MatchResult>();
         for (int i = 0; i < people; i++)
         {
             var hero = result.Heroes.Single(hero => hero.UserId == accounts[i].SignedIn!.User.Id);

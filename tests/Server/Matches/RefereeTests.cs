@@ -188,8 +188,7 @@ public sealed class RefereeTests
         Assert.Equal((isPaid, isPaid), (got.Coin > 0, got.Xp > 0));
         Assert.Equal(1, new Row(rows.Single(static row => row.Class == Battles.Class)).As<Battles>().totalField);
         Assert.True(new Row((await late.Account.Ask(new FindRows(new Search(PlayedMatch.Class).Where("userId", late.Id)))).Single()).As<PlayedMatch>().isWin);
-        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
-            CloudJson.Options)!;
+        var result = await server.Only<MatchResult>();
         Assert.Equal([(early.Id, 0), (late.Id, 1)],
             result.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId).Select(static hero => (hero.UserId, hero.Team))
                 .OrderBy(static seat => seat.Team));
@@ -280,7 +279,7 @@ public sealed class RefereeTests
         await using var server = await TestServer.Start(clock);
         var (mimi, user) = await server.Enter();
         await mimi.Ask(new ComeIn());
-        foreach (string match in (string[])["m", "n"]) await server.Grant("_Seat", user.Id, new { match }, match + ":" + user.Id);
+        foreach (string match in (string[])["m", "n"]) await server.Seat(match, user.Id);
         byte[] config = new RuntimeConfig().ToByteArray();
         await server.Grant("m", new("gone", "", 0, [], config, []));
         await server.Grant("n", new("gone", "", 0, [], config, [], IsDecided: true, IsLost: true));
@@ -307,7 +306,7 @@ public sealed class RefereeTests
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
-        await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
+        await server.Seat("m", user.Id);
         await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0], [], []));
         await mimi.Ask(new ComeIn());
     }
@@ -318,8 +317,8 @@ public sealed class RefereeTests
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
         await mimi.Ask(new ComeIn());
-        await server.Grant("_Match", "", new { Machine = "" }, "runs");
-        foreach (string match in (string[])["lost", "runs"]) await server.Grant("_Seat", user.Id, new { match, paid = 100 }, match + ":" + user.Id);
+        await server.Grant("runs", new("", "", 0, [], [], []));
+        foreach (string match in (string[])["lost", "runs"]) await server.Seat(match, user.Id, paid: 100);
         for (int i = 0; i < 2; i++) Assert.Equal(100, new Row((await mimi.Ask(new ComeIn())).Own.Single(row => row.Class == Account.Class)).As<Account>().cash);
     }
 
@@ -330,7 +329,7 @@ public sealed class RefereeTests
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
         await server.Give(user.Id, (Account account) => account.cash = 1000);
-        await server.Grant("_Seat", user.Id, new { match = "m" }, "m:" + user.Id);
+        await server.Seat("m", user.Id);
         await mimi.Ask(new Raise("m", 500));
         await server.End(new("m", MatchModeType.LadderMatching, 600, 0, [1, 0],
             [.. Enumerable.Range(0, 6)
@@ -392,8 +391,7 @@ public sealed class RefereeTests
         await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(new EndMatch(liar.Link.Ticket.Match)));
         foreach (var player in players) player.Dispose();
         await End(honest);
-        var result = JsonSerializer.Deserialize<MatchResult>((await server.Sql<string>("select data from record where class = '_Result'")).Single(),
-            CloudJson.Options)!;
+        var result = await server.Only<MatchResult>();
         Assert.True(result.GameTime > 180, $"it ended after {result.GameTime}");
         Assert.All(result.Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 200 : 0, hero.Raise));
         Assert.All(result.ScoresOf("").Heroes, hero => Assert.Equal(hero.UserId == honest.Id ? 300 : 100, hero.Stake));

@@ -125,7 +125,7 @@ public sealed class SocialTests
         await device.Server.Grant(Enumerable.Range(0, 100).SelectMany(static i => ((string, string, object, string?)[])
         [
             (Person.Class, "", new { nickname = "cat", avatar = "", shortId = "cat" + i, username = "cat", isAnonymous = true }, "cat" + i),
-            ("_Friend", Player.ObjectId, new { other = "cat" + i }, null)
+            (Server.Friendship.Class, Player.ObjectId, new { other = "cat" + i }, null)
         ]));
         var (_, last) = await device.Befriend();
         Assert.Equal((101, last), (Player.friendInfos.Count, Friends.GetFriendInfo(last.Id)?.User));

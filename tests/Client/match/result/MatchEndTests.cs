@@ -27,7 +27,7 @@ public sealed class MatchEndTests
     {
         var result = Won(mode);
         MatchEnd End(bool isWatching) => new(result.ScoresOf(Player.ObjectId), isWatching, device.Screen.App.Preferences, result.Match);
-        await device.Server.Grant("_Seat", Player.ObjectId, new { match = result.Match }, $"{result.Match}:{Player.ObjectId}");
+        await device.Server.Seat(result.Match, Player.ObjectId);
         End(isWatching: true).Settle();
         var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
         ends[0].Settle();                                           // the referee needs a moment more
@@ -108,7 +108,7 @@ public sealed class MatchEndTests
     [Fact]
     public void A_match_that_nobody_could_judge_says_so_in_place_of_what_was_expected_and_takes_nothing() => Device.Play(async device =>
     {
-        await device.Server.Grant("_Seat", Player.ObjectId, new { match = "the match", paid = 200 }, $"the match:{Player.ObjectId}");
+        await device.Server.Seat("the match", Player.ObjectId, paid: 200);
         await device.Server.Grant("the match",
             new("here", "", 0, [], new RuntimeConfig { MatchModeType = MatchModeType.LadderMatching }.ToByteArray(), [], IsLost: true));
         var end = new MatchEnd(Won(MatchModeType.LadderMatching).ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, "the match");
