@@ -16,12 +16,15 @@ public sealed class ResultUI(GameScene match) : Component
     /// <summary>Seconds from the title until it is quiet again: then the music may begin.</summary>
     const float Sung = 4;
 
-    /// <summary>Until the palace is down nothing dims it, and no cat draws the eye away. Then they come one after the other.</summary>
-    const float DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f, CatTime = .3f;
+    /// <summary>
+    /// From the last blow on the light tells who has won. Until the palace is down there is so little of it that nothing is hidden, and no
+    /// cat draws the eye away. Then they come one after the other.
+    /// </summary>
+    const float FirstLight = .22f, LightTime = 1.2f, DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f, CatTime = .3f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
 
     MatchEnd? end;
-    Node? title;
+    Node title = null!, light = null!;
     QualifyingFinishView? ranks;
     bool isShowFinishView, isLeaving, hasWon;
 
@@ -43,6 +46,9 @@ public sealed class ResultUI(GameScene match) : Component
         // The canvas itself stays: the herald stands on it.
         foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
+        title = App.Screens.Build(hasWon ? "victory" : "defeat");
+        light = match.Root.Add(title.Find("dusk"));
+        App.Tweens.Run(light, LightTime, t => light.Alpha = FirstLight * t);
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
         App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, Show);
         // What goes wrong with the books doesn't keep the player here.
@@ -55,7 +61,7 @@ public sealed class ResultUI(GameScene match) : Component
 
     void Show()
     {
-        title = match.Root.Add(App.Screens.Build(hasWon ? "victory" : "defeat"));
+        match.Root.Add(title);
         title.Find("world").Destroy();                                      // it is there
         FogOfWarClient.Dismiss(static _ => true);
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
@@ -69,12 +75,12 @@ public sealed class ResultUI(GameScene match) : Component
         App.Calls.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
         App.Calls.After(match.Root, Sung, () => ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_RESULT_TOGGLE), this));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
-        foreach (var shade in (Node?[])[title.Find("dusk"), title.Seek("rays")])
+        App.Tweens.Run(light, DuskTime, t => light.Alpha = FirstLight + (1 - FirstLight) * t, wait: DuskFrom);
+        if (title.Seek("rays") is { } rays)
         {
-            if (shade == null) continue;
-            float alpha = shade.Alpha;
-            shade.Alpha = 0;
-            App.Tweens.Run(title, DuskTime, t => shade.Alpha = alpha * t, wait: DuskFrom);
+            float alpha = rays.Alpha;
+            rays.Alpha = 0;
+            App.Tweens.Run(rays, DuskTime, t => rays.Alpha = alpha * t, wait: DuskFrom);
         }
         App.Tweens.Run(logo, FadeTime, t => logo.Scale = .6f + .4f * t, Ease.OutBack, then: () =>
         {
@@ -122,7 +128,7 @@ public sealed class ResultUI(GameScene match) : Component
     {
         bool isFirst = !isShowFinishView;
         isShowFinishView = true;
-        title!.Visible = false;
+        if (isFirst) FadeTitle();
         if (isFirst && end!.Scores.Mode == MatchModeType.Qualifying && !end.IsWatching)
         {
             ranks = Panel.AddTo(match, new QualifyingFinishView(end.Gains.Rank, ShowFinishView));
@@ -134,6 +140,14 @@ public sealed class ResultUI(GameScene match) : Component
         view.Leave = BackMainMenu;
         if (isFirst && end is { Scores.Mode: MatchModeType.LadderMatching, CountsForNobody: false }) view.ShowStakes(end, ShowFinishView);
         else view.Show(end!);
+    }
+
+    /// <summary>The page comes while it goes. Its button is gone at once: a second tap would pass over the next page.</summary>
+    void FadeTitle()
+    {
+        title.Find("backButton").Visible = false;
+        App.Tweens.Kill(light);
+        App.Tweens.Run(title, FadeTime, t => title.Alpha = light.Alpha = 1 - t, then: () => title.Visible = light.Visible = false);
     }
 
     /// <summary>Home, or straight back to the friends with whom the player came.</summary>
