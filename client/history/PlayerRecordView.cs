@@ -18,7 +18,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     string userId = "", wanted = "";
     int loads;
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>Leads from here to the first page of the profile. Without one there are no tabs.</summary>
@@ -39,7 +39,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         list.OnPress(i => ShowDetail(records[i]), "detailBtn");
         toggle0.Clicked += () => HomePage?.Invoke();
         HomePage = null;
-        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Own.hideRecord, static isOn => Store.SetUserCustomPermissions(isOn)));
+        hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Player.hideRecord, static isOn => Store.SetUserCustomPermissions(isOn)));
     }
 
     /// <summary>Opens with the matches of this player.</summary>
@@ -52,8 +52,8 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     protected override void OnShow()
     {
-        string player = wanted != "" ? wanted : Own.ObjectId;
-        hideRecordToggle.Visible = player == Own.ObjectId;
+        string player = wanted != "" ? wanted : Player.ObjectId;
+        hideRecordToggle.Visible = player == Player.ObjectId;
         if (player != userId) _ = Cloud.Alone(() => Load(player));
     }
 
@@ -65,7 +65,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         int load = ++loads;
         userId = player;
         Fill([]);
-        bool isHidden = player != Own.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.hideRecord;
+        bool isHidden = player != Player.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.hideRecord;
         var found = isHidden ? [] : await Waiting.Until(Node, () => Store.GetCompetitionRecord(player, Most, 0));
         if (load != loads || IsDestroyed) return;
         if (found == null) userId = "";

@@ -25,7 +25,7 @@ public static class Publisher
 
     static bool IsVesk => Cloud.Edition.Channel == "vesk";
     static bool IsOru => Cloud.Edition.Channel == "oru";
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <param name="complaint">null: nobody needs to know that it failed</param>
     static bool Call(string method, string? complaint = null, params string[] values)
@@ -84,8 +84,8 @@ public static class Publisher
     {
         if (!IsOru) return;
         string number = ((int)type).ToString(CultureInfo.InvariantCulture);
-        Log.Message($"SyncPlayerInfoOru:{Own.UserName}---:{Own.ObjectId}---:{number}");
-        Call("SyncPlayerInfoOru", null, Own.UserName, Own.ObjectId, number);
+        Log.Message($"SyncPlayerInfoOru:{Player.UserName}---:{Player.ObjectId}---:{number}");
+        Call("SyncPlayerInfoOru", null, Player.UserName, Player.ObjectId, number);
     }
 
     /// <summary>The program has something to say.</summary>

@@ -20,7 +20,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     RoomClient? search;
     float waited;
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <summary>The player can go: only then is he kept from it by a region that isn't known.</summary>
     public bool IsWaitedFor { get; set; }
@@ -40,7 +40,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
             Button(i).Clicked += () => OnServerButtonClicked(region);
         }
         Show();
-        if (Own.FixedRegion.Length == 0) ConnectToFetchBestRegion();
+        if (Player.FixedRegion.Length == 0) ConnectToFetchBestRegion();
     }
 
     protected override void OnDestroy() => search?.Close();
@@ -49,7 +49,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     {
         search?.Service();
         regionServer.Visible = IsWaitedFor;
-        bool isBlocked = IsWaitedFor && search != null && Own.FixedRegion.Length == 0 && waited < Patience;
+        bool isBlocked = IsWaitedFor && search != null && Player.FixedRegion.Length == 0 && waited < Patience;
         fetchingServerMask.Visible = connectMask.Visible = isBlocked;
         if (isBlocked && (waited += time) >= Patience) serverSelectView.Visible = true;
     }
@@ -63,7 +63,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     public void OnRegionListReceived(IReadOnlyList<Region> regions)
     {
-        if (Own.FixedRegion.Length > 0 || regions.Where(region => serverList.Contains(region.Code)).MinBy(region => region.Ping) is not { } best) return;
+        if (Player.FixedRegion.Length > 0 || regions.Where(region => serverList.Contains(region.Code)).MinBy(region => region.Ping) is not { } best) return;
         Take(best.Code);
         Log.Message("OnRegionPingCompleted " + best.Code);
     }
@@ -79,14 +79,14 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     void Take(string region)
     {
         App.Preferences.SetText(Chosen, region);
-        Own.FixedRegion = region;
+        Player.FixedRegion = region;
         Show();
     }
 
     void Show()
     {
-        regionText.Text = Own.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Own.FixedRegion) : LocalizationUtil.Localization("选择中");
-        for (int i = 0; i < serverList.Length; i++) App.Screens.Dress(Button(i), serverList[i] == Own.FixedRegion ? "btn_gold" : "btn_cream");
+        regionText.Text = Player.FixedRegion.Length > 0 ? ServerUtil.ConvertRegionCodeToText(Player.FixedRegion) : LocalizationUtil.Localization("选择中");
+        for (int i = 0; i < serverList.Length; i++) App.Screens.Dress(Button(i), serverList[i] == Player.FixedRegion ? "btn_gold" : "btn_cream");
     }
 
     Widget Button(int number) => serverSelectView.Find<Widget>($"serverButton{number + 1}");

@@ -17,7 +17,7 @@ sealed class HomePageView
     readonly string[] values = [.. facts.Select(static _ => "")];
     string userId = "", url = "";
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     public HomePageView(PlayerView page)
@@ -32,7 +32,7 @@ sealed class HomePageView
     /// <summary>What was known of him stays until the answers are there: all of it may have changed since.</summary>
     public void Show(string userId, string url, string name)
     {
-        playerSetting.Show(userId == Own.ObjectId, name);
+        playerSetting.Show(userId == Player.ObjectId, name);
         nameTxt.Text = Typed.Line(name);
         if (userId != this.userId)
         {
@@ -48,9 +48,9 @@ sealed class HomePageView
     /// <summary>The player has a new name or a new picture.</summary>
     void ShowOwn()
     {
-        if (userId != Own.ObjectId) return;
-        nameTxt.Text = Typed.Line(Own.UserName);
-        avatarImg.ShowFace(url = Own.Avatar);
+        if (userId != Player.ObjectId) return;
+        nameTxt.Text = Typed.Line(Player.UserName);
+        avatarImg.ShowFace(url = Player.Avatar);
     }
 
     void Tell(Fact fact, string value)
@@ -85,7 +85,8 @@ sealed class HomePageView
         (rankIcon.Visible, maxRankIcon.Visible) = (true, true);
         rankIcon.ShowRank(level);
         maxRankIcon.ShowRank(best);
-        (rankTxt.Text, maxRankTxt.Text) = (Own.GetQualifyingLevelName(level - 1, isHomePage: false), Own.GetQualifyingLevelName(best - 1, isHomePage: false));
+        (rankTxt.Text, maxRankTxt.Text) =
+            (Player.GetQualifyingLevelName(level - 1, isHomePage: false), Player.GetQualifyingLevelName(best - 1, isHomePage: false));
     }
 
     async Task UpdateTotalField(string who)

@@ -3,13 +3,13 @@ namespace Velmora.Client.Profile;
 /// <summary>A new name for the player: typed, checked, paid for, and told to everybody who knows him.</summary>
 static class NickName
 {
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <param name="changed">runs when he has it</param>
     public static void Ask(Scene scene, Action changed, string title = "修改昵称")
     {
-        NewNameView.Of(scene).Ask(title, Own.UserName, name => Change(scene, name, changed), filter: Filter);
+        NewNameView.Of(scene).Ask(title, Player.UserName, name => Change(scene, name, changed), filter: Filter);
     }
 
     /// <summary>What stays of a name while it is typed.</summary>
@@ -23,7 +23,7 @@ static class NickName
         if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
         if (PlayerName.Fault(name) is { } fault) return Say(fault);
         if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;                // he has been told
-        if (name == Own.UserName) return true;
+        if (name == Player.UserName) return true;
         try
         {
             if (await Store.IsDuplicateName(name)) return Say("名字重复，换一个试试");
@@ -35,12 +35,12 @@ static class NickName
             return Say(Reason.Of(refusal.Code));
         }
         if (!NewNameView.Of(scene).IsShown) return true;          // he has given it up meanwhile
-        bool isFree = Own.ChangeNameCount < Own.FreeChangeNameCount;
+        bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
         if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称", "确定", "取消")) return true;
-        if (!isFree && Own.Voucher < Rename.Cost) return !Say(Outcome.TooLittle.Why(Wanted.Name));
+        if (!isFree && Player.Voucher < Rename.Cost) return !Say(Outcome.TooLittle.Why(Wanted.Name));
         var (outcome, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (outcome != Outcome.Done) return Say(outcome.Why(Wanted.Name)) || outcome != Outcome.Already;
-        Own.UserName = name;
+        Player.UserName = name;
         if (scene.IsLoaded) changed();
         return true;
 

@@ -16,7 +16,7 @@ sealed class PlayerSetting
     bool isOwner, isShowSettingContent;
     string userName = "";
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     /// <param name="changed">the player has a new name or a new picture</param>
     public PlayerSetting(PlayerView page, Action changed)
@@ -28,7 +28,7 @@ sealed class PlayerSetting
         OnTap(copyNameOther, OnCopyNameClick);
         OnTap(changeName, () => NickName.Ask(page.Scene, () =>
         {
-            userName = Own.UserName;
+            userName = Player.UserName;
             changed();
         }));
         OnTap(giftCode, () => GiftPackageCodeView.Of(page.Scene).OnChangeActive());
@@ -60,7 +60,7 @@ sealed class PlayerSetting
     /// <summary>As high as what is in it: only accounts of the store have a picture there.</summary>
     void Fit()
     {
-        (syncAvatar.Visible, logout.Visible) = (Own.TapAuthAccessToken != "" && Own.TapAuthMacKey != "", LoginManager.Instance != null);
+        (syncAvatar.Visible, logout.Visible) = (Player.TapAuthAccessToken != "" && Player.TapAuthMacKey != "", LoginManager.Instance != null);
         var shown = settingContent.Kids.Where(static button => button.Visible).ToArray();
         float height = shown.Length * Step + Margin;
         settingContent.At.Y += (height - settingContent.Size.Y) / 2;             // its upper edge stays
@@ -78,13 +78,13 @@ sealed class PlayerSetting
     async Task SyncTapUserAvatar()
     {
         if (await TapCloud.Instance.FindStoreFace() is not { Length: > 0 } avatar) return;
-        if (avatar == Own.Avatar)
+        if (avatar == Player.Avatar)
         {
             Say("已是最新头像");
             return;
         }
         await Cloud.Connection.Ask(new SaveFace(avatar));
-        Own.Avatar = avatar;
+        Player.Avatar = avatar;
         await TapDataStorage.Instance.SaveAvatar();
         changed();
         Say("同步头像成功");

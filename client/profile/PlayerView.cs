@@ -15,7 +15,7 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     /// <summary>Who is shown; null: the player himself.</summary>
     (string UserId, string Url, string Name)? other;
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     protected override void OnCreate()
     {
@@ -33,7 +33,7 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
 
     protected override void OnShow()
     {
-        var (userId, url, name) = other ?? (Own.ObjectId, Own.Avatar, Own.UserName);
+        var (userId, url, name) = other ?? (Player.ObjectId, Player.Avatar, Player.UserName);
         homePageView.Show(userId, url, name);
     }
 
@@ -43,7 +43,7 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
     void ShowRecords()
     {
         var (shown, history) = (other, Free<PlayerRecordView>());
-        string userId = other?.UserId ?? Own.ObjectId;
+        string userId = other?.UserId ?? Player.ObjectId;
         history.HomePage = () =>
         {
             other = shown;

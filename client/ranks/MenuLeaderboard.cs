@@ -12,7 +12,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <param name="Friend">null for the player himself, who may have another name or face by now</param>
     readonly record struct Cell(User Known, FriendRecord? Friend)
     {
-        public User User => Friend == null && Own.Me is { } now ? now : Known;
+        public User User => Friend == null && Player.Me is { } now ? now : Known;
     }
 
     [Id] readonly Node menuLeaderboard = null!, emptyContent = null!, chosen = null!, MenuBar = null!;
@@ -22,7 +22,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     float updateCd;
     int news, turns = int.MaxValue;
 
-    static UserManager Own => UserManager.Instance;
+    static UserManager Player => UserManager.Instance;
 
     int leaderboardType
     {
@@ -51,12 +51,12 @@ public sealed class MenuLeaderboard(Node home) : Component
     {
         if (!await LoginManager.KnownTo(this)) return;
         await TapFriendsAPI.Instance.RefreshFriendInfos();
-        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Own.ObjectId, .. Own.friendInfos.Select(static friend => friend.User.Id)]);
+        var rows = await TapDataStorage.Instance.GetFriendsRankingListData([Player.ObjectId, .. Player.friendInfos.Select(static friend => friend.User.Id)]);
         if (IsDestroyed) return;
-        Own.friendRankData.Clear();
-        foreach (var row in rows ?? []) Own.friendRankData[row.userId] = row;
+        Player.friendRankData.Clear();
+        foreach (var row in rows ?? []) Player.friendRankData[row.userId] = row;
         ranked.Clear();
-        if (rows != null) ranked.AddRange(InOrder(Own.friendRankData.Keys));
+        if (rows != null) ranked.AddRange(InOrder(Player.friendRankData.Keys));
         RefreshFriends();
         Show();
         turns = Almanac.Instance.Turns;
@@ -65,10 +65,10 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <summary>Friends without a rank come last; the player without one is only there when nobody else is.</summary>
     static IEnumerable<Cell> InOrder(ICollection<string> ids)
     {
-        var own = Own.Me is { } user ? new Cell(user, null) : default(Cell?);
+        var own = Player.Me is { } user ? new Cell(user, null) : default(Cell?);
         if (ids.Count == 0) return own is { } alone ? [alone] : [];
-        var friends = Own.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
-        return ids.Select(id => id == Own.ObjectId ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
+        var friends = Player.friendInfos.Select(static friend => new Cell(friend.User, friend)).ToArray();
+        return ids.Select(id => id == Player.ObjectId ? own : friends.Cast<Cell?>().FirstOrDefault(cell => cell!.Value.User.Id == id)).OfType<Cell>()
             .Concat(friends.Where(cell => !ids.Contains(cell.User.Id)));
     }
 
@@ -90,7 +90,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     /// <summary>Answers whether anything has changed: most seconds nothing has.</summary>
     bool RefreshFriends()
     {
-        var now = Own.friendInfos;
+        var now = Player.friendInfos;
         bool isSame = now.Count == friends.Count;
         for (int i = 0; isSame && i < now.Count; i++) isSame = ReferenceEquals(now[i], friends[i].Friend);
         if (isSame) return false;
@@ -114,7 +114,7 @@ public sealed class MenuLeaderboard(Node home) : Component
             tab.Kids[0].Alpha = isChosen ? 1 : Dimmed;
             if (isChosen) chosen.At.X = tab.At.X + tab.Size.X * (.5f - tab.Pivot.X);
         }
-        emptyContent.Visible = !IsRanked && Own.areFriendsKnown && friends.Count == 0;
+        emptyContent.Visible = !IsRanked && Player.areFriendsKnown && friends.Count == 0;
         list.Count = Cells.Count;
         list.Refresh();
     }
@@ -131,6 +131,6 @@ public sealed class MenuLeaderboard(Node home) : Component
     void ShowCard(int entry)
     {
         var user = Cells[entry].User;
-        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), Own.RankOf(user.Id));
+        Panel.Of<PlayerDetails>(Scene).ShowCard(user.Id, user.Avatar, user.Nickname, list.MiddleOf(entry), Player.RankOf(user.Id));
     }
 }

@@ -28,8 +28,8 @@ public sealed class Rankings : Component
     Task reading = Task.CompletedTask;
     string[] friends = [];
 
-    static UserManager Own => UserManager.Instance;
-    static IEnumerable<string> Friends => Own.friendInfos.Select(static friend => friend.User.Id);
+    static UserManager Player => UserManager.Instance;
+    static IEnumerable<string> Friends => Player.friendInfos.Select(static friend => friend.User.Id);
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <summary>The scene's; whoever asks first has it read.</summary>
@@ -46,7 +46,7 @@ public sealed class Rankings : Component
     /// <summary>The player has a rank now: boards that were read before his first one don't know it.</summary>
     public void HasRank()
     {
-        if (friendsRankingInfos?.Exists(static row => row.userId == Own.ObjectId) != true) _ = Cloud.Alone(Init);
+        if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true) _ = Cloud.Alone(Init);
     }
 
     /// <summary>Read already, or now. Null: there is no answer.</summary>
@@ -69,14 +69,14 @@ public sealed class Rankings : Component
     {
         await before.ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         await Qualifying.KnowTiers();
-        List<string> ids = [Own.ObjectId, .. friends = [.. Friends]];
+        List<string> ids = [Player.ObjectId, .. friends = [.. Friends]];
         friendsRankingInfos = await Store.GetFriendsRankingListData(ids);
         wholeRegionRankingInfos = await Store.GetQualifyingRankingListData(Top);
         ownerRankingInfo = await Store.GetQualifyingData();
         Changed?.Invoke();
         friendsLadderInfos = await TapLeaderboard.Instance.GetGroupLeaderboard(ids);
         wholeRegionLadderInfos = await TapLeaderboard.Instance.GetLeaderboard();
-        ownerLadderInfo = await TapLeaderboard.Instance.GetOwnerLeaderboard(Own.ObjectId);
+        ownerLadderInfo = await TapLeaderboard.Instance.GetOwnerLeaderboard(Player.ObjectId);
         Changed?.Invoke();
     }
 
@@ -87,7 +87,7 @@ public sealed class Rankings : Component
         // Friends who have no rank yet follow at the first one. A ladder that nobody has climbed stays empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
-            var missing = Own.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
+            var missing = Player.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
                 .Prepend(Nobody with { Stars = isLadder ? 0 : Rank.First.Stars }).ExceptBy(board.Select(static who => who.UserId), static who => who.UserId)
                 .ToArray();
             foreach (var who in missing) board.Add(who with { Rank = board.Count + 1, Level = isLadder ? 0 : 1 });
@@ -98,16 +98,16 @@ public sealed class Rankings : Component
     /// <summary>The player's own line. It is there also when he stands on no board: with his first star, before he has played for more.</summary>
     public Standing OwnLine(bool isLadder, bool isFriends) =>
         Board(isLadder, isFriends).Find(static who => who.IsOwn) is { } listed ? listed
-        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Own.qualifyingLevel,
+        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Player.qualifyingLevel,
             Stars = ownerRankingInfo?.stars ?? Rank.First.Stars }
         : ownerLadderInfo is [var own, ..] ? Of(own) : Nobody with { Rank = Unlisted };
 
-    static Standing Nobody => new(Own.ObjectId, 0, Own.UserName, Own.Avatar);
+    static Standing Nobody => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
 
     static Standing Of(PlayerRank row, int rank) => Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
     static Standing Of(RankingRow row) =>
         Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
 
     /// <summary>He may have taken another name since.</summary>
-    static Standing Named(Standing who) => who.IsOwn ? who with { Name = Own.UserName, Avatar = Own.Avatar } : who;
+    static Standing Named(Standing who) => who.IsOwn ? who with { Name = Player.UserName, Avatar = Player.Avatar } : who;
 }
