@@ -27,9 +27,11 @@ public sealed class VelmoraServer : IAsyncDisposable
     readonly Silo silo;
     readonly Task chores;
     readonly Gauges gauges;
+    readonly CancellationTokenSource over;
     Settlements settlements = null!;
 
-    VelmoraServer(ILogger log, WebApplication web, Database database, RowStore store, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges)
+    VelmoraServer(ILogger log, WebApplication web, Database database, RowStore store, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges,
+        CancellationTokenSource over)
     {
         Log = log;
         this.web = web;
@@ -40,6 +42,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         this.silo = silo;
         this.chores = chores;
         this.gauges = gauges;
+        this.over = over;
     }
 
     /// <summary>Where this machine's players find it.</summary>
@@ -54,8 +57,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
-        var gauges = new Gauges(options.Clock);
-        var logs = ServerLog.Open(options.Log, gauges, options.Clock);
+        var (gauges, over) = (new Gauges(options.Clock), new CancellationTokenSource());
+        var logs = ServerLog.Open(options.Log, gauges, options.Clock, over.Token);
         var log = logs.CreateLogger("Velmora.Server");
         var database = Database.At(options.Database);
         var ledger = new Ledger(options.Clock, options.LimitSpeed);
@@ -108,7 +111,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches, () => silo.IsCutOff);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end));
-        return new(log, web, database, store, relays, saved, silo, chores, gauges) { settlements = settlements, Address = address };
+        return new(log, web, database, store, relays, saved, silo, chores, gauges, over) { settlements = settlements, Address = address };
 
         async Task Fill()
         {
@@ -224,6 +227,7 @@ public sealed class VelmoraServer : IAsyncDisposable
 
     public async ValueTask DisposeAsync()
     {
+        await over.CancelAsync();
         // Not on the caller's thread: the players' connections may need it to close.
         await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
         await web.DisposeAsync();

@@ -7,7 +7,8 @@ namespace Velmora.Server;
 /// What goes wrong here, for who runs it: what happened, when, and where in the code; beside it the warnings of all that the server
 /// stands on. Players' words may stand in it, and look like the server's: so each entry begins at the edge, and nothing else does.
 /// </summary>
-sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock) : ILoggerProvider
+/// <param name="end">of the server: what it breaks off then is no fault</param>
+sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, CancellationToken end) : ILoggerProvider
 {
     const int LongestLine = 1000, MostLines = 60;
 
@@ -20,17 +21,18 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock) 
 
     readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
 
-    public static ILoggerFactory Open(Action<string> write, Gauges gauges, TimeProvider clock)
+    public static ILoggerFactory Open(Action<string> write, Gauges gauges, TimeProvider clock, CancellationToken end = default)
     {
         var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
         foreach (var (part, least) in quiet) filter.Rules.Add(new(null, part, least, null));
-        return new LoggerFactory([new ServerLog(write, gauges, clock)], filter);
+        return new LoggerFactory([new ServerLog(write, gauges, clock, end)], filter);
     }
 
     public ILogger CreateLogger(string category) => new Part(this, category);
 
     void Write(LogLevel level, string part, string what, Exception? fault)
     {
+        if (end.IsCancellationRequested && fault?.GetBaseException() is OperationCanceledException) return;
         gauges.Fault();
         if (!entries.IsOn("")) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));

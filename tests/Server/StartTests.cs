@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using Dapper;
 using Npgsql;
 
@@ -27,6 +28,23 @@ public sealed class StartTests
         await start;
         machine.Dispose();
         Directory.Delete(place, true);
+    }
+
+    /// <summary>Then its players' rooms have only begun to open.</summary>
+    [Fact]
+    public async Task A_server_that_ends_as_soon_as_it_has_started_says_nothing_of_faults()
+    {
+        var (said, folder) = (new ConcurrentQueue<string>(), Directory.CreateTempSubdirectory("velmora"));
+        for (int i = 0; i < 3; i++)
+        {
+            var server = await VelmoraServer.Start(new()
+            {
+                Database = Path.Combine(folder.FullName, "test.db"), Content = static () => Task.Run(static () => Sim.Tests.Shipped.Content), Log = said.Enqueue
+            });
+            await server.DisposeAsync();
+        }
+        folder.Delete(true);
+        Assert.Empty(said);
     }
 
     [Fact]
