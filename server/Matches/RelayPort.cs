@@ -35,6 +35,9 @@ sealed class RelayPort : IDisposable, INetLogger
     /// <summary>A match is over. Whoever hears it may take his time: no tick waits for him.</summary>
     public event Action<NetworkMatch>? Ended;
 
+    /// <summary>Somebody watches a match here from now on. Comes from the thread of the ticks.</summary>
+    public event Action<string>? Watched;
+
     volatile bool isOver;
 
     /// <summary>Null: another program has this port.</summary>
@@ -95,6 +98,14 @@ sealed class RelayPort : IDisposable, INetLogger
     {
         if (matches.TryGetValue(match, out var left)) left.Dismiss(slot);
     });
+
+    /// <summary>He watches a match elsewhere now.</summary>
+    public void DismissWatcher(string player) => Do(() => Forget(player));
+
+    void Forget(string watcher)
+    {
+        foreach (var match in matches.Values) match.DismissWatcher(watcher);
+    }
 
     public Task<string[]> Running()
     {
@@ -198,7 +209,10 @@ sealed class RelayPort : IDisposable, INetLogger
         }
         // Whoever watches does so over one line: a new one takes the place of the last.
         if (pass.Slot < 0)
-            foreach (var other in matches.Values) other.DismissWatcher(pass.Player);
+        {
+            Forget(pass.Player);
+            Watched?.Invoke(pass.Player);
+        }
         match.Enter(request.Accept(), pass, hello);
     }
 

@@ -27,6 +27,7 @@ sealed class Relays : IDisposable
     {
         if (open(port) is not { } relay) return null;
         relay.Ended += match => Ended?.Invoke(match);
+        relay.Watched += player => Array.ForEach(Array.FindAll(All, other => other != relay), other => other.DismissWatcher(player));
         return relay;
     }
 

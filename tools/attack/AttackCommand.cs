@@ -54,10 +54,11 @@ static class AttackCommand
         using var match = new HonestMatch(address, tickets);
         var attacks = await Attacks.Prepare(address, tickets[0].Port, match.Player);
         await Feel(Task.Delay(first));               // the server still compiles what it does
+        double cores = 0;
         var calm = await Feel(Task.Delay(time < first ? first : time < longestCalm ? time : longestCalm));
-        Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of saves",16}{"memory",10}");
+        Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of saves",16}{"memory",10}{"cores",9}");
         long before = Memory(), most = before;
-        Print("nothing", calm, before, "");
+        Print("nothing", calm, before, cores, "");
         bool isFelt = false;
         foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(only)))
         {
@@ -89,7 +90,9 @@ static class AttackCommand
         async Task<Felt> Feel(Task until)
         {
             match.Count();
+            var (begun, before) = (Stopwatch.GetTimestamp(), Worked());
             await until;
+            cores = (Worked() - before) / Stopwatch.GetElapsedTime(begun);
             return match.Count();
         }
 
@@ -98,7 +101,14 @@ static class AttackCommand
             string? worse = felt.Against(calm);
             isFelt |= worse != null;
             most = Math.Max(most, Memory());
-            Print(name, felt, Memory(), $"{(worse == null ? "not felt" : $"FELT: {worse}")}; {tried}");
+            Print(name, felt, Memory(), cores, $"{(worse == null ? "not felt" : $"FELT: {worse}")}; {tried}");
+        }
+
+        // On a busy machine this says more than any time.
+        TimeSpan Worked()
+        {
+            server.Process.Refresh();
+            return server.Process.TotalProcessorTime;
         }
 
         long Memory()
@@ -108,7 +118,7 @@ static class AttackCommand
         }
     }
 
-    static void Print(string what, Felt felt, long memory, string judged) =>
+    static void Print(string what, Felt felt, long memory, double cores, string judged) =>
         Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half.GetValueOrDefault("saves"),13:0.0} ms{memory,7} MB   {judged}"));
+            $"{what,-60}{felt.Ticks,16:0.0}{felt.Gap,11:0} ms{felt.Half.GetValueOrDefault("saves"),13:0.0} ms{memory,7} MB{cores,9:0.00}   {judged}"));
 }

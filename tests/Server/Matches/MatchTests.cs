@@ -352,7 +352,7 @@ public sealed class MatchTests
     }
 
     [Fact]
-    public async Task All_players_are_sent_away_when_their_match_goes_on_elsewhere()
+    public async Task On_several_ports_a_match_can_leave_its_players_and_nobody_watches_twice()
     {
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
@@ -364,9 +364,12 @@ public sealed class MatchTests
         var next = relays.At(relays.Port);
         Assert.NotEqual(first.Port, next.Port);         // another core has time for it
         Host(next, match);
-        var guests = Enumerable.Range(0, Players).Select(slot =>
-            new Caller(next.Port, [.. new Pass(match, $"{slot:x24}", slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]])).ToArray();
+        var guests = Enumerable.Range(0, Players).Select(slot => Enter(next, match, slot, $"{slot:x24}")).ToArray();
         await Play([], () => guests.All(g => g.IsConnected));
+        using var watching = Enter(first, $"{0:x24}", -1, match);
+        await Play([], () => watching.IsConnected);
+        using var anew = Enter(next, match, -1, match);
+        await Play([], () => anew.IsConnected && !watching.IsConnected);
         relays.Leave(match, moves: 1);              // late news of how it came here
         Assert.Contains(match, await relays.Running());
         relays.Leave(match, moves: 2);
@@ -374,6 +377,9 @@ public sealed class MatchTests
         Assert.DoesNotContain(match, await relays.Running());
         Assert.Empty(faults);
         foreach (var guest in guests) guest.Dispose();
+
+        Caller Enter(RelayPort relay, string match, int slot, string player) =>
+            new(relay.Port, [.. new Pass(match, player, slot, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]]);
 
         void Host(RelayPort relay, string id) =>
             relay.Host(new(id, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
