@@ -8,7 +8,6 @@ public partial struct Transform2D
     public Fp Rotation;
 
     public readonly FpVec2 Up => FpVec2.Up.Rotate(Rotation);
-    public readonly FpVec2 Right => FpVec2.Right.Rotate(Rotation);
 }
 
 /// <summary>Nothing is pushed by physics: the kinds only choose who is found by a search.</summary>
