@@ -61,7 +61,7 @@ sealed class SavedTicks(string file, Action gone, ILogger log)
     public void Delete() => Then(() =>
     {
         Leave();
-        File.Delete(file);
+        if (File.Exists(file)) File.Delete(file);               // one that was declined at once has none, nor a folder
         return true;
     });
 
