@@ -147,6 +147,7 @@ public sealed class Player(Node home) : Component
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
         InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
         home.Find("chestKeys").Visible = true;
+        home.Find("chestWaits").Visible = Own.Gear.keyCount >= ChestStage.KeysOfChest;
         home.Find<Widget>("chestKeysTxt").Text = $"{Math.Min(Own.Gear.keyCount, ChestStage.KeysOfChest)}/{ChestStage.KeysOfChest}";
         dailyGiftPackRedDots.Visible = !TakeDailyGift.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
     }
