@@ -304,15 +304,18 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         if (lost.IsCompletedSuccessfully) await End(lost.Result);
     }
 
+    /// <summary>
+    /// Orleans refuses to stop what never ran, and to dispose of it once it has been stopped otherwise. Whatever that had begun would go on for ever,
+    /// and one part of it without a pause.
+    /// </summary>
     static async Task End(IHost lost)
     {
-        using var host = lost;
         using var soon = new CancellationTokenSource(farewell);
-        ((SiloTable)host.Services.GetRequiredService<IMembershipTable>()).Leave(2 * farewell);
-        var end = host.StopAsync(soon.Token);
+        ((SiloTable)lost.Services.GetRequiredService<IMembershipTable>()).Leave(2 * farewell);
+        var end = lost.StopAsync(soon.Token);
         await end.ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
-        // Orleans refuses to stop what never ran. Whatever that had begun would go on for ever, and one part of it without a pause.
-        if (end.IsFaulted) await host.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(soon.Token);
+        if (end.IsFaulted) await lost.Services.GetRequiredService<ISiloLifecycleSubject>().OnStop(soon.Token);
+        else lost.Dispose();
     }
 
     public async ValueTask DisposeAsync()

@@ -30,9 +30,11 @@ public sealed class SiloTests
         await silo.Address();
     }
 
-    /// <summary>Fails to join after some of it runs already.</summary>
+    /// <summary>The first time it fails to join after some of it runs already.</summary>
     sealed class Halfway : ILifecycleParticipant<ISiloLifecycle>
     {
+        bool hasFailed;
+
         public TaskCompletionSource Ended { get; } = new();
 
         public void Participate(ISiloLifecycle silo)
@@ -42,12 +44,17 @@ public sealed class SiloTests
                 Ended.TrySetResult();
                 return Task.CompletedTask;
             });
-            silo.Subscribe(nameof(Halfway), ServiceLifecycleStage.BecomeActive, static _ => throw new IOException("there is no way"));
+            silo.Subscribe(nameof(Halfway), ServiceLifecycleStage.AfterRuntimeGrainServices, _ =>
+            {
+                if (hasFailed) return Task.CompletedTask;
+                hasFailed = true;
+                throw new IOException("there is no way");
+            });
         }
     }
 
     [Fact]
-    public async Task What_a_server_has_begun_ends_when_it_cant_join_the_others()
+    public async Task What_a_server_has_begun_ends_when_it_cant_join_the_others_and_it_tries_again()
     {
         await using var storage = await TestServer.Start();
         await using var database = Database.At(storage.Database);
@@ -56,6 +63,7 @@ public sealed class SiloTests
             lend => lend.AddSingleton(new Players(new())).AddSingleton<ILifecycleParticipant<ISiloLifecycle>>(halfway));
         await Assert.ThrowsAsync<CloudException>(() => silo.Address().AsTask());
         await Wait.For(halfway.Ended.Task);
+        await Wait.For(silo.Join());
     }
 
     /// <summary>His rows are there as well as anywhere, and rooms aren't.</summary>
