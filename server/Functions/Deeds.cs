@@ -21,7 +21,7 @@ sealed class Deeds(RowStore store, TimeProvider clock)
     }
 
     void OpenOne<TDeed, T>(Desk desk) where TDeed : Deed<T> =>
-        desk.Changes<TDeed, Done<T>>((who, deed, work) => Do(work, who, typeof(TDeed).Name, deed.Rows, deed.Do));
+        desk.Changes<TDeed, Done<T>>((who, deed, work) => Do(work, who, typeof(TDeed).Name, deed.Classes, deed.Do));
 
     /// <summary>Lets a rule change a player's rows. His account is held first, so that all he does waits for each other.</summary>
     /// <param name="why">stands beside what happens to his vouchers</param>

@@ -42,7 +42,7 @@ sealed class TestBooks
 
     public int Coins => Own<Account>().coin;
 
-    public T Do<T>(Deed<T> deed) => Do(deed.Rows, deed.Do);
+    public T Do<T>(Deed<T> deed) => Do(deed.Classes, deed.Do);
 
     /// <summary>For rules that the server calls by itself.</summary>
     public T Do<T>(string[] classes, Func<Books, T> rule)

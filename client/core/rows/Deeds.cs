@@ -10,7 +10,7 @@ public partial class TapDataStorage
     /// </code>
     /// </summary>
     /// <returns>what came of it; nothing unless it is done</returns>
-    public Task<(Outcome Outcome, T? Got)> Do<T>(Deed<T> deed) => Do(deed, deed.Rows);
+    public Task<(Outcome Outcome, T? Got)> Do<T>(Deed<T> deed) => Do(deed, deed.Classes);
 
     /// <param name="classes">of his rows that may change, beside the account</param>
     public async Task<(Outcome Outcome, T? Got)> Do<T>(IChange<Done<T>> deed, params string[] classes)
@@ -42,7 +42,7 @@ public partial class TapDataStorage
     public (Outcome Outcome, T? Got) Try<T>(Deed<T> deed)
     {
         var rows = new List<Row>();
-        foreach (string name in (string[])[Account.Class, Prices.Class, .. deed.Rows])
+        foreach (string name in (string[])[Account.Class, Prices.Class, .. deed.Classes])
         {
             var held = all.First(rows => rows.Class == name);
             if (held.Mine == null && (held.IsGlobal || held.HasFailed || name == Account.Class)) return (Outcome.Failed, default);
