@@ -83,6 +83,7 @@ public sealed partial class FinishView
         var scores = Begin(end);
         ShowHead(SheetOf(end));
         continueBtn.Clicked += next;
+        continueBtn.Attach(new WayOut());
         Arrange(continueBtn);
         cashview.Visible = true;
         foreach (var other in (Node[])[finishContent, star, overviewBtn, dataviewBtn, accusationBtnBtn, addFriendSwitch]) other.Visible = false;

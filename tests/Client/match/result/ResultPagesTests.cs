@@ -15,7 +15,7 @@ public sealed class ResultPagesTests
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.Equal(["cashview", "continueBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
-        match.App.Stage.Tap("continueBtn");
+        match.App.Keys.Down(Key.Escape);
         match.Run(.5f);
         // bots make no friends
         Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"],
