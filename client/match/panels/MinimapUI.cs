@@ -16,7 +16,7 @@ public sealed class MinimapUI : Component
     static readonly int mirroredColumn = (int)(2 * (GameData.Map.Middle - GameData.Map.FirstCell.X.ToFloat()) / GameData.Map.Cell.ToFloat()) - 1;
 
     readonly string screen, dot;
-    readonly Dictionary<EntityRef, Widget> heroDots = [];
+    readonly List<Widget> heroDots = [];
     Widget? MapImage, Cells;
     Widget leftPalace = null!, rightPalace = null!;
 
@@ -76,9 +76,11 @@ public sealed class MinimapUI : Component
 
     void UpdateDot(Frame frame, ForOfWar fog)
     {
+        int heroes = 0;
         foreach (var hero in frame.With<Transform2D, PlayerData, CharacterData>())
         {
-            if (!heroDots.TryGetValue(hero, out var dot)) heroDots[hero] = dot = Put(screen, this.dot);
+            if (heroes == heroDots.Count) heroDots.Add(Put(screen, this.dot));
+            var dot = heroDots[heroes++];
             ref readonly var unit = ref frame.Get<CharacterData>(hero);
             var at = frame.Get<Transform2D>(hero).Position;
             var colours = UISettings.Default;
@@ -87,6 +89,8 @@ public sealed class MinimapUI : Component
             dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
             dot.At = ToMap(at);
         }
+        // In practice one goes when another comes.
+        for (; heroes < heroDots.Count; heroes++) heroDots[heroes].Visible = false;
     }
 
     void UpdateActiveState(Frame frame)

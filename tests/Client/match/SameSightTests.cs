@@ -158,8 +158,14 @@ public sealed class SameSightTests
             while (always.Tick < second * 60) always.Run();
             jumping.Hear();
             bool isSmoky = jumping.Look().ContainsKey("loose fx/death_puff");
-            ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / log.Count);
-            while (jumping.Tick < always.Tick) jumping.Run();
+            // He looks for the place: too far back, and there.
+            foreach (int away in (int[])[-1000, 0])
+            {
+                jumping.Hear();
+                ((ReplaySession)jumping.Session).JumpTo((double)(always.Tick + away) / log.Count);
+                do jumping.Run();
+                while (jumping.Tick < always.Tick + away);
+            }
             foreach (string sound in jumping.Hear().Where(IsNews)) faults.Add($"{second} s: hears {sound}");
             if (!isSmoky && jumping.Look().ContainsKey("loose fx/death_puff")) faults.Add($"{second} s: sees mice go up in smoke");
             always.Run(jumping.Tick - always.Tick);
@@ -200,6 +206,42 @@ public sealed class SameSightTests
             ((ReplaySession)who.Session).JumpTo(second / (double)(End + After));
             while (who.Tick < second * 60) who.Run();
         }
+    }
+
+    /// <summary>In practice he takes another one whatever he is just doing.</summary>
+    [Fact]
+    public void Who_takes_another_hero_sees_nothing_more_of_the_last_one()
+    {
+        const int Second = 60, Begun = 20 * Second;
+        var config = GameData.Content.NewConfig();
+        (config.Seed, config.MatchModeType, config.TeamSize, config.PlayersCount, config.LobbyTime) = (3, MatchModeType.Practice, 1, 1, 1);
+        (config.Playground, config.GameNetMode, config.AiPlayerCount, config.IsFillAi) = (true, GameNetMode.Local, 1, true);
+        var relay = new Relay(new MatchRules());
+        var player = new RandomPlayer(1, new());
+        var exchanges = new List<int>();
+        for (int tick = 0; tick < 80 * Second; tick++)
+        {
+            Press(relay, 0, player);
+            if (tick < Begun && tick % Second == 0) relay.Command(0, new PracticeSettingCommand { IsLevelUp = true, IsCooling = true });
+            if (tick == 0 || tick > Begun && tick % 400 == 0)
+            {
+                relay.Record(0, LocalMatch.Player(GameData.Heroes[tick / 400 % GameData.Heroes.Length], 0, "P0"));
+                if (tick > 0) exchanges.Add(tick);
+            }
+            relay.Close();
+        }
+        using var always = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
+        using var jumping = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), relay.Log));
+        var faults = new List<string>();
+        foreach (int tick in exchanges)
+        {
+            while (always.Tick < tick + 10) always.Run();
+            ((ReplaySession)jumping.Session).JumpTo((double)always.Tick / relay.Log.Count);
+            while (jumping.Tick < always.Tick) jumping.Run();
+            always.Run(jumping.Tick - always.Tick);
+            foreach (string fault in Compare(always, jumping).Where(static fault => !fault.Contains(" minion_"))) faults.Add($"{tick / Second} s: {fault}");
+        }
+        Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
     /// <summary>One after the other takes a hero, and makes sure of him two seconds later.</summary>
