@@ -350,7 +350,7 @@ public partial struct DriftData
     /// <summary>Left behind on the way, again and again.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
-    /// <summary>How far he moves. Where a place or somebody is aimed at, the way there counts.</summary>
+    /// <summary>How far he moves where he points. Where a place or somebody is aimed at, the way there counts.</summary>
     public Fp Distance;
 
     [State] public Fp FaceTargetDirection;
@@ -367,6 +367,8 @@ public partial struct DriftData
     public Fp Time;
 
     [State] public Fp Timed;
+
+    /// <summary>The way that he goes this time, as long as it is.</summary>
     [State] public FpVec2 Direction;
     [State] public FpVec2 TargetPos;
 

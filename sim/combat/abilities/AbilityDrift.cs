@@ -7,8 +7,7 @@ public partial struct DriftData
     /// <summary>Points the dash at a place relative to the caster, without starting it.</summary>
     internal void Aim(in FpVec2 way, Fp time)
     {
-        Direction = way.Normalized;
-        Distance = way.Length;
+        Direction = way;
         Time = time;
     }
 
@@ -55,13 +54,13 @@ public unsafe partial struct Ability
             Drift.StartDriftTimed -= frame.DeltaTime;
             return;
         }
-        if (Drift.Distance <= 0 || Drift.Timed <= 0) return;
+        if (Drift.Timed <= 0) return;
 
-        Fp speed = Drift.JumpSpeed != 0 ? Drift.JumpSpeed : Fp.SafeDiv(Drift.Distance, Drift.Time);
+        Fp speed = Drift.JumpSpeed != 0 ? Drift.JumpSpeed : Fp.SafeDiv(Drift.Direction.Length, Drift.Time);
         if (Drift.Timed < frame.DeltaTime) speed *= Drift.Timed / frame.DeltaTime;
         if (Drift.Timed == Drift.Time)
-            Drift.TargetPos = frame.Get<Transform2D>(owner).Position + Drift.Direction * Drift.Distance;
-        UpdatePathFinding(frame, owner, Drift.Direction, speed, Drift.TargetPos, Drift.FaceTargetDirection);
+            Drift.TargetPos = frame.Get<Transform2D>(owner).Position + Drift.Direction;
+        UpdatePathFinding(frame, owner, Drift.Direction.Normalized, speed, Drift.TargetPos, Drift.FaceTargetDirection);
         Drift.Timed -= frame.DeltaTime;
 
         if (!Drift.IntervalControl.Enabled || Drift.ProjectilePrototype.Id == 0) return;
@@ -99,7 +98,7 @@ public unsafe partial struct Ability
     public void OnJumpEvent(Frame frame, EntityRef item)
     {
         AnimationPlayTime = AnimationTime + Drift.Timed;
-        frame.Events.JumpEvent(item, Drift.JumpSpeed, Drift.Distance);
+        frame.Events.JumpEvent(item, Drift.JumpSpeed, Drift.Direction.Length);
         var data = frame.Find<ItemData>(item);
         if (data != null) data->SetLife(frame, Drift.Timed + frame.DeltaTime);
     }

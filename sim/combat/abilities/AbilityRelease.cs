@@ -81,8 +81,8 @@ public unsafe partial struct Ability
         }
         if (shot.IsAttackShift && go) DashToward(frame, owner, ref abilities, target);
         else if (go)
-            Drift.Direction = direction != FpVec2.Zero ? direction.Normalized
-                : abilities.Direction != FpVec2.Zero ? abilities.Direction.Normalized : new(abilities.MoveDirection, 0);
+            Drift.Direction = Drift.Distance * (direction != FpVec2.Zero ? direction.Normalized
+                : abilities.Direction != FpVec2.Zero ? abilities.Direction.Normalized : new(abilities.MoveDirection, 0));
         if (direction == FpVec2.Zero) direction = new(abilities.MoveDirection, 0);
         return go;
     }

@@ -15,10 +15,8 @@ public unsafe partial struct TriggerAbilityEffect
 
         var way = to->Position - from->Position;
         var time = Fp.SafeDiv(way.Length, MoveSpeed);
-        ref var dash = ref ability->Drift;
-        dash.Distance = way.Length;
-        dash.Direction = way.Normalized;
-        dash.Time = dash.Timed = ability->AnimationTime = time;
+        ability->Drift.Start(way, time);
+        ability->AnimationTime = time;
         frame.Events.AbilityTriggered(owner, Type, 0, time, 0, FpVec2.Zero);
     }
 }

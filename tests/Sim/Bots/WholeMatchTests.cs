@@ -50,7 +50,7 @@ public sealed class WholeMatchTests
     static readonly string[] both =
     [
         "Abilities.MoveDirection", "Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "ApplyOnTimeBehavior.TimedApply",
-        "ApplyOnTouchBehavior.Conditions", "CharacterData.TeamID", "DriftData.Distance", "DriftData.Time", "FadeOut.StartTime",
+        "ApplyOnTouchBehavior.Conditions", "CharacterData.TeamID", "DriftData.Time", "FadeOut.StartTime",
         "FollowBehavior.Distance", "Fruit.Timed", "ItemData.ItemLevel", "MovablePassage.MovementRemaining", "MoveDirectionBehavior.Speed",
         "MoveDirectionBehavior.StartAttenuationTime", "PhysicsCollider2D.IsTrigger", "PhysicsCollider2D.Radius", "PhysicsCollider2D.Reports",
         "Range.MinValue", "RefractiveDamageEffect.Value", "SkillShot.AttackRange", "Spawner.TeamID", "Spawner.Time", "StatsData.MaxValue",

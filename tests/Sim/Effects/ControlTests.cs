@@ -122,7 +122,7 @@ public sealed class ControlTests : Shots
 
         Frame.Get<Transform2D>(Objects()[0]).Position = new(0, 6);
         new TriggerAbilityEffect { Type = AbilityType.Attack, MoveSpeed = 12 }.Apply(Frame, Hero, Objects()[0]);
-        Assert.Equal((6, FpVec2.Up, Fp.Half), (attack->Drift.Distance, attack->Drift.Direction, attack->Drift.Time));
+        Assert.Equal((new FpVec2(0, 6), Fp.Half), (attack->Drift.Direction, attack->Drift.Time));
     }
 
     [Fact]
