@@ -12,8 +12,6 @@ public sealed partial class AIBlackboardInitializer
     /// <summary>In ranked play, from the lowest level to the highest.</summary>
     public required (AssetRef<BotGraph> Foe, AssetRef<BotGraph> Friend)[] Ranked { get; init; }
 
-    const int FirstMatches = 3;
-
     /// <param name="isFoe">he plays for a side without people</param>
     public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
     {
@@ -25,7 +23,7 @@ public sealed partial class AIBlackboardInitializer
     };
 
     /// <summary>He has hardly played; or not long, and has never won three times in a row, which lifts him a level.</summary>
-    static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches
+    static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches.Count
         || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1;
 }
 
@@ -40,7 +38,8 @@ public static class BotBrain
         SetDefendTime(frame, hero, 1);
     }
 
-    static bool HasPeople(Frame frame, int team)
+    /// <summary>Somebody has chosen this side, also if he is away.</summary>
+    internal static bool HasPeople(Frame frame, int team)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerData(slot)?.TeamID == team) return true;

@@ -10,6 +10,9 @@ public sealed class FirstMatches : Asset
 {
     internal const string File = "heroes/first_matches";
 
+    /// <summary>So many matches are somebody's first.</summary>
+    public const int Count = 3;
+
     static readonly FirstMatches none = new();
 
     /// <summary>Where the data say nothing, all are drawn.</summary>

@@ -144,7 +144,7 @@ public sealed partial class LobbySystem
         var first = FirstMatches.Of(frame);
         Span<int> pool = stackalloc int[MostHeroes];
         bool matched = config.Mode is { Bots: Minds.ByLevel, Foes: not Foes.Guests };
-        int count = matched && config.TotalField < 3 ? Fill(pool, team == 0 ? first.Friends : first.Foes)
+        int count = matched && config.TotalField < FirstMatches.Count ? Fill(pool, team == 0 ? first.Friends : first.Foes)
             : matched && config.MatchLevel == 2 ? Fill(pool, first.Later)
             : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
         foreach (ref var seat in frame.Open(global.CallbackPlayers)) Take(pool, ref count, seat.Value.HeroIndex);
@@ -215,7 +215,7 @@ public sealed partial class LobbySystem
         Span<int> pool = stackalloc int[MostHeroes], friends = stackalloc int[MostHeroes], foes = stackalloc int[MostHeroes];
         int count = GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone), friendCount = 0, foeCount = 0;
         if (config.MatchModeType == MatchModeType.Matching)
-            if (config.TotalField < 3) (friendCount, foeCount) = (Fill(friends, first.Friends), Fill(foes, first.Foes));
+            if (config.TotalField < FirstMatches.Count) (friendCount, foeCount) = (Fill(friends, first.Friends), Fill(foes, first.Foes));
             else if (config.MatchLevel == 2) count = Fill(pool, first.Later);
 
         foreach (ref var bot in frame.Open(global.Bots(0)))

@@ -62,7 +62,7 @@ sealed class Listening : IDisposable
         LocalizationUtil.Use(app.Texts);
         // Here time runs faster than files are read.
         app.Sound.Prepare(Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories).Select(NameOf)).Wait();
-        app.Scenes.Load(LocalMatch.Make(null, MatchModeType.AIMatching, 0, seed));
+        app.Scenes.Load(LocalMatch.Make(null, MatchModeType.CreateRoom, 0, seed));       // with no beginner on one side
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(Picture);
         app.Sound.Listener = Hear;
         while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)

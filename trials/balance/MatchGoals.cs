@@ -14,6 +14,9 @@ static class MatchGoals
 
     const int LeastWins = 44, MostWins = 56;
 
+    /// <summary>Between two who win as often lie so many roots of their matches at most, but for three times in a thousand.</summary>
+    const int ByChance = 3;
+
     public static void PrintHeroes(Content content, WatchedMatch[] matches)
     {
         Console.WriteLine("hero          matches  wins  damage  kills  deaths   gold");
@@ -46,7 +49,8 @@ static class MatchGoals
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
         double hidden = 100 * matches.Average(m => m.Story.Hidden);
-        int left = matches.Count(m => m.Winner == 0), lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
+        int left = matches.Count(m => m.Winner == 0), right = matches.Count(m => m.Winner == 1);
+        int lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
         return Print(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
             // In hundreds of matches there is one who is never hurt, or never gets away, or waits long for his chance at a tower.
             & Print(lazy <= heroes.Count / OneMayStay,
@@ -54,8 +58,7 @@ static class MatchGoals
             & Print(idle <= heroes.Count / OneMayStay,
                 $"nobody idles for {LongestIdle} s, but for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
             & Print(hidden <= MostHidden, $"mates stand on one spot in at most {MostHidden} % of the time: {hidden:0.0} %")
-            & Print(Math.Max(left, matches.Length - left) <= 0.7 * matches.Length || matches.Length < 40,
-                $"no side wins more than 70 %: left {left}, right {matches.Length - left}")
+            & Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right), $"both sides win as often, but for chance: left {left}, right {right}")
             & Print(Lasting(matches, 20) >= 90, $"nine matches in ten take 8 to 20 minutes: {Lasting(matches, 20):0} %");
     }
 

@@ -75,10 +75,10 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         }
     }
 
-    /// <summary>In a player's first match the other side's bots stop buying early.</summary>
+    /// <summary>In a player's first match the bots against him stop buying early: those of a side without people.</summary>
     static bool IsContent(Frame frame, EntityRef hero)
     {
-        if (frame.Config.TotalField != 0 || frame.Get<CharacterData>(hero).TeamID != 1) return false;
+        if (frame.Config.TotalField != 0 || BotBrain.HasPeople(frame, frame.Get<CharacterData>(hero).TeamID)) return false;
         int held = 0;
         foreach (ref var item in frame.Open(frame.Get<Inventory>(hero).Items))
             if (item.Index != Inventory.Empty) held++;

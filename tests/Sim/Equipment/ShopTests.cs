@@ -143,14 +143,15 @@ public sealed class ShopTests : IDisposable
     }
 
     [Theory]
-    [InlineData(0, 1, "1 1 1 1")]
-    [InlineData(1, 1, "1 1 1 1 1")]
-    [InlineData(0, 0, "1 1 1 1 1")]
-    public void Bots_against_a_beginner_stop_at_four(int matches, int team, string held)
+    [InlineData(0, 0, "1 1 1 1")]
+    [InlineData(1, 0, "1 1 1 1 1")]
+    [InlineData(0, 1, "1 1 1 1 1")]       // beside him, or with one of his friends
+    public void Bots_against_a_beginner_stop_at_four(int matches, int people, string held)
     {
         Offer(1, 1);
         arena.Config.TotalField = matches;
-        Unit.TeamID = team;
+        Unit.TeamID = 1;
+        for (int slot = 1; slot <= people; slot++) arena.Frame.SetPlayerData(slot, new() { TeamID = 1 });
         Unit.Coins = 10;
         for (int i = 0; i < 5; i++) arena.Frame.Signals.ShopCommand(PlayerRef.Of(0), true, false, 1, -1);
         Assert.Equal(held, Held);
