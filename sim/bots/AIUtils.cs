@@ -9,7 +9,10 @@ public static unsafe class AIUtils
     public static readonly Fp Sight = 14;
 
     /// <summary>How far heroes stand from each other so that each can be seen.</summary>
-    static readonly Fp Step = (Fp)1.25;
+    static readonly Fp Step = (Fp)1.25, Toes = (Fp)1.1;
+
+    /// <summary>With less of his way left he stands.</summary>
+    static readonly Fp LeastStep = (Fp)0.2;
 
     const int AttacksInAFight = 3, NearTheFront = 8, MostCorners = 30;
 
@@ -45,6 +48,19 @@ public static unsafe class AIUtils
         return isThere ? FpVec2.Zero : way.Normalized;
     }
 
+    /// <summary>Holds the stick that way, if he gets on there: who pushes on against a hedge, a tower or a closed gate sways before it.</summary>
+    /// <param name="way">of length 1; one that is much shorter isn't worth a step</param>
+    public static void Walk(Frame frame, EntityRef hero, ref Input input, FpVec2 way)
+    {
+        if (way.SqrLength > 1) way = way.Normalized;
+        bool getsOn = frame.Assets.Find(frame.Get<KCC>(hero).Settings) is not { } feet || feet.Along(frame, hero, way).Length >= LeastStep;
+        input.Direction = getsOn ? Input.ConvertDirectionSet(way.Normalized) : (byte)0;
+    }
+
+    /// <summary>Who walks goes on until he is so near; who stands sets out again a step later. Else he would stumble behind whatever moves.</summary>
+    public static bool IsThere(Frame frame, EntityRef hero, Fp distance, Fp near) =>
+        distance <= (frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? near + 1 : near);
+
     /// <summary>How far it is to a place on foot: round the hedge, though it may lie just behind.</summary>
     public static Fp LengthOfWay(Frame frame, FpVec2 from, FpVec2 to)
     {
@@ -59,20 +75,43 @@ public static unsafe class AIUtils
     }
 
     /// <summary>Away from the mates who stand on his toes; zero when nobody does.</summary>
-    public static FpVec2 Apart(Frame frame, EntityRef hero)
+    /// <param name="more">so much farther than he needs to</param>
+    public static FpVec2 Apart(Frame frame, EntityRef hero, Fp more = default)
     {
-        var place = frame.Get<Transform2D>(hero).Position;
-        int team = frame.Get<CharacterData>(hero).TeamID;
         FpVec2 away = default;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-        {
-            ref var mate = ref frame.Get<CharacterData>(other);
-            if (other == hero || mate.TeamID != team || mate.IsDead) continue;
-            var way = place - frame.Get<Transform2D>(other).Position;
-            if (way.SqrLength >= Step * Step) continue;
-            away += way.SqrLength > 0 ? way.Normalized : new(0, hero.Index > other.Index ? 1 : -1);
-        }
+            if (IsBeside(frame, hero, other, Step + more, out var from)) away += from;
         return away;
+    }
+
+    /// <summary>
+    /// The same way among mates: past who walks, behind who stands, and away from who is too near. Whoever were pushed back as soon as he
+    /// comes near would tremble there.
+    /// </summary>
+    /// <param name="way">of length 1, or zero</param>
+    public static FpVec2 Among(Frame frame, EntityRef hero, FpVec2 way)
+    {
+        foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
+            if (IsBeside(frame, hero, other, Toes, out var from)) way += from;
+        Fp near = frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? Step + Fp.Half : Step;
+        foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
+        {
+            if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(way, from) >= 0) continue;
+            way -= from * FpVec2.Dot(way, from);
+            // Each keeps to his right.
+            if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero) way += new FpVec2(-from.Y, from.X);
+        }
+        return way;
+    }
+
+    /// <param name="from">from the mate to him, with length 1</param>
+    static bool IsBeside(Frame frame, EntityRef hero, EntityRef other, Fp near, out FpVec2 from)
+    {
+        ref var mate = ref frame.Get<CharacterData>(other);
+        from = frame.Get<Transform2D>(hero).Position - frame.Get<Transform2D>(other).Position;
+        Fp distance = from.Length;
+        from = distance > 0 ? from.Normalized : new(0, hero.Index > other.Index ? 1 : -1);
+        return other != hero && mate.TeamID == frame.Get<CharacterData>(hero).TeamID && !mate.IsDead && distance < near;
     }
 
     /// <summary>The foremost tower that a team still has, else its palace.</summary>
@@ -124,18 +163,10 @@ public static unsafe class AIUtils
     public static bool IsHelpless(in CharacterData unit) => unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned;
 
     /// <summary>How far an ability reaches, as bots see it.</summary>
-    public static Fp RangeOf(Ability* ability)
-    {
-        if (ability == null) return 0;
-        switch (ability->Data.Field)
-        {
-            case AbilityData.RANGESKILL: return ability->Data.RangeSkill.AttackRange;
-            case AbilityData.SKILLSHOT:
-                ref var shot = ref ability->Data.SkillShot;
-                return shot.IsAttackFollow ? shot.ViewRange : shot.AttackRange;
-            default: return 0;
-        }
-    }
+    public static Fp RangeOf(Ability* ability) => ability == null ? 0 : RangeOf(*ability);
+
+    public static Fp RangeOf(in Ability ability) =>
+        ability.Data.Field == AbilityData.SKILLSHOT && ability.Data.SkillShot.IsAttackFollow ? ability.Data.SkillShot.ViewRange : ability.Reach;
 
     /// <summary>The reach of a building's own attack.</summary>
     public static Fp TowerRange(Frame frame, EntityRef tower)
@@ -147,7 +178,23 @@ public static unsafe class AIUtils
     public static bool IsReady(Frame frame, EntityRef hero, AbilityType type)
     {
         var ability = frame.Get<Abilities>(hero).GetAbility(frame, type);
-        return ability != null && ability->TimeControl.Enabled;
+        return ability != null && IsReady(*ability);
+    }
+
+    /// <summary>A skill may have cooled down and still not answer: he is silenced, or what it has sent out is under way.</summary>
+    public static bool IsReady(in Ability ability) => ability.TimeControl.Enabled && (ability.Type.IsAttack || ability.State == AbilityState.Ready);
+
+    /// <summary>A skill that he can use now and that takes him wherever he points, also with nobody there; None without one.</summary>
+    public static AbilityType WayOut(Frame frame, EntityRef hero)
+    {
+        if (!frame.Has<CharacterData>(hero) || !frame.Has<Abilities>(hero) || IsHelpless(frame.Get<CharacterData>(hero))) return AbilityType.None;
+        for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)
+        {
+            var ability = frame.Get<Abilities>(hero).GetAbility(frame, skill);
+            if (ability != null && (ability->Drift.Distance > 0 || ability->Drift.IsSnap || ability->IsJump)
+                && IsReady(*ability) && SkillLevel(frame.Get<CharacterData>(hero), skill) >= 1) return skill;
+        }
+        return AbilityType.None;
     }
 
     public static int SkillLevel(in CharacterData unit, AbilityType type) => type switch

@@ -17,7 +17,7 @@ static unsafe class PlaceLaws
     const int SameStick = 5;
 
     /// <summary>So often somebody turns back within a second when he sways.</summary>
-    const int Sways = 3;
+    const int Sways = 3, Trembles = 6;
 
     /// <summary>In a tick. Less isn't seen, and more a foe's hook has done.</summary>
     static readonly Fp Stir = (Fp)0.02, Leap = (Fp)0.3;
@@ -62,6 +62,20 @@ static unsafe class PlaceLaws
                 ? $"he steers {Input.ConvertDirectionGet(cat.Input.Direction)}, and sways at {cat.At}" : null;
         }),
 
+        // He may turn round for a blow, a mate or another goal, but not all the time.
+        new("no bot trembles", static cat =>
+        {
+            var sway = cat.Notes<Tremor>();
+            var step = cat.At - cat.WasAt;
+            bool isFree = cat.FreeFor > 1 && step.Length < Leap && cat.Frame.Get<PlayerData>(cat.Entity).AITakeover;
+            if (!isFree || cat.Frame.Tick - sway.Since > MatchPlan.TickRate) (sway.Turns, sway.Since) = (0, cat.Frame.Tick);
+            if (step.Length < Stir) return null;
+            if (isFree && FpVec2.Dot(step, sway.Step) < 0) sway.Turns++;
+            sway.Step = isFree ? step : default;
+            return sway.Turns == Trembles && !IsUnder(cat, isPush: true) && !IsUnder(cat, isPush: false)
+                ? $"in \"{StateOf(cat)}\" he runs to and fro at {cat.At}" : null;
+        }),
+
         new("bots come where a player calls them", static cat =>
         {
             var errand = cat.Notes<Errand>();
@@ -89,6 +103,12 @@ static unsafe class PlaceLaws
     sealed class Sway
     {
         public int Stick, Turns, Since;
+        public FpVec2 Step;
+    }
+
+    sealed class Tremor
+    {
+        public int Turns, Since;
         public FpVec2 Step;
     }
 

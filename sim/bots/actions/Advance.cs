@@ -11,6 +11,6 @@ public sealed class Advance : BotAction
         ref var input = ref frame.Get<AiConfig>(entity).Input;
         input.Clear();
         var way = AIUtils.WayTo(frame, entity, AIUtils.TowerPoint(frame, 1 - frame.Get<CharacterData>(entity).TeamID));
-        input.Direction = Input.ConvertDirectionSet((way + AIUtils.Apart(frame, entity)).Normalized);
+        AIUtils.Walk(frame, entity, ref input, AIUtils.Among(frame, entity, way));
     }
 }

@@ -10,17 +10,12 @@ public sealed unsafe class Drift : BotAction
 
     public override void Update(Frame frame, EntityRef entity)
     {
-        if (!frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity) || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
-        for (var skill = AbilityType.Skill_1; skill <= AbilityType.Skill_3; skill++)
-        {
-            var ability = frame.Get<Abilities>(entity).GetAbility(frame, skill);
-            if (ability == null || ability->Drift.Distance <= 0 || !ability->TimeControl.Enabled) continue;
-            Fp range = ability->Data.Field == AbilityData.SKILLSHOT ? ability->Data.SkillShot.AttackRange : AIUtils.RangeOf(ability);
-            ref var bot = ref frame.Get<AiConfig>(entity);
-            bot.Input.Clear();
-            AIUtils.Cast(ref bot.Input, skill, Direction(frame, entity) * range);
-            return;
-        }
+        var skill = AIUtils.WayOut(frame, entity);
+        if (skill == AbilityType.None || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
+        var ability = frame.Get<Abilities>(entity).GetAbility(frame, skill);
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        bot.Input.Clear();
+        AIUtils.Cast(ref bot.Input, skill, Direction(frame, entity) * ability->Reach);
     }
 
     FpVec2 Direction(Frame frame, EntityRef entity)

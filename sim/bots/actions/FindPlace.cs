@@ -40,10 +40,10 @@ public sealed unsafe class FindPlace : BotAction
         int commodity = AIUtils.GetCommodityIndex(frame, entity);
         if (!player.AITakeover) return;
         bot.Input.Clear();
-        var apart = AIUtils.Apart(frame, entity);
+        way = way.Normalized;
         // Who is called passes a mate who stands in a narrow place.
-        if (Mode == FindPlaceMode.Call && FpVec2.Dot(way, apart) < 0) apart = default;
-        bot.Input.Direction = Input.ConvertDirectionSet((way.Normalized + apart).Normalized);
+        bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(way, AIUtils.Apart(frame, entity)) < 0;
+        AIUtils.Walk(frame, entity, ref bot.Input, passes ? way : AIUtils.Among(frame, entity, way));
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
         frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
     }
@@ -89,8 +89,12 @@ public sealed unsafe class FindPlace : BotAction
         return feet != null && !feet->IsActive ? bot.RNGDirection : FpVec2.Zero;
     }
 
-    FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place) =>
-        AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(entity).Position, place) < RandomRange ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
+    /// <summary>Among mates who have come, too, he needn't be as near.</summary>
+    FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place)
+    {
+        Fp near = AIUtils.Apart(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
+        return AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(entity).Position, place) < near ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
+    }
 
     FpVec2 Defend(Frame frame, EntityRef entity, ref AiConfig bot, int team)
     {

@@ -22,15 +22,25 @@ public sealed unsafe class Gank : BotAction
         var ability = frame.Get<Abilities>(entity).GetAbility(frame, AbilityType);
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
-        if (way.Length <= AIUtils.RangeOf(ability) || ability != null && ability->Drift.Distance != 0) AIUtils.Cast(ref bot.Input, AbilityType, way);
-        else bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
+        if (ability != null && (ability->Drift.Distance != 0 || IsInReach(frame, entity, *ability, way.Length))) AIUtils.Cast(ref bot.Input, AbilityType, way);
+        else AIUtils.Walk(frame, entity, ref bot.Input, AIUtils.WayTo(frame, entity, place + way));
     }
 
+    /// <summary>Between two blows he stays on his heels. Whom he just reaches he would lose with the next step, and stumble.</summary>
+    static bool IsInReach(Frame frame, EntityRef hero, in Ability ability, Fp distance) =>
+        !ability.TimeControl.Enabled ? AIUtils.IsThere(frame, hero, distance, ability.Reach - 1)
+        : distance <= AIUtils.RangeOf(ability) - (frame.Get<Abilities>(hero).IsPathFinding(frame, hero) ? 0 : Fp.Half);
+
+    /// <summary>The hostile hero who is nearest.</summary>
     public static bool GetTarget(Frame frame, EntityRef hero, out EntityRef target)
     {
         target = default;
         foreach (ref readonly var hit in Ability.Around(frame, hero, AIUtils.Sight))
-            if (AIUtils.IsVisibleFoe(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero) target = hit.Entity;
-        return !target.IsNone;
+            if (AIUtils.IsVisibleFoe(frame, hero, hit.Entity, out var foe) && foe->Type == UnitType.Hero)
+            {
+                target = hit.Entity;
+                return true;
+            }
+        return false;
     }
 }

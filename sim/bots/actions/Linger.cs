@@ -16,11 +16,12 @@ public sealed unsafe class Linger : BotAction
     public override void Update(Frame frame, EntityRef entity)
     {
         if (!frame.Has<CharacterData>(entity) || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
-        var place = Choose(frame, entity);
+        var place = frame.Navigation.Nearest(Choose(frame, entity));
         ref var input = ref frame.Get<AiConfig>(entity).Input;
         input.Clear();
-        var way = FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > Near ? AIUtils.WayTo(frame, entity, place) : FpVec2.Zero;
-        input.Direction = Input.ConvertDirectionSet((way + AIUtils.Apart(frame, entity)).Normalized);
+        bool isThere = AIUtils.IsThere(frame, entity, FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
+        var way = isThere ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
+        AIUtils.Walk(frame, entity, ref input, AIUtils.Among(frame, entity, way));
     }
 
     /// <summary>Another place every few seconds; it follows from the time, so nothing has to be remembered.</summary>

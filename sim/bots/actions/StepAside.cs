@@ -10,6 +10,6 @@ public sealed class StepAside : BotAction
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
         ref var input = ref frame.Get<AiConfig>(entity).Input;
         input.Clear();
-        input.Direction = Input.ConvertDirectionSet(AIUtils.Apart(frame, entity).Normalized);
+        AIUtils.Walk(frame, entity, ref input, AIUtils.Apart(frame, entity, more: Fp.Half));
     }
 }

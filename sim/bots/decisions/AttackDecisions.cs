@@ -34,7 +34,7 @@ public sealed unsafe class HasAttackTarget : BotDecision
         {
             int level = i == 0 ? unit.InputInfo.Skill1Level : i == 1 ? unit.InputInfo.Skill2Level : i == 2 ? unit.InputInfo.Skill3Level : 1;
             var ability = abilities.GetAbility(frame, abilityTypes[i]);
-            if (level < 1 || ability == null || i < 3 && !ability->TimeControl.Enabled) continue;
+            if (level < 1 || ability == null || i < 3 && !AIUtils.IsReady(*ability)) continue;
             Fp range = AIUtils.RangeOf(ability);
             most = FpMath.Max(most, range);
             if (i == 3) attackRange = range;
@@ -59,7 +59,7 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
         if (again || AbilityType == AbilityType.Skill_3_Strengthen) return again && AbilityType == AbilityType.Skill_3_Strengthen;
 
         var ability = abilities.GetAbility(frame, AbilityType);
-        if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !ability->TimeControl.Enabled || AIUtils.IsHelpless(unit)) return false;
+        if (AIUtils.SkillLevel(unit, AbilityType) < 1 || ability == null || !AIUtils.IsReady(*ability) || AIUtils.IsHelpless(unit)) return false;
         foreach (ref readonly var hit in Ability.Around(frame, entity, AIUtils.RangeOf(ability)))
             if (AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe)
                 && (foe->Type is not (UnitType.Tower or UnitType.Base) || AbilityType == AbilityType.Attack)) return true;
@@ -67,18 +67,8 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
     }
 }
 
-public sealed unsafe class HasDrift : BotDecision
+/// <summary>A dash is ready that leads away from here.</summary>
+public sealed class HasDrift : BotDecision
 {
-    public override bool Decide(Frame frame, EntityRef entity)
-    {
-        if (!frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return false;
-        ref var unit = ref frame.Get<CharacterData>(entity);
-        if (AIUtils.IsHelpless(unit)) return false;
-        for (var skill = AbilityType.Skill_3; skill >= AbilityType.Skill_1; skill--)
-        {
-            var ability = frame.Get<Abilities>(entity).GetAbility(frame, skill);
-            if (ability != null && ability->Drift.Distance > 0 && ability->TimeControl.Enabled) return AIUtils.SkillLevel(unit, skill) >= 1;
-        }
-        return false;
-    }
+    public override bool Decide(Frame frame, EntityRef entity) => AIUtils.WayOut(frame, entity) != AbilityType.None;
 }

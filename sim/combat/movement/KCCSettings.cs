@@ -98,6 +98,22 @@ public sealed unsafe class KCCSettings : Asset
         return true;
     }
 
+    /// <summary>What is left of a way beside all that he touches: nothing in a corner.</summary>
+    public FpVec2 Along(Frame frame, EntityRef entity, FpVec2 way)
+    {
+        var position = frame.Get<Transform2D>(entity).Position;
+        var contacts = frame.Physics.OverlapCircle(position, Radius);
+        for (int round = 0; round < 2; round++)
+            foreach (ref readonly var contact in contacts)
+            {
+                if (filterHitEntity(frame, contact, entity)) continue;
+                var normal = (position - contact.Point).Normalized;
+                if (round > 0 && FpVec2.Dot(way, normal) < -Grazing) return FpVec2.Zero;
+                way = NotInto(way, normal);
+            }
+        return way;
+    }
+
     static FpVec2 Along(in FpVec2 wish, in FpVec2 normal) => wish - normal * FpVec2.Dot(wish, normal);
 
     static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) => FpVec2.Dot(way, normal) < 0 ? Along(way, normal) : way;

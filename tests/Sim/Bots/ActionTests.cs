@@ -34,6 +34,29 @@ public sealed class ActionTests : Minds
         Assert.Equal(prey, HFSM.GetEntity(Frame, hero, "Target"));
     }
 
+    /// <summary>Else he would try it again and again, and hardly get away.</summary>
+    [Fact]
+    public unsafe void A_bot_flees_by_a_skill_that_takes_him_away_now()
+    {
+        var hero = Hero(0, 9);
+        foreach (var (isWayOut, state, isJump, dash) in new (bool, AbilityState, bool, DriftData)[]
+        {
+            (true, AbilityState.Ready, false, new() { Distance = 4 }), (true, AbilityState.Ready, false, new() { IsSnap = true }),
+            (true, AbilityState.Ready, true, default), (false, AbilityState.Ready, false, default),
+            (false, AbilityState.Ready, false, new() { Direction = new(4, 0) }),         // with this one he has leapt at somebody
+            (false, AbilityState.Cooldown, true, default),                               // it is still under way
+        })
+        {
+            ref var skill = ref Skill(hero, AbilityType.Skill_1, 6);
+            (skill.State, skill.IsJump, skill.Drift) = (state, isJump, dash);
+            Input(hero) = default;
+            new Drift { Mode = FindPlaceMode.Retreat }.Update(Frame, hero);
+            Assert.Equal((isWayOut, isWayOut ? 1 : 0), (new HasDrift().Decide(Frame, hero), Input(hero).skillId));
+        }
+        Skill(hero, AbilityType.Skill_2, 6).IsJump = true;                 // he hasn't learned it
+        Assert.False(new HasDrift().Decide(Frame, hero));
+    }
+
     [Fact]
     public void Bots_walk_with_the_second_foremost_minion()
     {

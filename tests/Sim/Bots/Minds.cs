@@ -45,7 +45,7 @@ public abstract class Minds : IDisposable
         int at = 0;
         while (at < all.Count && all[at].Type != type) at++;
         ref var ability = ref at < all.Count ? ref all[at] : ref all.Add(new() { Type = type });
-        ability.TimeControl.Time = 0;
+        (ability.TimeControl.Time, ability.State) = (0, AbilityState.Ready);
         ability.Data.SkillShot.AttackRange = ability.Data.SkillShot.ViewRange = range;
         return ref ability;
     }

@@ -103,6 +103,14 @@ public class WalkingTests
             frame.Step(input, true);
         }
 
+        /// <summary>As a bot does.</summary>
+        public void Walk(FpVec2 way)
+        {
+            var wish = new Input();
+            AIUtils.Walk(frame, hero, ref wish, way);
+            Walk(wish.Direction);
+        }
+
         public void Dispose() => frame.Dispose();
     }
 
@@ -143,6 +151,31 @@ public class WalkingTests
                 (before, step) = (stroll.Position, next);
             }
             Assert.True(turns < 2, $"from {start} with the stick at {stick} he comes to {stroll.Position} and turns {turns} times in a second");
+        }
+    }
+
+    /// <summary>A mate who is never quite still pushes him into hedges and corners.</summary>
+    [Fact]
+    public void A_bot_who_can_get_no_farther_stands()
+    {
+        const int Pushes = 120, Shift = 3;
+        using var stroll = new Stroll(speed: 4);
+        var random = new Random(1);
+        for (int push = 0; push < Pushes; push++)
+        {
+            FpVec2 start;
+            do start = new(random.Next(-60, 60), random.Next(-14, 16));
+            while (!stroll.IsWay(start));
+            FpVec2 before = stroll.Position = start, step = default;
+            int stick = random.Next(1 + Shift, 181 - Shift), turns = 0;
+            for (int tick = 0; tick < 300; tick++)
+            {
+                stroll.Walk(Input.ConvertDirectionGet((byte)(stick + (tick / 6 % 2 == 0 ? Shift : -Shift))));
+                var next = stroll.Position - before;
+                if (tick > 240 && FpVec2.Dot(next, step) < 0) turns++;
+                (before, step) = (stroll.Position, next);
+            }
+            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, he turns {turns} times in a second at {stroll.Position}");
         }
     }
 
