@@ -5,28 +5,36 @@ static class Cleaning
 {
     static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10), longestMatch = TimeSpan.FromHours(3);
 
+    /// <summary>Rows that go in one change: others wait for it.</summary>
+    const int AtOnce = 1000;
+
     public static Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end) => Task.WhenAll(
-        Chore.Run(() => database.Change(work => Clean(work, database.Machine, clock.GetUtcNow().ToUnixTimeMilliseconds())), pause,
-            "Old answers and sessions stay a while longer", clock, log, end),
+        Chore.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), pause, "Old answers and sessions stay a while longer", clock, log, end),
         Chore.Run(database.Copy, pause, "There is no new copy of the database", clock, log, end));
 
-    static async Task<int> Clean(Work work, string machine, long now)
+    static async Task Clean(Database database, long now)
     {
-        long then = now - (long)kept.TotalMilliseconds;
-        return await work.Execute("delete from answer where at < @now", new { now })
-            + await work.Execute($"""
-                delete from record where class in ('{string.Join("', '", Rights.Fading)}') and updated < @then
-                """, new { then })
-            // One that runs here is needed, also when this machine has slept for a night in the middle of it.
-            + await work.Execute($"""
-                delete from record where class = '{RunningMatch.Class}' and updated < @begun
-                and not (data->>'{nameof(RunningMatch.Machine)}' = @machine and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))
-                """, new { begun = now - (long)longestMatch.TotalMilliseconds, machine })
-            + await work.Execute($"""
-                delete from record where class = '{RuleBook.Class}' and updated < @then
-                and not exists (select 1 from record match
-                    where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
-                """, new { then })
-            + await RoomStore.Clean(work, now) + await Presences.Clean(work, now) + await Conversations.Clean(work, now);
+        var values = new { now, then = now - (long)kept.TotalMilliseconds, begun = now - (long)longestMatch.TotalMilliseconds, database.Machine, AtOnce };
+        await Remove("answer", "account, request", "at < @now");
+        await Remove("record", "class, id", $"class in ('{string.Join("', '", Rights.Fading)}') and updated < @then");
+        // One that runs here is needed, also when this machine has slept for a night in the middle of it.
+        await Remove("record", "class, id", $"""
+            class = '{RunningMatch.Class}' and updated < @begun
+            and not (data->>'{nameof(RunningMatch.Machine)}' = @Machine and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))
+            """);
+        await Remove("record", "class, id", $"""
+            class = '{RuleBook.Class}' and updated < @then
+            and not exists (select 1 from record match
+                where match.class = '{RunningMatch.Class}' and match.data->>'{nameof(RunningMatch.Rules)}' = record.id)
+            """);
+        foreach (var clean in (Func<Work, long, Task<int>>[])[RoomStore.Clean, Presences.Clean, Conversations.Clean]) await All(work => clean(work, now));
+
+        Task Remove(string table, string key, string which) =>
+            All(work => work.Execute($"delete from {table} where ({key}) in (select {key} from {table} where {which} limit @AtOnce)", values));
+
+        async Task All(Func<Work, Task<int>> some)
+        {
+            while (await database.Change(some) >= AtOnce) { }
+        }
     }
 }

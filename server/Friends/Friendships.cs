@@ -23,7 +23,7 @@ sealed record Block(string other) : ILink { public static string Class => "_Bloc
 /// </summary>
 sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Func<string, IPlatform?> platforms)
 {
-    const int Most = 100;
+    const int Most = 100, MostWishes = 1000;
 
     /// <summary>Somebody doesn't want to hear another any more, or does again.</summary>
     public event Action<string, string, bool>? Blocked;
@@ -70,6 +70,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             if (await Unlink<Block>(work, who, other)) work.AfterCommit(() => Blocked?.Invoke(who, other, false));
             if (await Has<Block>(work, other, who)) return false;
             if (!await Link(work, other, new FriendWish(who))) return false;                   // he has asked before
+            if (await RowStore.Count<FriendWish>(work, other) > MostWishes) await Forget(work, other);
             await players.Tell(work, other, new FriendNotice(FriendEvent.RequestCame, who));
             return true;
         });
@@ -149,6 +150,13 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         await players.Tell(work, friend, new FriendNotice(FriendEvent.Offline, who));
         return true;
     }
+
+    /// <summary>Anybody may ask him, and his list stays short enough to be read: who has never played goes first, and then the oldest.</summary>
+    static Task<int> Forget(Work work, string who) => work.Execute($"""
+        delete from record where class = '{FriendWish.Class}' and id = (
+            select link.id from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}'
+            where link.class = '{FriendWish.Class}' and link.owner = @who order by {HasPlayed}, link.created, link.id limit 1)
+        """, new { who });
 
     async Task<bool> Link<T>(Work work, string who, T link) where T : class, ILink => await store.Add(work, who, link, Id(who, link.other)) != null;
 

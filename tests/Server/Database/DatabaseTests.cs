@@ -33,7 +33,7 @@ public sealed class DatabaseTests
     }
 
     [Fact]
-    public async Task A_match_that_runs_here_is_kept_while_the_machine_sleeps()
+    public async Task What_is_old_goes_and_a_match_that_runs_here_stays_while_the_machine_sleeps()
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
@@ -41,12 +41,17 @@ public sealed class DatabaseTests
         foreach (var (id, machine, isOver) in ((string, string, bool)[])
             [("runs", database.Machine, false), ("over", database.Machine, true), ("lost", "gone", false)])
             await server.Grant(id, new(machine, "", 0, [], [], [], IsOver: isOver));
+        await database.Change(static work => work.Execute("""
+            with recursive old(n) as (select 1 union all select n + 1 from old where n < 2500)
+            insert into answer (account, request, reply, at) select 'mimi', cast(n as text), '', 0 from old
+            """));
         clock.Passed = TimeSpan.FromHours(8);
         using var end = new CancellationTokenSource();
         var cleaned = Cleaning.Run(database, clock, Microsoft.Extensions.Logging.Abstractions.NullLogger.Instance, end.Token);
         await end.CancelAsync();
         await cleaned;
         Assert.Equal(["runs"], await server.Sql<string>("select id from record where class = '_Match'"));
+        Assert.Equal(0, (await server.Sql<int>("select count(*) from answer")).Single());
     }
 
     [Fact]

@@ -62,5 +62,13 @@ public sealed class FriendshipTests
         }
         await server.Seat("garden", last);
         Assert.Equal(last, (await mimi.Ask(new ListFriendRequests(0, 1))).Single().From.Id);
+
+        // A crowd that only asks pushes out nobody but its own.
+        var crowd = Enumerable.Range(1, 1000).Select(static i => $"crowd{i}").ToArray();
+        await server.Grant(crowd.Select(static one => (Person.Class, one, (object)new { nickname = one, shortId = one }, (string?)one)));
+        await server.Grant(crowd.Select(one => (FriendWish.Class, her.Id, (object)new { other = one }, (string?)$"{her.Id}:{one}")));
+        for (int i = 0; i < 10; i++) await (await server.Enter()).Item1.Ask(new AskFriendship(her.Id));
+        Assert.Equal(last, (await mimi.Ask(new ListFriendRequests(0, 1))).Single().From.Id);
+        Assert.InRange((await server.Sql<int>("select count(*) from record where class = '_FriendRequest'"))[0], 1000, 1010);
     }
 }
