@@ -51,7 +51,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     }
 
     /// <summary>Where those who have won cheer while it falls: beside it, towards the middle of the garden.</summary>
-    static readonly Vector2[] posts = [new(6.6f, -1.6f), new(9.6f, .2f), new(9.2f, -3.8f)];
+    static readonly Vector2[] posts = [new(6.2f, -2), new(7.9f, 1.3f), new(9.5f, -1.7f)];
 
     void Gather()
     {
