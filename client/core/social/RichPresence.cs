@@ -67,8 +67,8 @@ public partial class TapFriendsAPI
     /// <summary>What was told, or still waits to be, ends with the account that wanted to tell it.</summary>
     public void ForgetRichPresence()
     {
-        waiting.Clear();
-        (waiting, saying) = ([], Task.CompletedTask);
+        waiting.Clear();                                        // whoever is telling it has nothing left to say
+        (waiting, saying) = ([], Task.CompletedTask);           // and the next account begins anew
         told.Clear();
     }
 
