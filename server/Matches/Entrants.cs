@@ -1,5 +1,4 @@
 using System.Data.Common;
-using System.Text.Json;
 using Dapper;
 using Velmora.Sim;
 using Velmora.Engine;
@@ -19,19 +18,27 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
 
     Dictionary<int, InheritInfoAsset>? pieces;
 
-    sealed record Found(string Class, string Data);
-
     /// <summary>Whoever has a seat, before he has said anything: in his first set, and still without a hero.</summary>
-    public async Task<RuntimePlayer> Expect(MatchSeat seat, MatchModeType mode) => (await Admit(seat, mode, [new()], null))[0];
+    public async Task<RuntimePlayer[]> Expect(MatchSeat[] seats, MatchModeType mode)
+    {
+        var heroes = (await content.Value).Heroes;
+        var rows = await Read(seats.Select(static seat => seat.Player)) ?? throw Away;
+        return [.. seats.Select(seat => Admit(heroes, rows, seat, mode, [new()], null)[0])];
+    }
 
     /// <param name="choices">one after the other: his account is looked up for all of them together</param>
     /// <param name="held">what the match knows of him: a hero that it gave him itself stays his</param>
     public async Task<RuntimePlayer[]> Admit(MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
     {
         var heroes = (await content.Value).Heroes;
-        if (await Read(seat.Player) is not { } rows)
-            return held != null ? [.. choices.Select(choice => Choose(choice, held, heroes))]
-                : throw new CloudException(Refused.Later, "the accounts are away");
+        if (await Read([seat.Player]) is { } rows) return Admit(heroes, rows, seat, mode, choices, held);
+        return held != null ? [.. choices.Select(choice => Choose(choice, held, heroes))] : throw Away;
+    }
+
+    static CloudException Away => new(Refused.Later, "the accounts are away");
+
+    RuntimePlayer[] Admit(HeroInfo[] heroes, Stored[] rows, MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
+    {
         var (account, gear, prices) = (Of<Account>(), Of<Gear>(), Of<Prices>());
         var free = mode == MatchModeType.LadderMatching ? [] : prices.limitedHeroExemption;
         bool areAllFree = mode == MatchModeType.CreateRoom && prices.roomHeroExemption;
@@ -52,8 +59,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         }
 
         T Of<T>() where T : class, IRow, new() =>
-            new Row(new(T.Class, "", 0, 0, rows.Find(static row => row.Class == T.Class) is { } found
-                ? JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(found.Data, CloudJson.Options)! : [])).As<T>();
+            Array.Find(rows, row => row.Class == T.Class && (row.Owner == seat.Player || row.Owner == ""))?.As<T>() ?? Row.Empty(T.Class).As<T>();
 
         bool MayPlay(HeroInfo hero) =>
             account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
@@ -80,15 +86,11 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
     }
 
     /// <returns>null: the accounts are away</returns>
-    async Task<List<Found>?> Read(string who)
+    async Task<Stored[]?> Read(IEnumerable<string> players)
     {
-        try
-        {
-            return (await Retry.Run(() => database.Read(c => c.QueryAsync<Found>($"""
-                select class, data from record where class in ('{Account.Class}', '{Gear.Class}') and owner = @who and slot = ''
-                union all select class, data from record where class = '{Prices.Class}'
-                """, new { who })), Attempts, pause, static fault => fault is DbException)).AsList();
-        }
+        var values = new DynamicParameters();
+        string all = $"{Stored.OneEach([Account.Class, Gear.Class], values, players)} union all {Stored.Any<Prices>()}";
+        try { return [.. await Retry.Run(() => database.Read(c => c.QueryAsync<Stored>(all, values)), Attempts, pause, static fault => fault is DbException)]; }
         catch (DbException fault)
         {
             log.LogWarning(fault, "a player chooses his hero without his account");

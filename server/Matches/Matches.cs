@@ -87,7 +87,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         if (!isThere || of != null) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
         await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
         var seats = room.Seats();
-        var people = await Task.WhenAll(seats.Select(seat => entrants.Expect(seat, room.Has.Get(InRoom.Mode))));
+        var people = await entrants.Expect(seats, room.Has.Get(InRoom.Mode));
         return await database.Change(
             async work => await Enter(work, await Find(work, key, of) ?? await Begin(work, room, seats, people, enter.Language),
                 who, enter, mayWatch: enter.Watches || room.Mode.Foes == Foes.Guests))
@@ -249,13 +249,12 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
     async Task<RuntimeConfig> Settings(Work work, Gathering room, int people, string language)
     {
         var (config, type, mode) = (content.Value.Result.NewConfig(), room.Has.Get(InRoom.Mode), room.Mode);
-        var played = (await RowStore.Read<Battles>(work, room.People[0].Player))?.matchData ?? new();
-        int rank = 1;
-        foreach (var (player, _, _) in mode.Bots == Minds.ByRank ? room.People : [])
-        {
-            rank = Math.Max(rank, (await RowStore.Read<PlayerRank>(work, player))?.level ?? 1);
-            if ((await RowStore.Read<Battles>(work, player))?.matchData is { } others && others.totalField > played.totalField) played = others;
-        }
+        var (values, areRanked) = (new DynamicParameters(), mode.Bots == Minds.ByRank);
+        string[] who = [.. room.People.Take(areRanked ? room.People.Length : 1).Select(static one => one.Player)];
+        var rows = await work.All<Stored>(Stored.OneEach([Battles.Class, PlayerRank.Class], values, who), values);
+        var played = rows.Where(static row => row.Class == Battles.Class).OrderBy(row => Array.IndexOf(who, row.Owner))
+            .Select(static row => row.As<Battles>().matchData).MaxBy(static one => one.totalField) ?? new();
+        int rank = rows.Where(row => areRanked && row.Class == PlayerRank.Class).Select(static row => row.As<PlayerRank>().level).Append(1).Max();
         bool isOpened = type == MatchModeType.CreateRoom;
         config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
         config.LobbyTime = RuntimeConfig.ChoosingTime;

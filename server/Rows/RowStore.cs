@@ -21,6 +21,10 @@ sealed record Stored(string Class, string Id, string Owner, long Created, long U
     /// <summary>Of kinds of which a player has one each: his.</summary>
     public static string OneEach(IEnumerable<string> classes) => AnyOf(classes) + " and owner = @who and slot = ''";
 
+    /// <param name="values">get the players</param>
+    public static string OneEach(IEnumerable<string> classes, DynamicParameters values, IEnumerable<string> players) =>
+        $"{AnyOf(classes)} and owner in {Query.List(values, "player", players)} and slot = ''";
+
     public Values Fields => JsonSerializer.Deserialize<Values>(Data, CloudJson.Options)!;
 
     /// <summary>As games get it.</summary>
