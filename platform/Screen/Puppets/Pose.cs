@@ -34,6 +34,7 @@ public sealed class Pose
     readonly Matrix3x2[] places;
     readonly float[] alphas;
     readonly Placed[] placed;
+    float? firstTop;
 
     public Pose(Puppet puppet, Clip? clip)
     {
@@ -119,6 +120,9 @@ public sealed class Pose
                 top = Math.Min(top, Vector2.Transform(new(p.Part.Bounds.Middle.X, p.Part.Bounds.Y), p.To).Y);
         return top;
     }
+
+    /// <summary>The same at its first frame, worked out once.</summary>
+    public float FirstTopOfHead => firstTop ??= TopOfHead(0);
 
     /// <summary>The box around all parts at a frame, from the ground point.</summary>
     public Box Cover(float frame)

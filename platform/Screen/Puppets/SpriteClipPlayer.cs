@@ -82,7 +82,7 @@ public sealed class SpriteClipPlayer
     public bool Has(string sequence) => look.Has(sequence);
 
     /// <summary>How much higher than at rest the tips of its ears and hat are now, in units of its drawing: in a leap, or on tiptoe.</summary>
-    public float Rise() => look.Pose("idle").TopOfHead(0) - pose.TopOfHead(frame);
+    public float Rise() => look.Pose("idle").FirstTopOfHead - pose.TopOfHead(frame);
 
     /// <summary>Starts a sequence at a frame; it loops as it was drawn unless told otherwise. False when the look has none of this name.</summary>
     public bool Play(string sequence, float from = 0, bool? loops = null)

@@ -6,6 +6,9 @@ namespace Velmora.Screen.Sound;
 /// <summary>A sound file, decoded to 16 bits.</summary>
 public sealed class Recording
 {
+    /// <summary>Bytes of an Ogg file's page, and of what stands before the list of its pieces.</summary>
+    const int LongestPage = 65_307, PageHead = 27;
+
     public required int Rate { get; init; }
     public required int Channels { get; init; }
     public required byte[] Samples { get; init; }
@@ -17,8 +20,16 @@ public sealed class Recording
     public static float LengthOf(string file)
     {
         if (file.EndsWith(".wav")) return ReadWave(file).Seconds;
-        using var reader = new VorbisReader(file);
-        return (float)reader.TotalSamples / reader.SampleRate;
+        // Its first page says how many samples a second has, and each how many have passed by its end.
+        using var stream = File.OpenRead(file);
+        var page = new byte[Math.Min(LongestPage, stream.Length)];
+        stream.ReadExactly(page);
+        int rate = page.Length < PageHead ? 0 : BinaryPrimitives.ReadInt32LittleEndian(page.AsSpan(PageHead + page[PageHead - 1] + 12));
+        stream.Seek(-page.Length, SeekOrigin.End);
+        stream.ReadExactly(page);
+        int last = page.AsSpan().LastIndexOf("OggS"u8);
+        if (last < 0 || rate <= 0) throw new InvalidDataException($"{file} is no Ogg file");
+        return (float)BinaryPrimitives.ReadInt64LittleEndian(page.AsSpan(last + 6)) / rate;
     }
 
     static Recording ReadOgg(string file)
