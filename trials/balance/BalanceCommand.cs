@@ -9,8 +9,11 @@ static class BalanceCommand
     /// <summary>Fewer matches say nothing about a single hero.</summary>
     const int Enough = 800;
 
-    /// <summary>So many show how a duel goes: of sixty the half comes out a minute sooner or later by chance. And how a newcomer does.</summary>
-    const int Duels = 240, OfNewcomer = 100;
+    /// <summary>So many show how a duel goes: of sixty the half comes out a minute sooner or later by chance.</summary>
+    const int Duels = 240;
+
+    /// <summary>At each rank: of a hundred matches a step between two comes out seven points higher or lower by chance, of so many three.</summary>
+    const int OfNewcomer = 400;
 
     const int Seats = 6, MostMinutes = 45, StrongLevel = 3;
 
