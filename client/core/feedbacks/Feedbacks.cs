@@ -14,8 +14,8 @@ public sealed class SoundFeedback : Feedback
     public float Volume { get; set; } = 1;
     public SoundKind Kind { get; set; }
 
-    /// <summary>How far the pitch may change each time, in octaves.</summary>
-    public float PitchSpread { get; init; }
+    /// <summary>For what comes often; null: it always sounds the same.</summary>
+    public Pitches? Pitches { get; init; }
 
     /// <summary>The channel that it is heard through, as a hero's throat; null: one of its own.</summary>
     public AudioSource? Source { get; set; }
@@ -28,7 +28,7 @@ public sealed class SoundFeedback : Feedback
     {
         if (Clips.Length == 0) return;
         Last = Clips[choice.Next(Clips.Length)];
-        float pitch = PitchSpread * (choice.NextSingle() * 2 - 1);
+        float pitch = Pitches?.Next() ?? 0;
         if (Source == null)
         {
             playing = app.Sound.Play(Last, Volume * intensity, position, pitch, Kind);

@@ -7,7 +7,7 @@ namespace Velmora.Client.Match;
 /// <summary>What is heard of blows that the local hero gives or takes, and of the fights around him.</summary>
 public sealed unsafe class HitSounds : Component
 {
-    const float PitchSpread = .06f, Heavy = .08f;
+    const float Heavy = .08f;
 
     /// <summary>Who closes his eyes knows whether he is struck or strikes: the one is deeper, in octaves.</summary>
     const float Taken = -.4f;
@@ -17,7 +17,7 @@ public sealed unsafe class HitSounds : Component
 
     /// <summary>Ticks after a blow in which a shield that ends has broken; otherwise its time was over.</summary>
     const int Broken = 6;
-    static readonly Random chance = Random.Shared;
+    readonly Pitches pitches = new();
 
     Noticed<bool> isDead, isSlow, hasShield;
 
@@ -76,7 +76,7 @@ public sealed unsafe class HitSounds : Component
     void Play(string clip, float volume = 1, float pitch = 0, SoundKind? kind = null)
     {
         if (View.LookAlpha > 0 && View.World.IsHeard(View.Ground))
-            App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + PitchSpread * (chance.NextSingle() * 2 - 1),
+            App.Sound.Play(clip, volume, View.World.Heard(View.Ground), pitch + pitches.Next(),
                 kind ?? View.SoundKind);
     }
 }

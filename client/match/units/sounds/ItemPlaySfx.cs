@@ -7,8 +7,8 @@ namespace Velmora.Client.Match;
 /// <summary>The sound of a skill object that comes later than its skill, or without one. The local hero's are heard where he stands.</summary>
 public sealed unsafe class ItemPlaySfx : Component
 {
-    /// <summary>Some come in showers.</summary>
-    const float PitchSpread = .06f;
+    /// <summary>Some come in showers, each from a thing of its own.</summary>
+    static readonly PerGame<Pitches> pitches = new(static () => new());
 
     EntityView View => (EntityView)Node;
 
@@ -19,7 +19,7 @@ public sealed unsafe class ItemPlaySfx : Component
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null || frame.Assets.Find(sound) is not { } known) return;
         bool isOwn = GameManager.IsLocalPlayer(item->Owner, true);
         var source = isOwn ? GameManager.GetEntityTransform(item->Owner) ?? View : View;
-        App.Sound.Play(known.Name, place: View.World.Heard(source.Ground), pitch: PitchSpread * (Random.Shared.NextSingle() * 2 - 1),
+        App.Sound.Play(known.Name, place: View.World.Heard(source.Ground), pitch: pitches.Value.Next(),
             kind: isOwn ? SoundKind.Own : SoundKind.Around);
     }
 }

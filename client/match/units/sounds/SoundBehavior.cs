@@ -29,28 +29,26 @@ public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] Soun
 /// <summary>The sounds of the data, put together for each kind of unit.</summary>
 static class UnitSounds
 {
-    const float PitchSpread = .06f;
-
     /// <param name="blow">seconds from the beginning of an attack until it strikes or leaves his paws: then it is heard</param>
     public static SoundBehavior[] OfHero(App app, string hero, float blow)
     {
-        SoundTrigger Sound(TriggerType type, string name, float chance = 100, float spread = 0, float delay = 0)
+        SoundTrigger Sound(TriggerType type, string name, float chance = 100, bool isOften = false, float delay = 0)
         {
             string clip = $"heroes/{hero}/{name}";
             return new(type, app.Sound.Has(clip)
-                ? new(app, new SoundFeedback { Clips = [clip], PitchSpread = spread, Chance = chance, InitialDelay = delay }) : null, chance, delay);
+                ? new(app, new SoundFeedback { Clips = [clip], Pitches = isOften ? new() : null, Chance = chance, InitialDelay = delay }) : null, chance, delay);
         }
 
         // The strengthened form sounds like the plain one when it has no sound of its own.
-        SoundTrigger Strengthened(string name, float spread = 0, float delay = 0) =>
-            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, spread: spread, delay: delay);
+        SoundTrigger Strengthened(string name, bool isOften = false, float delay = 0) =>
+            Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, isOften: isOften, delay: delay);
 
         SoundBehavior Skill(BehaviorType type, string name) =>
             new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverPress, "press", 60));
 
         return
         [
-            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", spread: PitchSpread, delay: blow), Strengthened("attack", PitchSpread, blow),
+            new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: blow), Strengthened("attack", isOften: true, blow),
                 Sound(TriggerType.VoiceoverPress, "press", 12)),
             Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"), Skill(BehaviorType.Skill_3, "skill_3"),
             new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")), new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),
