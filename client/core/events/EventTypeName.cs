@@ -24,7 +24,6 @@ public static class EventTypeName
     public const string SELL_EQUIPMENT = "sell_equipment";                                    // IntListData
     public const string ADD_COINS = "add_coins";
     public const string MUSIC_BATTLE_TOGGLE = "music_battle_toggle";
-    public const string MUSIC_RESULT_TOGGLE = "music_result_toggle";
     public const string MUSIC_STOP = "music_stop";
     public const string ANNOUNCE_VOICE = "announce_voice";                                    // one of EventAnnounceParam
     public const string CALL_VOICE = "call_voice";                                            // what a friend calls: a file in data/sounds/signals

@@ -70,9 +70,6 @@ public sealed class AudioSource(Speaker speaker)
     /// <summary>Gets quieter over this time, then stops.</summary>
     public void Fade(float seconds) => fadeSpeed = 1 / Math.Max(seconds, .01f);
 
-    /// <summary>Doesn't stop after all, and is as loud as before after this time at the latest.</summary>
-    public void Return(float seconds) => fadeSpeed = -1 / seconds;
-
     // Files are read beside the game: a sound that is not there yet starts with the next picture that finds it.
     void Begin()
     {
@@ -97,7 +94,7 @@ public sealed class AudioSource(Speaker speaker)
     internal void Update(float seconds)
     {
         if (!IsPlaying) return;
-        fade = Math.Min(1, fade - fadeSpeed * seconds);
+        fade -= fadeSpeed * seconds;
         if (sound != null) at += seconds * MathF.Pow(2, Pitch);
         if (fade <= 0 || at >= sound?.Seconds && !Loops) Stop();
         else if (sound != null) Set();

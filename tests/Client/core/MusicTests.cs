@@ -51,30 +51,21 @@ public sealed class MusicTests : IDisposable
     }
 
     [Fact]
-    public void A_tune_dies_away_and_home_goes_on_with_that_of_the_results()
+    public void A_tune_that_is_left_in_its_middle_dies_away_also_when_its_scene_has_ended()
     {
-        LoopPlaybackClip Open(Node scene, params string[] lobby)
+        foreach (bool hasEnded in (bool[])[false, true])
         {
-            var player = scene.Attach(new LoopPlaybackClip { LobbyBgmClips = lobby });
+            var scene = test.Root.Add(new Node());
+            var player = scene.Attach(new LoopPlaybackClip());
             Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
-            return player;
+            var tune = player.audioSource;
+            Assert.True(tune.IsPlaying);
+            if (hasEnded) scene.Destroy();
+            else Raise(EventTypeName.MUSIC_STOP);
+            Assert.Equal((true, false), (tune.IsPlaying, player.audioSource.IsPlaying));
+            test.Run(2);
+            Assert.False(tune.IsPlaying);
         }
-        var (menu, match) = (test.Root.Add(new Node()), test.Root.Add(new Node()));
-        var first = Open(menu, "music/lobby").audioSource;
-        Raise(EventTypeName.MUSIC_STOP);
-        Assert.True(first.IsPlaying);
-        test.Run(2);
-        Assert.False(first.IsPlaying);
-
-        var results = Open(match);
-        Raise(EventTypeName.MUSIC_RESULT_TOGGLE);
-        var tune = results.audioSource;
-        Assert.Equal(("music/lobby", true), (tune.Clip, tune.IsPlaying));
-        menu.Destroy();
-        match.Destroy();
-        Assert.Same(tune, Open(test.Root, "music/lobby").audioSource);
-        test.Run(2);
-        Assert.True(tune.IsPlaying);
     }
 
     [Fact]
