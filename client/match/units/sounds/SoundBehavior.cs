@@ -1,3 +1,5 @@
+using Velmora.Screen.Sound;
+
 namespace Velmora.Client.Match;
 
 public enum BehaviorType { Attack, Skill_1, Skill_2, Skill_3, Death, Move, Kill }
@@ -35,8 +37,9 @@ static class UnitSounds
         SoundTrigger Sound(TriggerType type, string name, float chance = 100, bool isOften = false, float delay = 0)
         {
             string clip = $"heroes/{hero}/{name}";
+            var pitches = isOften ? new Pitches() : null;
             return new(type, app.Sound.Has(clip)
-                ? new(app, new SoundFeedback { Clips = [clip], Pitches = isOften ? new() : null, Chance = chance, InitialDelay = delay }) : null, chance, delay);
+                ? new(app, new SoundFeedback { Clips = [clip], Pitches = pitches, Chance = chance, InitialDelay = delay }) : null, chance, delay);
         }
 
         // The strengthened form sounds like the plain one when it has no sound of its own.
