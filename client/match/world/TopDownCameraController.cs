@@ -25,6 +25,12 @@ public sealed class TopDownCameraController : Component
     /// </summary>
     const float NearestLook = 4.3f, FarthestLook = 6.5f;
 
+    /// <summary>
+    /// A wide picture shows less of the garden from top to bottom: there it looks so high that the band, whose height is in canvas units,
+    /// lies on nobody's head in the upper lane.
+    /// </summary>
+    const float UpperLane = 10, Band = 112, Head = 1.8f;
+
     /// <summary>So much more than usual is seen; practice may ask for it.</summary>
     public float Farther;
 
@@ -103,7 +109,8 @@ public sealed class TopDownCameraController : Component
     Vector2 Over(EntityView hero)
     {
         var aim = hero.Ground + BaseOffset;
-        return new(aim.X, Math.Clamp(aim.Y, NearestLook, FarthestLook));
+        float clear = UpperLane - ((World.Inner.Y / 2 - Band) / World.RestUnit - Head) / World.Depth;
+        return new(aim.X, Math.Clamp(aim.Y, Math.Clamp(clear, NearestLook, FarthestLook), FarthestLook));
     }
 
     void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));

@@ -89,9 +89,12 @@ public sealed class WorldTests : IDisposable
     [InlineData(10, 0)]
     [InlineData(-1.5, 11.5)]
     [InlineData(11.5, -1.5)]
-    public void From_either_lane_one_sees_who_fights_in_the_other(double own, double other)
+    [InlineData(0, 10, 2520)]
+    [InlineData(10, 0, 2520)]
+    public void From_either_lane_one_sees_who_fights_in_the_other(double own, double other, int width = 1920)
     {
-        foreach (double aside in (double[])[-11, -4, 4, 11])
+        match.App.Stage.Resize(width, 1080);
+        foreach (double aside in (double[])[-11, -4, 1, 4, 11])
         {
             foreach (var (hero, at) in ((EntityRef, FpVec2)[])[(match.Me, new(-31, (Fp)own)), (match.Foe, new((Fp)(-31 + aside), (Fp)other))])
             {
