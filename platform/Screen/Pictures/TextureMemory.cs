@@ -59,7 +59,7 @@ static unsafe class TextureMemory
     /// <summary>
     /// Without a graphics card textures lie in the program's own memory. The system's C library would keep the holes that large ones
     /// leave, more and more of them; told so, it gives them back at once. But what each picture takes and leaves at the end of the heap it
-    /// shall keep: to get that anew for every picture took a fifth of the time at home.
+    /// shall keep: to get that anew for each took a third of the time.
     /// </summary>
     public static void ReturnHoles()
     {
@@ -67,7 +67,7 @@ static unsafe class TextureMemory
         if (OperatingSystem.IsLinux() && NativeLibrary.TryLoad("libc.so.6", out nint library) && NativeLibrary.TryGetExport(library, "mallopt", out nint set))
         {
             ((delegate* unmanaged<int, int, int>)set)(mapFrom, large);
-            ((delegate* unmanaged<int, int, int>)set)(trimFrom, 16 * large);
+            ((delegate* unmanaged<int, int, int>)set)(trimFrom, 64 * large);
         }
     }
 
