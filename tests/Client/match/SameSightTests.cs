@@ -346,9 +346,10 @@ public sealed class SameSightTests
         Assert.True(faults.Count == 0, string.Join('\n', faults));
 
         // He needn't see what has just passed: gold that springs, who has struck, how much life was lost, leaves that shake.
-        // Which of two blows somebody strikes is left to chance, and a mouse's bar goes when it would cross a face.
+        // Which of two blows somebody strikes is left to chance, and the bar of a mouse or a wild animal goes when it would cross a face.
         static bool IsOver(string fault) =>
             fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("Sequence: attack") || fault.Contains(" minion_")
+                || fault.Contains(" neutral_") && fault.Contains(" bar/")
                 || fault.EndsWith("but nothing") && (fault.Contains("/strikes") || fault.Contains("/danger"));
 
         // Then there is most to be mistaken.
