@@ -267,7 +267,14 @@ public class Node
 
     protected virtual void Draw(Painter painter) { }
 
-    internal void DrawAlone(Painter painter) => Draw(painter);
+    /// <summary>What is written on it. No shine covers that: it is read as well as without.</summary>
+    protected virtual void DrawWords(Painter painter) { }
+
+    internal void DrawAlone(Painter painter)
+    {
+        Draw(painter);
+        DrawWords(painter);
+    }
 
     public virtual void DrawAll(Painter painter)
     {
@@ -285,11 +292,24 @@ public class Node
 
     void DrawFront(Painter painter)
     {
-        try { Draw(painter); }
+        try
+        {
+            Draw(painter);
+            if (painter.Lens.Shine > 0) DrawShine(painter);
+            DrawWords(painter);
+        }
         catch (Exception fault) when (Faults.Bear($"the picture of {Where}", fault)) { }
         if (kids.Count == 0) return;
         if (Clip) painter.PushClip(Place);
         for (int i = 0; i < kids.Count; i++) if (kids[i].Visible) kids[i].DrawAll(painter);
         if (Clip) painter.PopClip();
+    }
+
+    void DrawShine(Painter painter)
+    {
+        var before = painter.Lens;
+        painter.Lens = before with { Light = before.Shine, Adds = true };
+        try { Draw(painter); }
+        finally { painter.Lens = before; }
     }
 }

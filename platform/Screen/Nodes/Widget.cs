@@ -117,25 +117,24 @@ public class Widget : Node
         }
         var before = painter.Lens;
         if (IsPressed) painter.Lens = new(Place.Middle, new(Yield), painter.Book.Piece(look.Pressed) == null ? Held : 1);
-        else painter.Lens = new(Place.Middle, new(Raised));
+        else painter.Lens = new(Place.Middle, new(Raised), Shine: Shine);
         base.DrawAll(painter);
-        if (!IsPressed)
-        {
-            painter.Lens = painter.Lens with { Light = Shine, Adds = true };
-            base.DrawAll(painter);
-        }
         painter.Lens = before;
     }
 
     protected override void Draw(Painter painter)
     {
-        float alpha = TotalAlpha;
-        if (look.Kind != LookKind.None) DrawLook(painter, alpha);
+        if (look.Kind != LookKind.None) DrawLook(painter, TotalAlpha);
+    }
+
+    protected override void DrawWords(Painter painter)
+    {
         if (Text.Length == 0) return;
         float motion = TotalScale / TotalZoom;
         var room = TextRoom(Inner);
         block.Set(Text, Style, room.Size, isLabel: look.IsPlate, isEven: Align == 'c');
-        block.Draw(painter, painter.Glyphs, new(Place.At + room.At * TotalScale, room.Size * TotalScale), Align, Top, TotalZoom, motion, alpha, Color.White);
+        var at = new Box(Place.At + room.At * TotalScale, room.Size * TotalScale);
+        block.Draw(painter, painter.Glyphs, at, Align, Top, TotalZoom, motion, TotalAlpha, Color.White);
     }
 
     /// <summary>The text fits into its room; only known once it was drawn or measured.</summary>
