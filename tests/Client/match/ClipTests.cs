@@ -49,6 +49,7 @@ public sealed class ClipTests : IDisposable
     [Fact]
     public void The_dead_lie_until_they_come_back_and_then_stand()
     {
+        match.Scene.Root.Find("hangUpPrompt").Visible = true;
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
         match.Frame.Get<CharacterData>(match.Me).Cooldown = 1;
         match.Run(.5f);
@@ -57,9 +58,11 @@ public sealed class ClipTests : IDisposable
         match.Run(.1f);
         Assert.Equal("death", Clip);
         Assert.True(match.Scene.Root.Find("UI").Visible);                           // with the seconds until he is back
+        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);                // where who stands idle was asked to move
         match.Run(1);
         Assert.Equal("idle", Clip);
         Assert.False(match.Scene.Root.Find("UI").Visible);
+        Assert.True(match.Scene.Root.Find("hangUpPrompt").IsShown);
     }
 
     [Fact]

@@ -102,11 +102,19 @@ public sealed class WorldTests : IDisposable
                 match.Frame.Get<CharacterData>(hero).ForceTeleport();
             }
             match.Run(2);
-            var foe = (CharacterEntityView)match.View(match.Foe);
+            var (foe, me) = ((CharacterEntityView)match.View(match.Foe), (CharacterEntityView)match.View(match.Me));
+            var root = match.Scene.Root;
+            string[] asking = ["KillMessage", "hangUpPrompt", "surrenderView", "initiate"];
+            foreach (string id in asking) root.Find(id).Visible = true;
+            match.App.Stage.Lay();
+            foreach (string id in asking)
+                Assert.True(root.Find(id).Place is { IsEmpty: false } place && place.Meet(me.Face).IsEmpty, $"{id} lies on the own {me.Face}");
+            Assert.True(root.Find("KillMessage").Place.Meet(foe.Face).IsEmpty, $"the herald lies on {foe.Face}");
+            foreach (string id in asking) root.Find(id).Visible = false;
             Assert.True(new Box(default, match.Scene.World.Inner).Contains(foe.Face.At) && foe.Face.Bottom < 1080, $"{foe.Face}");
             string[] screen =
                 ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
-            foreach (string always in (string[])["clockBtn", "ScoreUITeamA", "ScoreUITeamB", "KillMessage"])
+            foreach (string always in (string[])["clockBtn", "ScoreUITeamA", "ScoreUITeamB"])
                 Assert.True(match.Scene.Root.Find(always).Place.Meet(foe.Face).IsEmpty, $"{always} lies on {foe.Face}");
             foreach (string id in screen)
             {

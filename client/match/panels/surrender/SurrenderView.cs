@@ -26,7 +26,7 @@ public sealed class SurrenderView : Component
 
     protected override void OnCreate()
     {
-        panel = Node.Find("hangUpPrompt").AddBehind(App.Screens.Build("surrender"));            // so it covers no panel that is open
+        panel = Node.Find("alive").AddBehind(App.Screens.Build("surrender"));            // so it covers no panel that is open
         panel.Visible = false;
         (initiate, result) = (panel.Find("initiate"), panel.Find("result"));
         (initiateCountDown, resultCountDown) = (panel.Find<Widget>("initiateCountDown"), panel.Find<Widget>("resultCountDown"));

@@ -9,15 +9,19 @@ public sealed class CountdownUI : Component
 {
     Widget ring = null!;
 
+    /// <summary>What is asked of who can move, in the same place.</summary>
+    Node? alive;
+
     static readonly Living<CountdownUI> own = new();
     public static CountdownUI? Instance { get => own.Value; private set => own.Value = value; }
 
-    protected override void OnCreate() => (Instance, ring) = (this, Node.Find<Widget>("wait"));
+    protected override void OnCreate() => (Instance, ring, alive) = (this, Node.Find<Widget>("wait"), Scene.Root.Seek("alive"));
 
     public void Show(bool isDead)
     {
         if (Node.Visible == isDead) return;
         Node.Visible = isDead;
+        if (alive != null) alive.Visible = !isDead;
         if (isDead) App.Tweens.Run(Node, .25f, t => Node.Scale = .8f + .2f * t, Ease.OutBack);
     }
 
