@@ -22,6 +22,9 @@ sealed class ScreenFaults(App app)
     /// <summary>Between a text and the sides of what it is written on.</summary>
     const float Air = 8;
 
+    /// <summary>The frame that a card is drawn with: only what lies inside is paper.</summary>
+    const float CardFrame = 12;
+
     static readonly string[] papers = ["panel", "plaque", "row", "card", "toast", "bubble"];
 
     readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root, static (art, looks) => new Stills(art, looks));
@@ -169,12 +172,14 @@ sealed class ScreenFaults(App app)
                 if (widget.Look != "") grounds.Add(widget);
                 if (widget.Text.Any(char.IsLetterOrDigit) && Holds(sight, widget.Printed)
                     && grounds.FindLast(below => below.Place.Contains(widget.Printed.Middle)) is { } ground && IsPaper(ground)
-                    && !Holds(ground.Place.Inside(Air, 0, Air, 0), widget.Printed))
+                    && !Holds(ground.Place.Inside(AirOn(ground), 0, AirOn(ground), 0), widget.Printed))
                     faults.Add($"{widget.Name} has no air on {NameOf(ground)} ({ground.Look}): \"{widget.Text}\"");
             }
             foreach (var kid in node.Kids) Read(kid, sight);
         }
     }
+
+    static float AirOn(Widget paper) => paper.Look == "card" ? Air + CardFrame : Air;
 
     static bool IsPaper(Widget widget) =>
         Look.Of(widget.Look).IsPlate || papers.Any(kind => widget.Look.StartsWith(kind, StringComparison.Ordinal))
