@@ -119,6 +119,15 @@ public sealed partial class Painter : IDisposable
 
     public void PopClip() => clip = clips.Pop();
 
+    /// <summary>What is wholly seen may reach over the edge of its list until <see cref="PopClip"/>; what is cut stays cut.</summary>
+    public void FreeClip(Box box)
+    {
+        const float rounding = 1;
+        clips.Push(clip);
+        if (box.X * K > clip.X - rounding && box.Y * K > clip.Y - rounding && box.Right * K < clip.Right + rounding && box.Bottom * K < clip.Bottom + rounding)
+            clip = window;
+    }
+
     /// <param name="isInside">nothing of what comes next lies outside of the clip</param>
     void Cut(bool isInside)
     {

@@ -118,7 +118,9 @@ public class Widget : Node
         var before = painter.Lens;
         if (IsPressed) painter.Lens = new(Place.Middle, new(Yield), painter.Book.Piece(look.Pressed) == null ? Held : 1);
         else painter.Lens = new(Place.Middle, new(Raised), Shine: Shine);
+        painter.FreeClip(Place);
         base.DrawAll(painter);
+        painter.PopClip();
         painter.Lens = before;
     }
 
