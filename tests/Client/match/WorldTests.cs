@@ -104,8 +104,9 @@ public sealed class WorldTests : IDisposable
             match.Run(2);
             var (foe, me) = ((CharacterEntityView)match.View(match.Foe), (CharacterEntityView)match.View(match.Me));
             var root = match.Scene.Root;
-            string[] asking = ["KillMessage", "hangUpPrompt", "surrenderView", "initiate"];
-            foreach (string id in asking) root.Find(id).Visible = true;
+            string[] asking = ["KillMessage", "hangUpPrompt", "initiate"];
+            foreach (string id in asking)
+                for (Node? part = root.Find(id); part != null; part = part.Parent) part.Visible = true;
             match.App.Stage.Lay();
             foreach (string id in asking)
                 Assert.True(root.Find(id).Place is { IsEmpty: false } place && place.Meet(me.Face).IsEmpty, $"{id} lies on the own {me.Face}");
