@@ -17,7 +17,10 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
     /// collector at each start, and their watchdogs take the time before it for a pause.
     /// </summary>
     static readonly (string Part, LogLevel Least)[] quiet =
-        [("Microsoft.Extensions.Hosting", LogLevel.None), ("Orleans.Runtime.Silo", LogLevel.Error), ("Orleans.Runtime.Watchdog", LogLevel.Error)];
+        [("Microsoft.Extensions.Hosting", LogLevel.None), (Starting, LogLevel.Error), ("Orleans.Runtime.Watchdog", LogLevel.Error)];
+
+    /// <summary>Whose start the server's end may break off in any place: each fails in its own way.</summary>
+    const string Starting = "Orleans.Runtime.Silo";
 
     readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
 
@@ -32,7 +35,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
 
     void Write(LogLevel level, string part, string what, Exception? fault)
     {
-        if (end.IsCancellationRequested && fault?.GetBaseException() is OperationCanceledException) return;
+        if (end.IsCancellationRequested && (part == Starting || fault?.GetBaseException() is OperationCanceledException)) return;
         gauges.Fault();
         if (!entries.IsOn("")) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));

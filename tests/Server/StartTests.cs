@@ -44,7 +44,7 @@ public sealed class StartTests
             await server.DisposeAsync();
         }
         folder.Delete(true);
-        Assert.Empty(said);
+        Assert.True(said.IsEmpty, string.Join("\n", said));
     }
 
     [Fact]

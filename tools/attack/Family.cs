@@ -19,7 +19,8 @@ sealed class Family : IAsyncDisposable
     static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
 
     readonly Uri server;
-    readonly Connection near, far;
+    /// <summary>What one of them does in a second a game does, too: more would wait for what all at this address may do together.</summary>
+    readonly Connection near, far, saver;
     readonly List<Connection> guests = [];
     readonly Dictionary<string, List<double>> took = [];
     readonly Dictionary<string, long> begun = [];
@@ -34,6 +35,7 @@ sealed class Family : IAsyncDisposable
     {
         this.server = server;
         near = new(server) { From = Address, Patience = patience };
+        saver = new(server) { From = Address, Patience = patience };
         far = new(server)
         {
             From = Address, Patience = patience, Road = static async (_, send) =>
@@ -53,7 +55,7 @@ sealed class Family : IAsyncDisposable
     {
         var home = new Family(server);
         for (int i = 0; i < Guests; i++) home.guests.Add(new(server) { From = Address, Patience = patience });
-        foreach (var one in (Connection[])[home.near, home.far, .. home.guests])
+        foreach (var one in (Connection[])[home.near, home.far, home.saver, .. home.guests])
         {
             await one.SignIn(DeviceKey.Make(), isNew: true);
             await one.Ask(new ComeIn());
@@ -81,7 +83,7 @@ sealed class Family : IAsyncDisposable
         var key = DeviceKey.Make();
         await using (var first = new Connection(server) { From = Address, Patience = patience }) await first.SignIn(key, isNew: true);
 
-        Live("saves", .2, _ => Save(near));
+        Live("saves", .4, _ => Save(saver));
         Live("saves from afar", .5, _ => Save(far));
         Live("tells a friend", 1, async i =>
         {
@@ -163,6 +165,6 @@ sealed class Family : IAsyncDisposable
     {
         isOver = true;
         await Task.WhenAll(all);
-        foreach (var one in (Connection[])[near, far, .. guests]) await one.DisposeAsync();
+        foreach (var one in (Connection[])[near, far, saver, .. guests]) await one.DisposeAsync();
     }
 }

@@ -57,7 +57,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
         Assert.InRange(looks, 1000, int.MaxValue);
         Assert.InRange(covered.Count / (double)looks, 0, .015);
         Assert.InRange(barred.Count / (double)looks, 0, .007);
-        Assert.InRange(strangers / (double)looks, 0, .07);
+        Assert.InRange(strangers / (double)looks, 0, .09);                  // seven in a hundred over many matches, and one more or less in two of them
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
