@@ -133,11 +133,11 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         var links = new DynamicParameters();
         string these = Query.List(links, "link", rows.Select(row => Id(who, row.Id)));
         var friends = (await database.Read(c => c.QueryAsync<Stored>($"{Stored.Any<Friendship>()} and id in {these}", links)))
-            .Select(static link => link.Read<Friendship>()).ToDictionary(static link => link.other);
+            .Select(static link => link.Read<Friendship>().other).ToHashSet();
         return [.. rows.Select(row =>
         {
             var (isOnline, keys) = said.GetValueOrDefault(row.Id);
-            return new FriendRecord(Accounts.AsUser(row), isOnline, row.Id == who || friends.ContainsKey(row.Id) ? keys ?? [] : []);
+            return new FriendRecord(Accounts.AsUser(row), isOnline, row.Id == who || friends.Contains(row.Id) ? keys ?? [] : []);
         })];
     }
 

@@ -19,7 +19,8 @@ sealed class Family : IAsyncDisposable
     static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
 
     readonly Uri server;
-    /// <summary>What one of them does in a second a game does, too: more would wait for what all at this address may do together.</summary>
+
+    /// <summary>Each does no more in a second than a game does: else he would wait for what all at this address may do together.</summary>
     readonly Connection near, far, saver;
     readonly List<Connection> guests = [];
     readonly Dictionary<string, List<double>> took = [];
@@ -48,6 +49,8 @@ sealed class Family : IAsyncDisposable
         };
     }
 
+    Connection[] Everybody => [near, far, saver, .. guests];
+
     /// <summary>One of them: strangers may write to him.</summary>
     public string Player => near.SignedIn!.User.Id;
 
@@ -55,7 +58,7 @@ sealed class Family : IAsyncDisposable
     {
         var home = new Family(server);
         for (int i = 0; i < Guests; i++) home.guests.Add(new(server) { From = Address, Patience = patience });
-        foreach (var one in (Connection[])[home.near, home.far, home.saver, .. home.guests])
+        foreach (var one in home.Everybody)
         {
             await one.SignIn(DeviceKey.Make(), isNew: true);
             await one.Ask(new ComeIn());
@@ -165,6 +168,6 @@ sealed class Family : IAsyncDisposable
     {
         isOver = true;
         await Task.WhenAll(all);
-        foreach (var one in (Connection[])[near, far, saver, .. guests]) await one.DisposeAsync();
+        foreach (var one in Everybody) await one.DisposeAsync();
     }
 }
