@@ -17,7 +17,7 @@ public sealed class ClockTests
         mimi.Client.JoinOrCreateRoom("box", new(6) { PlayerTtl = 60_000 });
         await cats.Until(() => mimi.Client.InRoom);
         tom.Client.JoinRoom("box");
-        await cats.Until(() => cats.Log.Contains("Mimi: Tom comes"));
+        await cats.Until(() => cats.Log.Contains("Mimi: Tom comes") && cats.Log.Exists(static line => line.StartsWith("Tom: is in box")));
         cats.Log.Clear();
         foreach (int hours in (int[])[-1, 2, -3])
         {

@@ -1,4 +1,6 @@
 using System.Diagnostics;
+using System.Runtime.InteropServices;
+using Velmora.Screen.Sound;
 
 namespace Velmora.Tools.Sound;
 
@@ -29,30 +31,19 @@ sealed class Audio(params double[][] channels)
                 w.Write((short)Math.Clamp(Math.Round(channel[i] * 32767 + (channel[i] == 0 ? 0 : dither.NextDouble() - dither.NextDouble())), -32768, 32767));
     }
 
-    public static Audio LoadWav(string path, out int rate)
+    /// <summary>As the game itself reads it.</summary>
+    public static Audio Load(string path, out int rate)
     {
-        using var r = new BinaryReader(File.OpenRead(path));
-        r.ReadBytes(12);
-        int n = 1; rate = Rate;
-        while (true)
+        var recording = Recording.Read(path);
+        rate = recording.Rate;
+        var all = MemoryMarshal.Cast<byte, short>(recording.Samples);
+        var channels = new double[recording.Channels][];
+        for (int c = 0; c < channels.Length; c++)
         {
-            var id = new string(r.ReadChars(4));
-            var size = r.ReadInt32();
-            if (id == "fmt ")
-            {
-                r.ReadInt16(); n = r.ReadInt16(); rate = r.ReadInt32(); r.ReadBytes(size - 8);
-            }
-            else if (id == "data")
-            {
-                // a speaking program that writes to a pipe leaves the size open
-                var frames = (int)Math.Min((uint)size, r.BaseStream.Length - r.BaseStream.Position) / 2 / n;
-                var all = Enumerable.Range(0, n).Select(_ => new double[frames]).ToArray();
-                for (var i = 0; i < frames; i++)
-                    for (var c = 0; c < n; c++) all[c][i] = r.ReadInt16() / 32768.0;
-                return new Audio(all);
-            }
-            else r.ReadBytes(size);
+            channels[c] = new double[all.Length / channels.Length];
+            for (int i = 0; i < channels[c].Length; i++) channels[c][i] = all[i * channels.Length + c] / 32768.0;
         }
+        return new Audio(channels);
     }
 
     /// <summary>Writes Ogg Vorbis. The fixed serial keeps unchanged sounds unchanged to the byte.</summary>
@@ -63,15 +54,6 @@ sealed class Audio(params double[][] channels)
         SaveWav(wav);
         Run("oggenc", "-Q", "--serial", "1", "-q", quality.ToString("0.0"), "-o", path, wav);
         File.Delete(wav);
-    }
-
-    public static Audio LoadOgg(string path)
-    {
-        var wav = Path.GetTempFileName();
-        Run("oggdec", "-Q", "-o", wav, path);
-        var audio = LoadWav(wav, out _);
-        File.Delete(wav);
-        return audio;
     }
 
     public static void Run(string program, params string[] arguments)

@@ -56,7 +56,7 @@ static partial class Check
     static Row Measure(string root, string file)
     {
         var path = Path.Combine(root, file);
-        var audio = Audio.LoadOgg(path);
+        var audio = Audio.Load(path, out _);
         var x = audio.Channels[0];
         return new(file, audio.Channels.Length, audio.Length / (double)Audio.Rate,
             audio.Channels.Length > 1 ? Loudness.Integrated(audio) : Loudness.Momentary(audio),

@@ -76,10 +76,10 @@ sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, d
 
     double[] Speak()
     {
-        var wav = System.IO.Path.GetTempFileName();
+        var wav = System.IO.Path.Combine(System.IO.Path.GetTempPath(), Guid.NewGuid() + ".wav");
         var text = $"<speak><prosody range=\"{By.Range}%\">{System.Security.SecurityElement.Escape(Text)}</prosody></speak>";
         Audio.Run("espeak-ng", "-m", "-v", By.Voice, "-p", By.Pitch.ToString(), "-s", By.Speed.ToString(), "-w", wav, text);
-        var raw = Audio.LoadWav(wav, out var rate).Channels[0];
+        var raw = Audio.Load(wav, out var rate).Channels[0];
         File.Delete(wav);
         int first = Array.FindIndex(raw, x => Math.Abs(x) > .01), last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
         if (first < 0) throw new InvalidOperationException($"{Path}: the speaker said nothing");

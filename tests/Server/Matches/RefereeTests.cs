@@ -36,7 +36,11 @@ public sealed class RefereeTests
         public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) => server.MatchTime.WaitFor(async () =>
         {
             var link = await NetworkLink.Enter(account, seat, new MatchRules());
-            await Wait.Until(() => !link.IsAway);
+            await Wait.Until(() =>
+            {
+                link.Update(0);                 // who isn't let in at once asks again
+                return !link.IsAway;
+            });
             return new Player(server.MatchTime, account, link, hero);
         });
 
