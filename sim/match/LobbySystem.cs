@@ -78,14 +78,16 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
     static void HearRefusal(Frame frame)
     {
         ref var global = ref frame.Global;
-        for (int slot = 0; slot < frame.PlayerCount && global.GameTime < frame.Config.ConfirmTime; slot++)
+        if (global.GameTime >= frame.Config.ConfirmTime) return;
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
             if (frame.GetPlayerCommand(slot) is SurrenderCommand { IsRefuse: true } && frame.GetPlayerData(slot) is { IsConfirmStartGame: false })
-                (global.RefusedBy, global.GameTime) = (slot + 1, frame.Config.ConfirmTime);
+                global.RefusedBy |= 1 << slot;
+        if (global.RefusedBy != 0) global.GameTime = frame.Config.ConfirmTime;
     }
 
     /// <summary>It is this player's doing that a match was called off: he has said no or, if nobody has, didn't answer in time.</summary>
     public static bool HasCalledOff(Frame frame, int slot) =>
-        frame.Global.RefusedBy != 0 ? frame.Global.RefusedBy == slot + 1 : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
+        frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & 1 << slot) != 0 : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
 
     /// <summary>
     /// Nobody waits when all people are sure: everybody for whom there is a seat, also who is still on his way. Bots hold nobody up.

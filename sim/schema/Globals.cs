@@ -12,7 +12,7 @@ public partial struct Globals
     public Array3<int> AiPlayersTeamBHeroIndex;
     public int ConfirmStartGameCount;
 
-    /// <summary>Who has said no to the match, as his slot and 1; 0: nobody.</summary>
+    /// <summary>Who has said no to the match, a bit for each slot.</summary>
     public int RefusedBy;
 
     public int PlayersTeamACount;

@@ -78,16 +78,18 @@ public class LobbyTests
     [Fact]
     public void Who_says_no_ends_the_wait_of_all_and_it_is_his_doing_alone()
     {
-        using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (3, true));
+        using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (2, true));
         var undecided = Player(1) with { IsConfirmStartGame = false };
         SurrenderCommand no = new() { IsRefuse = true };
-        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Run(1).Say(0, no).Run(.1);
+        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1).Say(0, no).Run(.1);
         Assert.True(lobby.Global.GameTime < 2);                                         // he has said yes before
-        lobby.Say(1, no).Run(0);
+        lobby.Say(1, no).Say(3, no).Run(0);                                             // two at the same moment
         Assert.True(lobby.Global.GameTime >= lobby.Frame.Config.ConfirmTime);
-        lobby.Say(2, no).Run(.1).Send(1, Player(1)).Send(2, Player(1)).Run(.1);
+        lobby.Say(2, no).Run(.1);
+        foreach (int late in (int[])[1, 2, 3]) lobby.Send(late, Player(1));
+        lobby.Run(.1);
         Assert.Equal(GamePlayStatus.ConfirmStartGame, lobby.Global.Status);
-        Assert.Equal([1], Enumerable.Range(0, 3).Where(slot => LobbySystem.HasCalledOff(lobby.Frame, slot)));
+        Assert.Equal([1, 3], Enumerable.Range(0, 4).Where(slot => LobbySystem.HasCalledOff(lobby.Frame, slot)));
     }
 
     [Fact]
