@@ -52,8 +52,8 @@ static class Limits
     /// <summary>A match is much work, also when nobody plays it. Somebody may look at one hero after the other.</summary>
     public static readonly Allowance NewMatches = new("matches begun", new(2 / Rate.Minute, 10), new(1, 200), Own: .5);
 
-    /// <summary>Nobody finds a private room by trying.</summary>
-    public static readonly Allowance Keys = new("keys of private rooms tried", null, new(6 / Rate.Minute, 50));
+    /// <summary>Nobody finds a private room by trying. Who knows its key comes in at his first try, however many his neighbours have had.</summary>
+    public static readonly Allowance Keys = new("keys of private rooms tried", new(6 / Rate.Minute, 50), new(6 / Rate.Minute, 50), Own: .002);
 
     /// <summary>Of what all may say together nobody takes the largest part, however many he is.</summary>
     public static readonly Allowance Lines = new("lines to everybody", new(30 / Rate.Minute, 30), new(3, 100));

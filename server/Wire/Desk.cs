@@ -30,7 +30,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
 
     /// <summary>
     /// A change is stored together with its answer, also when that is a refusal. Asked again with the same number, the
-    /// answer is given again and nothing is changed.
+    /// answer is given again and nothing is changed. A refusal that passes is no answer: what he has posted comes again until it is done.
     /// </summary>
     public void Changes<TRequest, TReply>(Func<string, TRequest, Work, Task<TReply>> change) where TRequest : IChange<TReply> =>
         Add<TRequest>(async (visitor, envelope) =>
@@ -50,7 +50,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
                 await work.Execute("savepoint change");
                 Answer answer;
                 try { answer = Result(await change(key.account, request, work)); }
-                catch (CloudException refusal) when (refusal.Code is not (Refused.Later or Refused.Elsewhere))
+                catch (CloudException refusal) when (!refusal.MayPass)
                 {
                     await work.Execute("rollback to savepoint change");
                     work.Forget();

@@ -11,7 +11,7 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     long forgotten;
 
     /// <summary>How long he has to wait for his turn, because he came so often before. Refused, he hasn't come.</summary>
-    /// <param name="weight">for how many it counts; 0: he only asks whether there is room for one</param>
+    /// <param name="weight">for how many it counts</param>
     public TimeSpan Wait(string who, double weight = 1) => Take(who, weight, longest) ?? throw new CloudException(Refused.TooOften, "this comes too often");
 
     /// <summary>Whether it is his turn. If it isn't, he hasn't come.</summary>
@@ -30,7 +30,7 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
         {
             if (forgotten < quiet) Forget(now, quiet);
             long turn = (turns.TryGetValue(who, out long last) && last > quiet ? last : quiet) + (long)(each * weight);
-            if (turn + (weight == 0 ? each : 0) - now > longest) return null;
+            if (turn - now > longest) return null;
             turns[who] = turn;
             return TimeSpan.FromTicks(Math.Max(turn - now, 0));
         }

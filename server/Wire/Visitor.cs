@@ -67,7 +67,7 @@ sealed class Visitor(string connection, string address, string from, Action clos
         if (answers.Count > Remembered) answers.Clear();
         var first = answers.GetOrAdd(number, _ => new(answer));
         try { return await first.Value; }
-        catch (Exception fault) when (fault is not CloudException)          // the next time it may go well
+        catch (Exception fault) when (fault is not CloudException { MayPass: false })          // the next time it may go well
         {
             answers.TryRemove(new(number, first));
             throw;

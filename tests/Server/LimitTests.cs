@@ -100,8 +100,11 @@ public sealed class LimitTests
                 catch (CloudException none) when ((JoinFailure)none.Code is JoinFailure.GameDoesNotExist) { }
         });
         Assert.Equal(Refused.TooOften, refusal.Code);
-        Assert.InRange(tried, Limits.Keys.House!.Value.AtOnce, Limits.Keys.House.Value.AtOnce + 5);
+        int most = Limits.Keys.House!.Value.AtOnce + crowd.Length;
+        Assert.InRange(tried, most, most + 5);
         await Seek(Seeking.JoinOrCreate, "open to all");
+        crowd = [await server.Enter()];                          // a neighbour, who has tried none
+        await Seek(Seeking.JoinOrCreate, InRoom.NameBy("999999"));
     }
 
     [Fact]
@@ -241,11 +244,7 @@ public sealed class LimitTests
     {
         var (clock, rooms) = (new Clock(), new Allowance("rooms", new(3 / Rate.Hour, 3)));
         var ledger = new Ledger(clock);
-        void Open()
-        {
-            ledger.Wait(rooms, "mimi", "", weight: 0);
-            ledger.Add(rooms, "mimi", "", 1);
-        }
+        void Open() => ledger.Wait(rooms, "mimi", "");
         for (int i = 0; i < 3; i++) Open();
         Assert.Throws<CloudException>(Open);
         clock.Passed += TimeSpan.FromMinutes(20);
@@ -439,6 +438,24 @@ public sealed class LimitTests
                 line.AdvanceTo(come.Start, come.End);
             };
         }
+    }
+
+    /// <summary>His game posts the same line again and again, and the next ones wait for it.</summary>
+    [Fact]
+    public async Task What_came_too_often_is_done_when_it_comes_again_later()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        var (mimi, user) = await server.Enter();
+        var line = JsonSerializer.SerializeToElement(new WriteTo(ChatRoom.World.Name, IsRoom: true, "miau"), CloudJson.Options);
+        PostedChange posted = null!;
+        var refusal = await Assert.ThrowsAsync<CloudException>(async () =>
+        {
+            while (true) await mimi.Send(posted = new(user.Id, nameof(WriteTo), Guid.NewGuid(), line, 0, 0, ""));
+        });
+        Assert.Equal(Refused.TooOften, refusal.Code);
+        clock.Passed += TimeSpan.FromMinutes(1);
+        await mimi.Send(posted);
     }
 
     [Fact]

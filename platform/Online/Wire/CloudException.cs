@@ -8,7 +8,8 @@ public sealed class CloudException(int code, string message) : Exception(message
     /// <summary>Asked again later, it may go well.</summary>
     public bool MayPass => Passes(code);
 
-    public static bool Passes(int code) => code is Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later;
+    public static bool Passes(int code) => code is Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later
+        or Refused.Elsewhere;
 }
 
 /// <summary>
