@@ -53,13 +53,13 @@ sealed class Conversations(Database database, RowStore store, Players players, L
 
     public void Open(Desk desk, Friendships friendships)
     {
-        friendships.Blocked += (who, other, isBlocked) =>
+        players.News.Hear<Blocking>(now =>
         {
-            if (!listening.TryGetValue(who, out var blocked)) return;
+            if (!listening.TryGetValue(now.Who, out var blocked)) return;
             lock (blocked)
-                if (isBlocked) blocked.Add(other);
-                else blocked.Remove(other);
-        };
+                if (now.IsBlocked) blocked.Add(now.Other);
+                else blocked.Remove(now.Other);
+        });
         players.Gone += Close;
         players.News.Hear<Said>(Pass);
         desk.Answers<OpenChat, ConversationState[]>(async (who, _) =>

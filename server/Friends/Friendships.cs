@@ -18,15 +18,15 @@ sealed record FriendWish(string other) : ILink { public static string Class => "
 /// <summary>He doesn't want to hear from him.</summary>
 sealed record Block(string other) : ILink { public static string Class => "_Block"; }
 
+/// <summary>Somebody doesn't want to hear another any more, or does again: news for every machine on which he may be.</summary>
+sealed record Blocking(string Who, string Other, bool IsBlocked);
+
 /// <summary>
 /// Friends, requests and blocked players. Each link is a row of who has it: a friendship two, one from each side.
 /// </summary>
 sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Func<string, IPlatform?> platforms)
 {
     const int Most = 100, MostWishes = 1000;
-
-    /// <summary>Somebody doesn't want to hear another any more, or does again.</summary>
-    public event Action<string, string, bool>? Blocked;
 
     /// <returns>whether one of the others doesn't want to hear somebody, and whether all of them see him among their friends</returns>
     public static async Task<(bool IsBlocked, bool IsFriend)> Know(Work work, string who, string[] others)
@@ -67,7 +67,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             if (other == who || await Has<Friendship>(work, who, other)) return false;
             if (!await RowStore.Has<Person>(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
             // Whom he wants for a friend he wants to hear.
-            if (await Unlink<Block>(work, who, other)) work.AfterCommit(() => Blocked?.Invoke(who, other, false));
+            if (await Unlink<Block>(work, who, other)) await players.News.Say(work, new Blocking(who, other, IsBlocked: false));
             if (await Has<Block>(work, other, who)) return false;
             if (!await Link(work, other, new FriendWish(who))) return false;                   // he has asked before
             if (await RowStore.Count<FriendWish>(work, other) > MostWishes) await Forget(work, other);
@@ -93,7 +93,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         desk.Changes<EndFriendship, bool>((who, end, work) => End(work, who, end.Friend));
         desk.Changes<BlockPlayer, bool>(async (who, block, work) =>
         {
-            work.AfterCommit(() => Blocked?.Invoke(who, block.Player, block.IsBlocked));
+            await players.News.Say(work, new Blocking(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink<Block>(work, who, block.Player);
             await Unlink<FriendWish>(work, who, block.Player);
             await Unlink<FriendWish>(work, block.Player, who);                        // or a late yes would make them friends
