@@ -19,37 +19,19 @@ public sealed class VelmoraServer : IAsyncDisposable
 
     static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
 
-    readonly WebApplication web;
     readonly Database database;
     readonly RowStore store;
-    readonly Relays relays;
-    readonly SavedMatches saved;
-    readonly Silo silo;
-    readonly Task chores;
-    readonly Gauges gauges;
-    readonly CancellationTokenSource over;
-    Settlements settlements = null!;
+    readonly Settlements settlements;
+    readonly Func<Task> close;
 
-    VelmoraServer(ILogger log, WebApplication web, Database database, RowStore store, Relays relays, SavedMatches saved, Silo silo, Task chores, Gauges gauges,
-        CancellationTokenSource over)
-    {
-        Log = log;
-        this.web = web;
-        this.database = database;
-        this.store = store;
-        this.relays = relays;
-        this.saved = saved;
-        this.silo = silo;
-        this.chores = chores;
-        this.gauges = gauges;
-        this.over = over;
-    }
+    VelmoraServer(Database database, RowStore store, Settlements settlements, Func<Task> close) =>
+        (this.database, this.store, this.settlements, this.close) = (database, store, settlements, close);
 
     /// <summary>Where this machine's players find it.</summary>
-    public Uri Address { get; private set; } = null!;
+    public required Uri Address { get; init; }
 
     /// <summary>Where who runs it reads what goes wrong.</summary>
-    public ILogger Log { get; }
+    public required ILogger Log { get; init; }
 
     /// <summary>What players kept here was damaged, and this came in its place; null: all is well.</summary>
     public Damage? Damage => database.Damage;
@@ -111,7 +93,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches, () => silo.IsCutOff);
         if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end));
-        return new(log, web, database, store, relays, saved, silo, chores, gauges, over) { settlements = settlements, Address = address };
+        return new(database, store, settlements, Close) { Address = address, Log = log };
 
         async Task Fill()
         {
@@ -142,6 +124,20 @@ public sealed class VelmoraServer : IAsyncDisposable
         {
             await matches.Resume(end);
             await Cleaning.Run(database, options.Clock, log, end);
+        }
+
+        async Task Close()
+        {
+            await over.CancelAsync();
+            // Not on the caller's thread: the players' connections may need it to close.
+            await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
+            await web.DisposeAsync();
+            relays.Dispose();
+            await saved.DisposeAsync();
+            // One of the chores may be copying the database, or wait for one that is gone.
+            await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(chores, Task.Delay(patience)));
+            await database.DisposeAsync();
+            gauges.Dispose();
         }
     }
 
@@ -212,30 +208,15 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// the program that has started this server.
     /// </summary>
     /// <returns>its id. Of a class with many rows it is always a new one</returns>
-    public Task<string> Give(string account, string className, Fields fields) => Give(async work =>
+    public Task<string> Give(string account, string className, Fields fields) => database.Insist(async work =>
         (await store.Keep(work, className, account, await store.Lock(work, className, null, account), fields)).Id);
 
     /// <summary>The same for a kind of which he has one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
     public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
-        Give(async work => (await store.Change(work, account, change)).Id);
-
-    /// <summary>Players ask again for what the database has broken off. Here nobody else does.</summary>
-    Task<string> Give(Func<Work, Task<string>> change) => Retry.Run(() => database.Change(change), attempts: 10, mayPass: database.Passes);
+        database.Insist(async work => (await store.Change(work, account, change)).Id);
 
     /// <summary>For tests: a match has ended so.</summary>
     internal Task End(MatchResult result) => settlements.End(result);
 
-    public async ValueTask DisposeAsync()
-    {
-        await over.CancelAsync();
-        // Not on the caller's thread: the players' connections may need it to close.
-        await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
-        await web.DisposeAsync();
-        relays.Dispose();
-        await saved.DisposeAsync();
-        // One of the chores may be copying the database, or wait for one that is gone.
-        await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(chores, Task.Delay(patience)));
-        await database.DisposeAsync();
-        gauges.Dispose();
-    }
+    public async ValueTask DisposeAsync() => await close();
 }

@@ -112,11 +112,12 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public async Task<bool> IsRunning(string machine)
     {
         if (machine == database.Machine) return true;
-        var found = Members(await Running).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
-        if (found == null) return false;
+        if (!database.IsShared) return false;                   // a file has one server: the others were there before
+        var host = await Running;
+        if (Find(host, machine) is not { } found) return false;
         try
         {
-            await Post((await Running), found.SiloAddress).Open().WaitAsync(sign);
+            await Post(host, found.SiloAddress).Open().WaitAsync(sign);
             return true;
         }
         catch (Exception fault) when (fault is OrleansException or TimeoutException)
@@ -124,6 +125,13 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment");
         }
     }
+
+    /// <summary>The same for who holds what others need, and has asked before: nobody is waited for, and one that hangs counts as there.</summary>
+    public bool Lists(string machine) => machine == database.Machine
+        || database.IsShared && Find(running is { IsCompletedSuccessfully: true } joined ? joined.Result : throw CutOff, machine) != null;
+
+    static ClusterMember? Find(IHost host, string machine) =>
+        Members(host).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
 
     /// <summary>Goes on with a match whose machine is gone, if this one can. It says whether it goes on.</summary>
     public Func<string, Task<bool>> TakesOver { get; set; } = static _ => Task.FromResult(false);
@@ -323,7 +331,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         lock (beginning) end.Cancel();
         await turn.WaitAsync();
         if (running is { IsFaulted: false }) await End(running);
-        running = null;
+        (running, IsCutOff) = (null, false);                    // it isn't on its way any more
         turn.Release();
     }
 }

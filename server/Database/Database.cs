@@ -40,7 +40,7 @@ abstract class Database : IAsyncDisposable
     public abstract string Number(string field);
 
     /// <summary>This fault is over sometime: whoever asks again then gets what he asked for.</summary>
-    public virtual bool Passes(Exception fault) => fault is DbException { IsTransient: true };
+    public virtual bool Passes(Exception fault) => fault is DbException { IsTransient: true } or CloudException { MayPass: true };
 
     public abstract Task<DbConnection> Open();
 
@@ -75,6 +75,9 @@ abstract class Database : IAsyncDisposable
             finally { asker?.Pay(Limits.Changed, Stopwatch.GetElapsedTime(start)); }
         }));
     }
+
+    /// <summary>The same for what only this server knows, and nobody says again: it is tried until it has lasted, however long the database is away.</summary>
+    public Task<T> Insist<T>(Func<Work, Task<T>> change) => Retry.Run(() => Change(change), attempts: int.MaxValue, mayPass: Passes);
 
     /// <param name="asker">for whom; whoever has had more than his share comes after the others</param>
     protected abstract Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change);

@@ -14,9 +14,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     /// <summary>Whoever comes back so soon, in milliseconds, has only lost his connection, and still says what he said.</summary>
     const long Kept = 600_000;
 
-    const int AtOnce = 200, Attempts = 300;
-
-    static readonly TimeSpan pause = TimeSpan.FromMilliseconds(200);
+    const int AtOnce = 200;
 
     sealed record State(string Machine, long Online, long Changed, string Keys);
     sealed record Friend(string Player, string Other);
@@ -47,13 +45,10 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         silo.Joined += () => _ = AtLast(Begin, static () => true);
     }
 
-    /// <summary>Nobody says it again: it waits for the database.</summary>
-    static async Task AtLast(Func<Task> what, Func<bool> isStillSo)
+    /// <summary>Nobody says it again: it waits for the database, however long that is away.</summary>
+    async Task AtLast(Func<Task> what, Func<bool> isStillSo)
     {
-        try
-        {
-            await Retry.Run(() => isStillSo() ? what() : Task.CompletedTask, Attempts, pause, static fault => fault is DbException or CloudException);
-        }
+        try { await Retry.Run(() => isStillSo() ? what() : Task.CompletedTask, int.MaxValue, mayPass: database.Passes); }
         catch (Exception fault) when (fault is DbException or CloudException or ObjectDisposedException) { }           // nobody is left to tell it to
     }
 

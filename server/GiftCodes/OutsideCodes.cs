@@ -1,5 +1,4 @@
 using System.Collections.Concurrent;
-using System.Data.Common;
 
 namespace Velmora.Server;
 
@@ -14,7 +13,7 @@ sealed record OutsideCode(Guid number, Prize[]? prizes = null) : IRow { public s
 /// </summary>
 sealed class OutsideCodes(Database database, RowStore store, CodeService service, Func<Work, string, Prize[], Task> give, ILogger log)
 {
-    const int Attempts = 300, Glances = 5;
+    const int Glances = 5;
 
     static readonly TimeSpan second = TimeSpan.FromSeconds(1);
 
@@ -40,11 +39,11 @@ sealed class OutsideCodes(Database database, RowStore store, CodeService service
         bool wasOpen = !isNew && Told(row) == null;
         var (answer, isFirst) = await service.Ask(code, who);
         if (answer.Error == 0)
-            await Retry.Run(() => database.Change(async work =>
+            await database.Insist(async work =>
             {
                 await give(work, who, answer.Prizes);
                 return await store.Replace(work, row, new OutsideCode(number, answer.Prizes));
-            }), Attempts, mayPass: static fault => fault is DbException);
+            });
         else if (answer.Error == CodeService.Used && (wasOpen || !isFirst)) return await Elsewhere(use, who, wasOpen ? Glances : 0);
         else if (isNew) await database.Change(work => RowStore.Remove<OutsideCode>(work, use));
         return answer;

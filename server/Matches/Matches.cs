@@ -70,7 +70,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
     {
         string key = await rooms.KeyOf(enter.Guest, enter.Room);
         Guid? of = InRoom.IsNamedByKey(enter.Room) ? (await rooms.Find(enter.Guest, enter.Room))?.Id : null;
-        bool isThere = await IsThere(key);
+        bool isThere = await Look("owner = @which and slot = ''", key) is { } known && (of == null || known.Room == of);
         var begun = enter.Watches || !isThere ? null : await database.Change(async work =>
             await Find(work, key, of) is { } row ? await Enter(work, row, who, enter, mayWatch: false) : null);
         if (begun != null) return begun;
@@ -83,8 +83,8 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         // or they choose whom they win against
         if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns)
             throw new CloudException(Refused.Forbidden, "for such a match players are searched");
-        // Who only looks on comes back as often as his line breaks. What is there by a key may be an earlier match.
-        if (!isThere || of != null) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
+        // Who only looks on comes back as often as his line breaks.
+        if (!isThere) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
         await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
         var seats = room.Seats();
         var people = await entrants.Expect(seats, room.Has.Get(InRoom.Mode));
@@ -94,9 +94,17 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
             ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
     }
 
-    /// <summary>The first ones find none, and no change waits for that.</summary>
-    Task<bool> IsThere(string key) => database.Read(
-        c => c.ExecuteScalarAsync<bool>($"select exists ({Stored.Any<RunningMatch>()} and owner = @key and slot = '')", new { key }));
+    /// <summary>
+    /// What is known of a match before anybody holds it: most who ask find none. And another machine that plays it may hang, which is heard here,
+    /// while nobody else waits.
+    /// </summary>
+    async Task<RunningMatch?> Look(string place, string which)
+    {
+        var row = await database.Read(c => c.QueryFirstOrDefaultAsync<Stored>($"{Stored.Any<RunningMatch>()} and {place}", new { which }));
+        var match = row?.Read<RunningMatch>();
+        if (match is { IsOver: false }) await silo.IsRunning(match.Machine);
+        return match;
+    }
 
     /// <summary>The match of a room. What was played before in others of the same name isn't meant, and gives up its place.</summary>
     /// <param name="of">the room's id; null: no other has had its name</param>
@@ -119,7 +127,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who);
         bool isNew = match.Machine.Length == 0;
-        if (isNew || !await silo.IsRunning(match.Machine))
+        if (isNew || !silo.Lists(match.Machine))
         {
             if (!isNew && !await rules.Find(work, match.Rules)) throw new OtherProgram(row.Id);
             match = await Take(work, row, match, isNew);
@@ -161,7 +169,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
     async Task<bool> TakeOver(Work work, string id)
     {
         if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } match) return false;
-        if (await silo.IsRunning(match.Machine)) return true;
+        if (silo.Lists(match.Machine)) return true;
         if (!await rules.Find(work, match.Rules)) return false;
         await GoOn(work, row, match, isAwaited: true);
         return true;
@@ -175,8 +183,13 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         while (!end.IsCancellationRequested)
             try
             {
-                if (await saved.Of(id).IsFree()) await database.Change(work => Resume(work, id, since));
-                else await saved.Of(id).Close();                            // another server on this machine has it
+                if (!await saved.Of(id).IsFree())
+                {
+                    await saved.Of(id).Close();                             // another server on this machine has it
+                    return;
+                }
+                await Look("id = @which", id);
+                await database.Change(work => Resume(work, id, since));
                 return;
             }
             catch (OtherProgram)
@@ -201,7 +214,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         var row = await store.Lock<RunningMatch>(work, id);
         var match = row == null ? null : row.Read<RunningMatch>();
         if (match?.Machine == database.Machine) return true;                // a player was faster
-        if (match == null || await Settlements.Find(work, id) != null || await silo.IsRunning(match.Machine))
+        if (match == null || await Settlements.Find(work, id) != null || silo.Lists(match.Machine))
         {
             saved.Of(id).Delete();
             return false;
@@ -228,7 +241,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
             return;
         }
         foreach (string before in await Seats.Leave(work, store, who))
-            if (await store.Lock<RunningMatch>(work, before) is { } row && row.Read<RunningMatch>() is { IsOver: false } left)
+            if (await RowStore.Find<RunningMatch>(work, before) is { } row && row.Read<RunningMatch>() is { IsOver: false } left)
                 await news.Say(work, new Gone(before, left.SlotOf(who)));
         await Seats.Take(work, store, match, who);
     }
@@ -340,7 +353,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
     {
         try
         {
-            await database.Change(async work =>
+            await database.Insist(async work =>
             {
                 if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is var match
                     && change(match) is var changed && changed == match) return false;

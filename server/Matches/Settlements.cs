@@ -73,6 +73,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     /// <summary>Nobody knows how the match has ended: it takes nothing from him, gives nothing, and his history says so.</summary>
     async Task<Done<MatchGains>> Lose(Work work, string who, string match)
     {
+        await store.Lock<Account>(work, of: who);
         int paid = await Seats.Unpay(work, store, match, who);
         if (await RowStore.Find<RunningMatch>(work, match) is { } row
             && RuntimeConfig.FromByteArray(row.Read<RunningMatch>().Config).MatchModeType is var mode && MatchMode.Of(mode).Gains.HasFlag(Gains.Match))

@@ -6,10 +6,12 @@ namespace Velmora.Tools;
 static class Meeting
 {
     /// <param name="rules">their fingerprint; without it nobody finds his match again once the server has others</param>
+    /// <param name="room">its name; null: one that nobody guesses</param>
     /// <returns>what each of them enters the match with</returns>
-    public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode, Properties? has = null, string rules = "")
+    public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode, Properties? has = null, string rules = "",
+        string? room = null)
     {
-        string room = Guid.NewGuid().ToString();
+        room ??= InRoom.NewName();
         var properties = new Properties { { InRoom.Mode, mode }, { InRoom.HasBots, true }, { InRoom.HasBegun, true } };
         for (int i = 0; i < players.Count; i++) properties.Add(InRoom.SideOf(players[i].SignedIn!.User.Id), i % 2);
         properties.Take(has ?? []);

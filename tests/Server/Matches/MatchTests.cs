@@ -225,12 +225,13 @@ public sealed class MatchTests
         Assert.Equal(Refused.Forbidden, (await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(ranked))).Code);
     }));
 
-    [Fact]
-    public Task Who_looks_on_comes_back_as_often_as_his_line_breaks() => Task.Run(() => MainLoop.Run(async () =>
+    [Theory, InlineData(null), InlineData("123456")]
+    public Task Who_looks_on_comes_back_as_often_as_his_line_breaks(string? key) => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
-        var (account, seat) = (await Meet(server, 1, MatchModeType.CreateRoom))[0];
-        for (int i = 0; i < 10; i++) Assert.Equal(-1, (await account.Ask(seat with { Watches = true })).Slot);
+        var (account, _) = await server.Enter();
+        var seat = (await Meeting.Of([account], MatchModeType.CreateRoom, room: key == null ? null : InRoom.NameBy(key)))[0];
+        for (int i = 0; i < 2 * Limits.NewMatches.Account!.Value.AtOnce; i++) Assert.Equal(-1, (await account.Ask(seat with { Watches = true })).Slot);
     }));
 
     [Fact]
