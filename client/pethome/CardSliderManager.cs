@@ -34,7 +34,8 @@ public sealed class CardSliderManager : Component
             cards[i].ShowBack(backs[i] = rules.KindOf(i));
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
-        (Node.Visible, Node.Alpha) = (true, 1);
+        App.Tweens.Kill(this);                                         // the last one may still be leaving
+        (Node.Visible, Node.Solid, Node.Alpha) = (true, true, 1);
         (chosenFrame.Alpha, stopHint.Visible) = (1, true);
         Place();
     }
@@ -87,8 +88,10 @@ public sealed class CardSliderManager : Component
         App.Calls.After(Node, PrizeStays, Leave);
     }
 
+    /// <summary>The board goes on at once, and its button lies below.</summary>
     void Leave()
     {
+        Node.Solid = false;
         EndSlideAnimation?.Invoke();
         App.Tweens.Run(this, Leaving, t => Node.Alpha = 1 - t, then: () => Node.Visible = false);
     }

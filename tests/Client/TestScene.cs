@@ -16,6 +16,7 @@ sealed class TestScene : IDisposable
         App = new(new Preferences(Remembered), silent: true) { Texts = { Language = "zh-CN" } };
         LocalizationUtil.Use(App.Texts);
         App.Calls.Every(this, 0, CleanStart.Loop.Update);
+        App.Calls.Every(this, 0, Read);
         App.Scenes.Load(Scene = new Empty());
     }
 
@@ -23,6 +24,26 @@ sealed class TestScene : IDisposable
     public App App { get; }
     public Scene Scene { get; }
     public Node Root => Scene.Root;
+
+    /// <summary>The short messages so far. Each is gone soon, perhaps before the rest that a test waits for.</summary>
+    public IReadOnlyList<string> Heard
+    {
+        get
+        {
+            Read();
+            return heard;
+        }
+    }
+
+    readonly List<string> heard = [];
+    Node[] toasts = [];
+
+    void Read()
+    {
+        Node[] now = [.. App.Scenes.All.SelectMany(static scene => scene.Root.Kids).SelectMany(static kid => kid.Component<MessagesUI>()?.Toasts ?? [])];
+        heard.AddRange(now.Except(toasts).Select(static row => ((Widget)row).Text.Trim()));
+        toasts = now;
+    }
 
     public void Run(float seconds, float step = .01f)
     {

@@ -9,7 +9,6 @@ sealed class Finger(TestScene test, string table, Finger? before)
 {
     /// <summary>A word that says something, and a player whom one can find by it.</summary>
     const string somebody = "PurrfectStorm";
-    const int Patience = 1000;
 
     /// <summary>More layers than a player ever has before him.</summary>
     const int Deepest = 8;
@@ -20,7 +19,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     /// <summary>What he had pressed last when he could reach a button for the first time.</summary>
     readonly Dictionary<string, string> openers = [];
-    readonly HashSet<Node> read = [];
+    int heard = test.Heard.Count, tapped;
     Scene scene = null!;
 
     /// <summary>The page's own button, and what was pressed in the window that it has opened.</summary>
@@ -39,11 +38,11 @@ sealed class Finger(TestScene test, string table, Finger? before)
     Panel? Page => Panel.In(scene, table);
 
     /// <summary>What he has read since his last tap.</summary>
-    public List<string> Heard { get; } = [];
+    public IEnumerable<string> Heard => test.Heard.Skip(tapped);
 
     public void Tap(Widget button)
     {
-        Heard.Clear();
+        tapped = test.Heard.Count;
         test.App.Stage.Tap(button);
     }
 
@@ -52,15 +51,19 @@ sealed class Finger(TestScene test, string table, Finger? before)
         await Until(static () => Outbox.Instance.Waiting.Count == 0 && !TapDataStorage.Instance.HasUnheard);
         if (!await LoginManager.Record) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.Record);
-        bool isThere = scene != null && test.App.Scenes.All.Contains(scene);
-        if (isThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match lasts
-        else if (!isThere || Page is not { IsOpen: true }) Begin();
+        if (IsThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match lasts
+        else if (!IsThere || !IsOpen) Begin();
+        bool wasOpen = IsOpen;
         await Until(() =>
         {
-            if (!test.App.Scenes.All.Contains(scene)) Begin();                 // what he had pressed has led away only now
-            return Page is { IsOpen: true };
+            // What he had pressed has led away only now, or the time to choose a hero is over.
+            if (!IsThere || wasOpen && !IsOpen) Begin();
+            return wasOpen = IsOpen;
         });
     }
+
+    bool IsThere => scene != null && test.App.Scenes.All.Contains(scene);
+    bool IsOpen => Page is { IsOpen: true };
 
     void Begin() => test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
 
@@ -93,15 +96,11 @@ sealed class Finger(TestScene test, string table, Finger? before)
         return all;
     }
 
-    async Task Until(Func<bool> happened)
+    Task Until(Func<bool> happened) => Wait.Until(async () =>
     {
-        for (int i = 0; i < Patience; i++)
-        {
-            await Pass();
-            if (happened()) return;
-        }
-        Assert.Fail($"{table} doesn't come to rest after {Way}");
-    }
+        await Pass();
+        return happened();
+    }, what: $"{table} comes to rest after {Way}");
 
     /// <summary>Every field that he can reach has something sensible in it, as far as it takes that.</summary>
     void Write()
@@ -230,7 +229,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
         for (int i = 0; i < Deepest; i++)
         {
             test.Run(.5f, .05f);                                // by now a cat walks where he waits
-            if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? Page is not { IsOpen: true } : !Panel.IsAnyOpen(scene))) return null;
+            if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene))) return null;
             if (!usesKeys && Reached().FirstOrDefault(static open => Turn(open.Button) == 2).Button is { } way) Tap(way);
             else
             {
@@ -245,10 +244,9 @@ sealed class Finger(TestScene test, string table, Finger? before)
     /// <summary>He reads something new, or sees that it is on its way.</summary>
     bool IsTold()
     {
-        int before = Heard.Count;
-        foreach (var scene in test.App.Scenes.All)
-            Heard.AddRange((scene.Root.ComponentBelow<MessagesUI>()?.Toasts ?? []).Where(read.Add).Select(static row => ((Widget)row).Text));
-        return Heard.Count > before || Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
+        int before = heard;
+        heard = test.Heard.Count;
+        return heard > before || Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
             || test.App.Scenes.All.Any(static scene => scene.Root.Seek("unanswered") is { IsShown: true });
     }
 

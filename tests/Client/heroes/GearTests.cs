@@ -149,7 +149,7 @@ public sealed class GearTests
         Ask(4);
         await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
         device.Tap("confirmLabel");                         // another device was quicker: the next one has another price
-        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Toasts.Any(static row => ((Widget)row).Text == Reason.HasChanged));
+        await device.Until(() => device.HasRead(Reason.HasChanged));
         Assert.Equal((150, 80, "", 5), await Stored());
 
         void Ask(int row)

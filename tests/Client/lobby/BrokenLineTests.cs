@@ -25,7 +25,7 @@ public sealed class BrokenLineTests
         Menu.Say("four");
         Assert.Contains("four", Menu.RoomTalk[^1]);
         Menu.Team.OnStartMatching();
-        await device.Until(static () => Reads(Reason.NoLine));
+        await device.Until(() => device.HasRead(Reason.NoLine));
         device.IsCutOff = false;
         await device.Until(() => Here == room && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
         Assert.Equal(["one", "two", "three", "four"], Menu.RoomTalk.Select(static line => line.Split("</color>")[^1]));

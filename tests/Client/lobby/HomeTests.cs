@@ -29,8 +29,8 @@ public sealed class HomeTests
         device.Delay = question => question.Name == nameof(AskFriendship) && asked++ < 3
             ? throw new CloudException(asked < 3 ? Refused.TooOften : Refused.TooLarge, "no") : Task.CompletedTask;
         TapFriendsAPI.Instance.AddFriend(user.Id);
-        await device.Until(static () => LobbySteps.Reads(Reason.TooMuch));
-        await device.Until(static () => LobbySteps.Reads(Reason.IsFull));
+        await device.Until(() => device.HasRead(Reason.TooMuch));
+        await device.Until(() => device.HasRead(Reason.IsFull));
         TapFriendsAPI.Instance.AddFriend(user.Id);
         await device.Until(async () => (await mimi.Ask(new ListFriendRequests(0, 9))).Length == 1);
     });
@@ -164,7 +164,7 @@ public sealed class HomeTests
             $"room/{Own.ObjectId}/x", "room/somebody/0", $"/{Own.ObjectId}/0"])
             await Tell("inviteable", nonsense);
         await Tell("declined", Own.ObjectId);
-        await device.Until(() => MenuManager.Instance!.MessagesUI!.Toasts.Any(row => ((Widget)row).Text.EndsWith("现在来不了")));
+        await device.Until(() => device.HasRead("现在来不了"));
         Assert.Null(device.Screen.App.Stage.Root.Seek("invitation"));
         await Tell("inviteable", $"room/{Own.ObjectId}/0");
         await device.Until(() => device.IsShown("invitation"));

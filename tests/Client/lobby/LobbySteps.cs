@@ -87,6 +87,4 @@ static class LobbySteps
         for (int tick = 0; tick < 900; tick++) old.Close();
         app.Scenes.Load(new GameScene(new ReplaySession(GameData.Content.NewMatch(GameData.Content.NewConfig()), old.Log)));
     }
-
-    public static bool Reads(string term) => Menu.MessagesUI!.Toasts.Any(row => ((Widget)row).Text.Contains(MenuManager.Localization(term)));
 }

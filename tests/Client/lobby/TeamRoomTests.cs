@@ -16,7 +16,7 @@ public sealed class TeamRoomTests
     {
         var (home, room, friend) = await Search(device);
         await friend.Leave(room);
-        await device.Until(() => Here == home && !Menu.isMatching && Reads("不再匹配，搜索结束了"));
+        await device.Until(() => Here == home && !Menu.isMatching && device.HasRead("不再匹配，搜索结束了"));
         Assert.False(Menu.Team.CanStart);                                           // the friend may still come
         await device.Until(static () => Menu.Team.CanStart);
     });
@@ -58,7 +58,7 @@ public sealed class TeamRoomTests
         await device.Until(static () => Menu.isMatching);
         await friend.Leave(home, goesHome: true);
         gone.SetResult();
-        await device.Until(static () => Reads("有好友离开了，匹配已取消"));
+        await device.Until(() => device.HasRead("有好友离开了，匹配已取消"));
         await device.Until(() => Here == home && Menu.Team.CanStart);
     });
 
@@ -86,7 +86,7 @@ public sealed class TeamRoomTests
         await device.Until(() =>
         {
             declines();
-            return MenuManager.Instance?.MessagesUI != null && Reads("没来参加对局");
+            return device.HasRead("没来参加对局");
         });
         Assert.Equal(0, Own.SuspensionTime);
     });
@@ -148,8 +148,7 @@ public sealed class TeamRoomTests
             var (room, words, then) = cases[i];
             if (room != null) await host.Enter(Seeking.Create, "room" + i, new(3) { Properties = room });
             Menu.Follow("room" + i, MatchModeType.Matching);
-            bool isTold = words == null;
-            await device.Until(() => (isTold |= Reads(words!)) && then());
+            await device.Until(() => (words == null || device.HasRead(words)) && then());
             Game.GoHome();
             await device.Until(IsHome);
             if (room != null) await host.Leave("room" + i);

@@ -58,7 +58,7 @@ public sealed class WayToMatchTests
         await friend.Write(Here!, new() { { InPlayer.WaitsUntil, DateTimeUtil.GetSecondsTimestamp() + 239 } }, ofHimself: true);
         await device.Until(() => Game.Guide.Room!.Player(friend.Id)!.Properties.Get(InPlayer.WaitsUntil) > 0);
         Menu.Team.OnStartMatching();
-        await device.Until(static () => Reads("03:"));
+        await device.Until(() => device.HasRead("03:"));
         Assert.False(Menu.isMatching);
     });
 
@@ -80,7 +80,7 @@ public sealed class WayToMatchTests
         await Open(device);
         device.Delay = asked => asked.Name == nameof(SeekRoom) ? throw new CloudException(Refused.Outdated, "here other rules hold") : Task.CompletedTask;
         Menu.AIMatchPlay();
-        await device.Until(static () => Menu.IsAtHome && Reads(Reason.Outdated));
+        await device.Until(() => Menu.IsAtHome && device.HasRead(Reason.Outdated));
     });
 
     [Fact]

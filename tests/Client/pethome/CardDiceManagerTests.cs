@@ -132,6 +132,25 @@ public sealed class CardDiceManagerTests
         Assert.Equal(after, (Info.goldfish, Info.silverfish, Info.diamond));
     });
 
+    /// <summary>While one strip fades he can roll already, and the next one stays: that roll he has made with another device.</summary>
+    [Fact]
+    public void A_strip_that_leaves_is_in_nobodys_way() => Device.Play(async device =>
+    {
+        var board = await Board.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
+        bool IsLeaving() => board["sliderCardView"] is { IsShown: true, Alpha: < 1 };
+        await board.Until(IsLeaving);
+        await device.Have(PetInfo.Class, new() { ["draw"] = 1 });
+        foreach (float seconds in (float[])[.05f, 1])
+        {
+            board.Turn();
+            device.Screen.Run(seconds, .05f);
+        }
+        Assert.True(board["stopHint"].IsShown);
+        await board.Until(IsLeaving);
+        device.Tap("diceButton");
+        await device.Until(static () => Info.diamond != 300);
+    });
+
     [Fact]
     public void A_board_that_has_changed_elsewhere_is_shown_as_it_is() => Device.Play(async device =>
     {

@@ -51,7 +51,7 @@ public sealed class PetViewTests
             new() { ["silverfish"] = 470,
                 ["cats"] = new PetCatInfo[] { new() { food = 90, foodInfo = new() { id = 3, time = DateTimeUtil.GetSecondsTimestamp() - 5 } } } });
         await device.Press("buyBtn");
-        await device.Until(() => MenuManager.Instance!.MessagesUI!.Toasts.Any(static row => ((Widget)row).Text == "家里刚变过样，再看看"));
+        await device.Until(() => device.HasRead("家里刚变过样，再看看"));
         Assert.Equal((470, 3, "90/100"), (Player.petInfo.silverfish, Cat.foodInfo.id, Read(device, "catFoodValueText")));
     });
 

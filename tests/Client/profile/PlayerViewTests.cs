@@ -88,7 +88,7 @@ public sealed class PlayerViewTests
             device.Tap("playerSetting");
             device.Screen.Run(.1f, .05f);
             device.Tap("syncAvatar");
-            await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Toasts.Any(row => ((Widget)row).Text == told));
+            await device.Until(() => device.HasRead(told));
         }
         Assert.NotEqual(before, Own.Avatar);
         Assert.Equal(Own.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);

@@ -12,7 +12,6 @@ public sealed class GiftCodeTests
         await device.Server.Grant("GiftCode", "",
             new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 } } },
             id: "PURR");
-        var messages = MessagesUI.AddTo(device.Screen.Scene);
         foreach (string[] answers in (string[][])[["金币x30", "金币x70"], ["LBM100016"]])
         {
             GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
@@ -20,12 +19,7 @@ public sealed class GiftCodeTests
             var field = (TextField)device.Screen.App.Stage.Focus!;            // one types at once, and Enter will do
             field.Typed(" PURR ");
             field.KeyDown(Key.Enter);
-            var wanted = answers.Select(MenuManager.Localization).ToHashSet();
-            await device.Until(() =>
-            {
-                wanted.ExceptWith(messages.Toasts.Select(static row => ((Widget)row).Text));         // the first may have gone when the last one comes
-                return wanted.Count == 0;
-            });
+            await device.Until(() => answers.All(device.HasRead));
             Assert.False(device.IsShown("nameInput"));
         }
         Assert.Equal(100, (await TapDataStorage.Instance.GetUserData())!.As<Account>().coin);

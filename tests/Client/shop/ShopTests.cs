@@ -20,7 +20,7 @@ public sealed class ShopTests
         device.Tap("shopBtn");
 
         await Card("每日礼包");
-        await device.Until(() => MessagesUI.AddTo(Shop().Scene!).Toasts.Any(static row => ((Widget)row).Text.StartsWith("获得")));
+        await device.Until(() => device.HasRead("获得"));
         int coins = Player.Coin;
         Assert.True(coins == 10666 || coins is >= 10010 and < 10160);
         await Card("每日礼包");
@@ -157,9 +157,8 @@ public sealed class ShopTests
         await device.Server.Sql<int>(
             "update record set updated = updated + 1, data = '{\"heroPrice\":{\"小胖\":10}}' where class = 'HeroPriceList' returning 1");
         device.Tap("coinBtn");
-        await device.Until(() => price.Text == "10");
+        await device.Until(() => price.Text == "10" && device.HasRead(Reason.HasChanged));
         Assert.Equal((10000, true), (Player.Coin, device.IsShown("shopBuyView")));
-        Assert.Contains(MessagesUI.AddTo(device.Screen.Scene).Toasts, static row => ((Widget)row).Text == Reason.HasChanged);
         device.Tap("coinBtn");
         await device.Until(() => !device.IsShown("shopBuyView"));
         Assert.Equal(9990, Player.Coin);

@@ -65,12 +65,6 @@ public sealed class FriendsTests
     public void What_is_done_about_a_player_is_told_when_the_server_has_done_it() => Device.Play(async device =>
     {
         const string sent = "已发送好友申请", blocked = "拉黑成功，不会收到该玩家聊天信息", failed = "没连上服务器，请再试一次";
-        var read = new HashSet<string>();
-        Task Reads(params string[] words) => device.Until(() =>
-        {
-            read.UnionWith(MessagesUI.AddTo(device.Screen.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
-            return read.IsSupersetOf(words);
-        });
         var (_, user) = await device.Server.Enter();
         var card = Panel.Of<PlayerDetails>(device.Screen.Scene);
         foreach (bool isCutOff in (bool[])[true, false])
@@ -84,8 +78,8 @@ public sealed class FriendsTests
             }
             device.Screen.Run(.5f, .05f);
             device.Tap("confirmLabel");
-            await (isCutOff ? Reads(failed) : Reads(sent, blocked));
-            if (isCutOff) Assert.Equal([failed], read);                     // to ask for friendship waits for the line
+            await device.Until(() => isCutOff ? device.HasRead(failed) : device.HasRead(sent) && device.HasRead(blocked));
+            if (isCutOff) Assert.Equal([failed], device.Screen.Heard);                     // to ask for friendship waits for the line
         }
     });
 

@@ -176,7 +176,7 @@ public sealed class MailTests
         device.Tap("receiveBtn");
         mail.Close();
         answer.SetResult();
-        await device.Until(() => MessagesUI.AddTo(device.Screen.Scene).Toasts.Any(static row => ((Widget)row).Text == "领取成功"));
+        await device.Until(() => device.HasRead("领取成功"));
     });
 
     [Fact]

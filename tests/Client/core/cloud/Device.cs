@@ -221,6 +221,9 @@ sealed class Device : IAsyncDisposable
 
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
+    /// <summary>He has read this, if only for a moment.</summary>
+    public bool HasRead(string term) => Screen.Heard.Any(text => text.Contains(MenuManager.Localization(term)));
+
     /// <summary>
     /// The server's clock goes as the device's, so a test turns both. But no more time passes there than in the game: nobody is away, and no
     /// search has ended, because a machine is slow.
