@@ -75,7 +75,7 @@ static class Program
         bool isDirect = options.Mode != null;
         if (isOnline) SignIn(app, options.Server, isDirect || !Cloud.Edition.UsePlatformSdk);
         GameScene.Next = static () => new MainMenu();
-        ReplayDataManager.supportReplay = Cloud.Edition.SupportReplay;
+        ReplayDataManager.supportReplay = isOnline && Cloud.Edition.SupportReplay;
         FirstLesson.IsOffered = Profile.FirstName.IsOffered = script == null && !isDirect;
         var sample = options.Gallery is { } shown && (shown is Home or "ranks" || Live(shown, options.State) != null) ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", new Stills(app.Art, app.Looks), Start, script, size);

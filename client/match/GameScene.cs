@@ -52,9 +52,11 @@ public sealed class GameScene(Session session) : Scene
         App.Scenes.Load(Next());
     }
 
-    /// <summary>Who closes the window of his match hasn't left it.</summary>
+    /// <summary>Who closes the window of his match hasn't left it; but what is over is kept, whichever way he goes.</summary>
     protected override void OnDestroy()
     {
+        if (RunningMatches.Current == session && (session.Lost != null || session.Verified.Global.Status == GamePlayStatus.Finished))
+            ReplayDataManager.ExportDialogReplayAndDB(session);
         if (GameLobby.Instance.State is LobbyState.Match) session.Expect();
         RunningMatches.Shutdown(session);
     }

@@ -1,5 +1,6 @@
 using Velmora.Client.Match;
 using Velmora.Client.History;
+using Velmora.Client.Tests.Match;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -40,6 +41,32 @@ public sealed class ReplayTests : IDisposable
         GameManager.Leave(test.App);
         GameManager.Leave(test.App);
         return end;
+    }
+
+    sealed class Elsewhere : Scene;
+
+    [Theory]
+    [InlineData(false, 0)]                                      // he comes back to it
+    [InlineData(true, 1)]
+    public void Who_closes_the_window_over_the_result_has_the_match_all_the_same(bool isOver, int kept)
+    {
+        test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.Solo, 0, seed: 5));
+        test.Run(10, Frame);
+        if (isOver) MatchSimulation.Send(new SurrenderCommand { IsSurrender = true });
+        test.Run(1, Frame);
+        Assert.Equal(isOver, MatchSimulation.Verified!.Global.Status == GamePlayStatus.Finished);
+        test.App.Scenes.Load(new Elsewhere());
+        test.Run(Frame, Frame);
+        Assert.Equal(kept, Kept.Length);
+    }
+
+    [Fact]
+    public void A_match_that_the_server_ends_early_is_kept_as_far_as_it_went()
+    {
+        using var match = new TwoClients(otherTeam: 0);
+        ((UnsteadyLink)((RelaySession)MatchSimulation.Session!).Link).Lost = "an update";
+        match.Run(.1f);
+        Assert.Single(Kept);
     }
 
     [Fact]
