@@ -18,7 +18,6 @@ public sealed class Tabs
         for (int i = 0; i < buttons.Count; i++)
         {
             int index = i;
-            buttons[i].Solid = true;
             buttons[i].Clicked += () => Choose(index);
         }
     }

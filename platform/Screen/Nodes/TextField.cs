@@ -30,7 +30,6 @@ public sealed class TextField : IFocus
         hintStyle = widget.Style;
         style = hintStyle with { Colour = widget.Look == "field" ? ink : hintStyle.Colour };
         (left, right) = widget.Pad is { } p ? (p.X, p.Z) : (26, 26);
-        widget.Solid = true;
         widget.Clicked += () => widget.Scene?.App.Stage.SetFocus(this);
         chosen = widget.Add(new Widget { Look = "fill/#F29A1F", Alpha = .35f, Anchor = new(0, .5f), Pivot = new(0, .5f), Visible = false });
         caret = widget.Add(new Widget { Look = "fill/#F29A1F", Anchor = new(0, .5f), Pivot = new(.5f), Size = new(3, style.Size * 1.1f), Visible = false });

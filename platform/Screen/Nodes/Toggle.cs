@@ -9,7 +9,6 @@ public sealed class Toggle
     public Toggle(Widget touch, Widget shown, bool isOn = false, string on = "toggle_on", string off = "toggle_off")
     {
         (this.shown, this.on, this.off) = (shown, on, off);
-        touch.Solid = true;
         touch.Clicked += () => Set(!IsOn);
         Set(isOn, silent: true);
     }

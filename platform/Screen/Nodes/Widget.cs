@@ -66,8 +66,14 @@ public class Widget : Node
     /// <summary>Takes touches only inside its circle.</summary>
     public bool IsRound;
 
-    /// <summary>A finger that went down on it lifts over it.</summary>
-    public event Action? Clicked;
+    Action? clicked;
+
+    /// <summary>A finger that went down on it lifts over it. Whoever listens makes it take touches.</summary>
+    public event Action? Clicked
+    {
+        add => (clicked, Solid) = (clicked + value, true);
+        remove => clicked -= value;
+    }
 
     /// <summary>Everything a finger does that went down on it; also while the widget is disabled.</summary>
     public event Action<Touch>? Touched;
@@ -96,14 +102,14 @@ public class Widget : Node
 
     public void Click()
     {
-        if (Clicked == null) return;
+        if (clicked == null) return;
         var stage = Scene?.App.Stage;                        // its page may be gone afterwards
-        Clicked();
+        clicked();
         if (!IsQuiet) stage?.Click(this);
     }
 
     /// <summary>A tap on it does something.</summary>
-    public bool IsButton => Clicked != null;
+    public bool IsButton => clicked != null;
 
     /// <summary>What fills the window isn't one thing that could be pressed.</summary>
     bool IsPressable => IsButton && IsActive && Place.Width * Place.Height < Stage.Design.X * Stage.Design.Y / 3;

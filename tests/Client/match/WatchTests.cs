@@ -71,6 +71,11 @@ public sealed class WatchTests
             test.App.Stage.Tap("screenView");
             Assert.Equal(look, root.Find<Widget>("isScreenView").Look);
         }
+        foreach (bool isClear in (bool[])[true, false])
+        {
+            test.App.Stage.Tap("followed");
+            Assert.Equal(!isClear, root.Find("ReplayControlView").Visible);
+        }
         foreach (string button in (string[])["statisticsBtn", "close", "changePlayer", "statisticsBtn", "close"])
         {
             test.App.Stage.Tap(root.FindAll<Node>(button).Find(node => node.IsShown)!);
