@@ -70,6 +70,9 @@ interface IRoomDirectory : IGrainWithStringKey
     /// <summary>The room in which he was drawn for a match just now: others may still wait for him in it. Null: there is none.</summary>
     Task<string?> DrawnIn(string who);
 
+    /// <summary>Whether he is in a room, or may come back to it.</summary>
+    Task<bool> HasSeat(string who, string room);
+
     Task<Surroundings> See(Sight room);
 
     Task<RoomListing> Look();
@@ -213,6 +216,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
     }
 
     public Task<string?> DrawnIn(string who) => Task.FromResult(drawn.TryGetValue(who, out var last) ? last.Room : null);
+
+    public Task<bool> HasSeat(string who, string room) => Task.FromResult(seats.GetValueOrDefault(who)?.Exists(own => own.Sight.Name == room) == true);
 
     public Task<Way> Seek(string who, SeekRoom seek, Searcher? searcher, string[] refused)
     {

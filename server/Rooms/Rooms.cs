@@ -142,27 +142,14 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         return key;
     }
 
-    /// <summary>By its key. There are few tries for that, but whoever knows the room takes none from the others at his address.</summary>
+    /// <summary>By its key. There are few tries for that: who has a seat there needs none, and who knows the room takes none from his neighbours.</summary>
     async Task<RoomState> Try(Visit visit, string rules, SeekRoom seek)
     {
-        ledger.Wait(Limits.Keys, visit.Who, visit.House);
-        bool isGuess = true;
-        try
-        {
-            var room = await Seek(visit, rules, seek, null);
-            isGuess = room.IsNew;                                   // so there was none with this key
-            return room;
-        }
-        catch (CloudException refusal) when ((JoinFailure)refusal.Code
-            is JoinFailure.JoinFailedFoundActiveJoiner or JoinFailure.JoinFailedFoundInactiveJoiner or JoinFailure.AlreadyJoined)
-        {
-            isGuess = false;
-            throw;
-        }
-        finally
-        {
-            if (!isGuess) ledger.Add(Limits.Keys, visit.Who, visit.House, -1);
-        }
+        bool comesBack = rules == await Rules() && await Directory(rules, directory => directory.HasSeat(visit.Who, seek.Name!));
+        if (!comesBack) ledger.Wait(Limits.Keys, visit.Who, visit.House);
+        var room = await Seek(visit, rules, seek, null);
+        if (!comesBack && !room.IsNew) ledger.Add(Limits.Keys, visit.Who, visit.House, -1);         // a new one: so there was none with this key
+        return room;
     }
 
     async Task<RoomState> Seek(Visit visit, string rules, SeekRoom seek, Searcher? searcher)

@@ -103,8 +103,11 @@ public sealed class LimitTests
         int most = Limits.Keys.House!.Value.AtOnce + crowd.Length;
         Assert.InRange(tried, most, most + 5);
         await Seek(Seeking.JoinOrCreate, "open to all");
-        crowd = [await server.Enter()];                          // a neighbour, who has tried none
-        await Seek(Seeking.JoinOrCreate, InRoom.NameBy("999999"));
+        // A neighbour has tried none, and his line breaks.
+        var (mimi, _) = await server.Enter();
+        for (int run = 1; run <= 3; run++)
+            await mimi.Ask(new SeekRoom(new("eu", "", mimi.Id, run), run, run == 1 ? Seeking.JoinOrCreate : Seeking.Rejoin, InRoom.NameBy("999999"),
+                Options: new(10) { PlayerTtl = 60_000 }));
     }
 
     [Fact]
