@@ -19,8 +19,8 @@ static partial class Check
     [GeneratedRegex("/(announcer|signals)/")] private static partial Regex IsSpoken();
     [GeneratedRegex("/(hits|gear)/|/(attack|sparks|TowerShot|MinionDeath|Coins)")] private static partial Regex IsOften();
 
-    sealed record Row(string Path, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
-        double Last, double Centre, double Seam, double Small, long Bytes);
+    sealed record Row(string Name, int Channels, double Seconds, double Loud, double Peak, double Dc, double First,
+        double Last, double Centre, double Seam, double Lost, long Bytes);
 
     public static bool Files(string root, string word)
     {
@@ -29,14 +29,14 @@ static partial class Check
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
         Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)
-            Console.WriteLine($"{r.Path,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} {r.Small,6:0.0}  "
+            Console.WriteLine($"{r.Name,-46} {r.Seconds,5:0.00} {r.Loud,7:0.0} {r.Peak,6:0.0} {r.Centre,7:0} {r.Lost,6:0.0}  "
                 + $"{Math.Max(r.First, r.Last):0.0000}{(r.Channels > 1 ? $"  seam {r.Seam:0.0}" : "")}{string.Concat(Faults(r).Select(f => "  " + f))}");
-        foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Path)))
+        foreach (var g in rows.GroupBy(r => Path.GetDirectoryName(r.Name)))
             Console.WriteLine($"{g.Key}: {g.Count()} files, {g.Min(r => r.Loud):0.0} to {g.Max(r => r.Loud):0.0} LUFS, "
                 + $"peak {g.Max(r => r.Peak):0.0} dB, {g.Sum(r => r.Bytes) / 1024} KB");
         Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
-        bool isHeavyWeak = rows.FirstOrDefault(static r => r.Path == Heavy) is { } heavy && rows.FirstOrDefault(static r => r.Path == Light) is { } light
-            && heavy.Loud - heavy.Small <= light.Loud - light.Small;
+        bool isHeavyWeak = rows.FirstOrDefault(static r => r.Name == Heavy) is { } heavy && rows.FirstOrDefault(static r => r.Name == Light) is { } light
+            && heavy.Loud - heavy.Lost <= light.Loud - light.Lost;
         if (isHeavyWeak) Console.WriteLine("HEAVY: on small speakers a heavy blow is no louder than a light one");
         return !isHeavyWeak && !rows.SelectMany(Faults).Any();
     }
@@ -46,9 +46,9 @@ static partial class Check
         if (r.Peak > -1) yield return "PEAK";
         if (Math.Abs(r.Dc) > .002) yield return "DC";
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
-        if (r.Channels == 1 && r.Small > MostLost) yield return "DEEP";
-        bool isSpoken = IsSpoken().IsMatch(r.Path);
-        if (r.Loud > (isSpoken || r.Channels > 1 ? Spoken : IsOften().IsMatch(r.Path) ? Often : Seldom)) yield return "LOUD";
+        if (r.Channels == 1 && r.Lost > MostLost) yield return "DEEP";
+        bool isSpoken = IsSpoken().IsMatch(r.Name);
+        if (r.Loud > (isSpoken || r.Channels > 1 ? Spoken : IsOften().IsMatch(r.Name) ? Often : Seldom)) yield return "LOUD";
         if (isSpoken && r.Loud < LeastSpoken) yield return "SOFT";
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
     }

@@ -58,13 +58,13 @@ struct Biquad
 }
 
 /// <summary>A small wooden room: eight echoes that grow darker, then two that smear them.</summary>
-static class Room
+static class Echo
 {
     static readonly int[] Combs = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617], Smears = [556, 225];
 
     /// <param name="tail">seconds until the room is 60 dB quieter</param>
     /// <param name="shift">moves the echoes, so that left and right differ</param>
-    public static double[] Echo(double[] dry, double tail, int shift = 0)
+    public static double[] Of(double[] dry, double tail, int shift = 0)
     {
         var wet = new double[dry.Length];
         foreach (var comb in Combs)

@@ -1,19 +1,20 @@
 namespace Velmora.Tools.Sound;
 
+/// <summary>Who speaks the lines of a language.</summary>
+/// <param name="Small">how much smaller than a grown man; speech gets that much faster and higher</param>
+/// <param name="Pitch">0 to 99</param>
+/// <param name="Range">how far the voice moves up and down, in percent</param>
+/// <param name="Speed">words a minute before it is made small</param>
+/// <param name="Twin">level of the second herald</param>
+/// <param name="Room">level of the echo</param>
+sealed record Speaker(string Voice, double Small, int Pitch, int Range, int Speed, double Twin, double Room);
+
 /// <summary>
 /// A spoken line: a reading machine speaks it slowly and low, then it is played faster, which makes the speaker small;
 /// a second herald a hair behind him, a bell before and a hall around make him pompous.
 /// </summary>
-sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, double Level)
+sealed record Herald(string Name, string Text, Speaker Speaker, Recipe Sign, double Level)
 {
-    /// <param name="Small">how much smaller than a grown man; speech gets that much faster and higher</param>
-    /// <param name="Pitch">0 to 99</param>
-    /// <param name="Range">how far the voice moves up and down, in percent</param>
-    /// <param name="Speed">words a minute before it is made small</param>
-    /// <param name="Twin">level of the second herald</param>
-    /// <param name="Hall">level of the echo</param>
-    public sealed record Speaker(string Voice, double Small, int Pitch, int Range, int Speed, double Twin, double Hall);
-
     /// <summary>"speaker folder voice …", "sign name layers" and "name sign | text | text", one text for each speaker.</summary>
     public static List<Herald> Read(string file)
     {
@@ -25,16 +26,16 @@ sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, d
         foreach (var raw in File.ReadLines(file))
         {
             var line = raw.Trim();
-            var where = $"{System.IO.Path.GetFileName(file)}:{++number}";
+            var where = $"{Path.GetFileName(file)}:{++number}";
             if (line.Length == 0 || line[0] == '#') continue;
             var words = line.Split(' ', StringSplitOptions.RemoveEmptyEntries);
             switch (words[0])
             {
-                case "level": level = Sound.Pitch.Number(words[1]); break;
+                case "level": level = Pitch.Number(words[1]); break;
                 case "group": speakers.Clear(); break;
                 case "speaker":
                     speakers.Add((words[1], new(words[2], Of(words, "small"), (int)Of(words, "pitch"), (int)Of(words, "range"),
-                        (int)Of(words, "speed"), Of(words, "twin"), Of(words, "hall"))));
+                        (int)Of(words, "speed"), Of(words, "twin"), Of(words, "room"))));
                     break;
                 case "sign":
                     signs[words[1]] = new(words[1], -26, new(760, .8, .05, .05, .5),
@@ -52,7 +53,7 @@ sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, d
         return lines;
     }
 
-    static double Of(string[] words, string key) => Sound.Pitch.Number(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
+    static double Of(string[] words, string key) => Pitch.Number(words.First(w => w.StartsWith(key + "="))[(key.Length + 1)..]);
 
     public Audio Make()
     {
@@ -69,30 +70,30 @@ sealed record Herald(string Path, string Text, Herald.Speaker By, Recipe Sign, d
                 all[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate)));
         }
         for (var i = 0; i < speech.Length; i++) all[start + i] += speech[i];
-        var hall = Room.Echo(all, .9);
-        for (var i = 0; i < all.Length; i++) all[i] += hall[i] * By.Hall;
+        var wet = Echo.Of(all, .9);
+        for (var i = 0; i < all.Length; i++) all[i] += wet[i] * Speaker.Room;
         return Finish.Sound(all, Level);
     }
 
     double[] Speak()
     {
-        var wav = System.IO.Path.Combine(System.IO.Path.GetTempPath(), Guid.NewGuid() + ".wav");
-        var text = $"<speak><prosody range=\"{By.Range}%\">{System.Security.SecurityElement.Escape(Text)}</prosody></speak>";
-        Audio.Run("espeak-ng", "-m", "-v", By.Voice, "-p", By.Pitch.ToString(), "-s", By.Speed.ToString(), "-w", wav, text);
+        var wav = Path.Combine(Path.GetTempPath(), Guid.NewGuid() + ".wav");
+        var text = $"<speak><prosody range=\"{Speaker.Range}%\">{System.Security.SecurityElement.Escape(Text)}</prosody></speak>";
+        Audio.Run("espeak-ng", "-m", "-v", Speaker.Voice, "-p", Speaker.Pitch.ToString(), "-s", Speaker.Speed.ToString(), "-w", wav, text);
         var raw = Audio.Load(wav, out var rate).Channels[0];
         File.Delete(wav);
         int first = Array.FindIndex(raw, x => Math.Abs(x) > .01), last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
-        if (first < 0) throw new InvalidOperationException($"{Path}: the speaker said nothing");
+        if (first < 0) throw new InvalidOperationException($"{Name}: the speaker said nothing");
         raw = raw[Math.Max(0, first - 200)..Math.Min(raw.Length, last + 600)];
 
-        var step = By.Small * rate / Audio.Rate;
+        var step = Speaker.Small * rate / Audio.Rate;
         var x = new double[(int)(raw.Length / step)];
         for (var i = 0; i < x.Length; i++)
         {
             // a slow swing of the pitch: he enjoys himself
             var t = i / (double)Audio.Rate;
             x[i] = Between(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
-                + By.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
+                + Speaker.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
         }
         Biquad.HighPass(190).Run(x);
         Biquad.Peak(420, .9, -3).Run(x);

@@ -3,7 +3,7 @@ using System.Text.RegularExpressions;
 namespace Velmora.Tools.Sound;
 
 /// <summary>One sound of a recipe file: where it goes, how loud it is and what it is made of.</summary>
-sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers, string Where)
+sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers, string Where)
 {
     /// <summary>What is heard often is quiet. Sounds that are not named here lie between.</summary>
     static readonly Dictionary<string, double> heroLevels = new()
@@ -29,7 +29,7 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
         int number = 0;
         foreach (var raw in File.ReadLines(file))
         {
-            var where = $"{System.IO.Path.GetFileName(file)}:{++number}";
+            var where = $"{Path.GetFileName(file)}:{++number}";
             var line = Regex.Replace(raw, @"(^|\s)# .*", "").TrimEnd();
             if (line.Length == 0) continue;
             try
@@ -71,7 +71,7 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
     {
         var dry = new double[Audio.Rate * 8];
         var room = .12;
-        var seed = Path.Aggregate(17, (h, c) => h * 31 + c);
+        var seed = Name.Aggregate(17, (h, c) => h * 31 + c);
         foreach (var layer in Layers)
             try
             {
@@ -82,7 +82,7 @@ sealed record Recipe(string Path, double Level, CatVoice Voice, string[] Layers,
             { throw new FormatException($"{Where}: '{layer}': {e.Message}"); }
         if (room > 0)
         {
-            var wet = Room.Echo(dry, .35 + room);
+            var wet = Echo.Of(dry, .35 + room);
             for (var i = 0; i < dry.Length; i++) dry[i] += wet[i] * room * 2.2;
         }
         return dry;

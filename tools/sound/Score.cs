@@ -42,7 +42,7 @@ sealed class Score
     public double Tempo { get; private set; } = 100;
     public double Swing { get; private set; } = .5;
     public int Bars { get; private set; }
-    public List<(string Path, string With)> Mixes { get; } = [];
+    public List<(string Name, string With)> Mixes { get; } = [];
     public List<Played> Notes { get; } = [];
     /// <summary>Chord of every half bar.</summary>
     public List<Chord> Chords { get; } = [];

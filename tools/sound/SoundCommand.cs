@@ -34,22 +34,22 @@ static class SoundCommand
 
     static void Make(string word)
     {
-        var jobs = new List<(string Path, double Quality, Func<Audio> Render)>();
+        var jobs = new List<(string Name, double Quality, Func<Audio> Render)>();
         foreach (var file in Directory.GetFiles(Path.Combine(data, "../tools/sound/recipes"), "*.txt").Order())
             jobs.AddRange(Path.GetFileName(file) switch
             {
-                "herald.txt" => Herald.Read(file).Select(line => (line.Path, 0.0, (Func<Audio>)line.Make)),
-                var name when name.StartsWith("tune_") => Tune.Read(file).Select(mix => (mix.Path, 1.0, (Func<Audio>)mix.Make)),
+                "herald.txt" => Herald.Read(file).Select(line => (line.Name, 0.0, (Func<Audio>)line.Make)),
+                var name when name.StartsWith("tune_") => Tune.Read(file).Select(mix => (mix.Name, 1.0, (Func<Audio>)mix.Make)),
                 _ => Recipe.Read(file).Select(Job),
             });
         foreach (var file in Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories).Order())
             jobs.AddRange(Recipe.Read(file, Path.GetFileName(Path.GetDirectoryName(file))).Select(Job));
-        if (jobs.GroupBy(j => j.Path).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"{twice.Key} is described twice");
-        var chosen = jobs.Where(j => j.Path.Contains(word)).ToArray();
+        if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"{twice.Key} is described twice");
+        var chosen = jobs.Where(j => j.Name.Contains(word)).ToArray();
         Parallel.ForEach(chosen,
-            job => job.Render().SaveOgg(Path.Combine(data, job.Path.StartsWith("heroes/") ? "" : "sounds", job.Path + ".ogg"), job.Quality));
+            job => job.Render().SaveOgg(Path.Combine(data, job.Name.StartsWith("heroes/") ? "" : "sounds", job.Name + ".ogg"), job.Quality));
         Console.WriteLine($"{chosen.Length} sounds");
     }
 
-    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Path, 1, recipe.Make);
+    static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Name, 1, recipe.Make);
 }

@@ -1,14 +1,14 @@
 namespace Velmora.Tools.Sound;
 
 /// <summary>One mix of a score, rendered so that its end runs into its beginning.</summary>
-sealed record Tune(string Path, string With, Score Score)
+sealed record Tune(string Name, string With, Score Score)
 {
     const double Level = -18;
 
     public static IEnumerable<Tune> Read(string file)
     {
         var score = new Score(file);
-        return score.Mixes.Select(m => new Tune(m.Path, m.With, score));
+        return score.Mixes.Select(m => new Tune(m.Name, m.With, score));
     }
 
     public Audio Make()
@@ -29,7 +29,7 @@ sealed record Tune(string Path, string With, Score Score)
         {
             var dry = new double[2 * loop];
             var play = Instruments.All.TryGetValue(part.Key.Instrument, out var found)
-                ? found : throw new FormatException($"{Path}: no instrument '{part.Key.Instrument}'");
+                ? found : throw new FormatException($"{Name}: no instrument '{part.Key.Instrument}'");
             var hand = new Random(part.Key.Name.Aggregate(7, (h, c) => h * 31 + c));
             var index = 0;
             foreach (var n in part)
@@ -60,7 +60,7 @@ sealed record Tune(string Path, string With, Score Score)
         }
         for (var c = 0; c < 2; c++)
         {
-            var wet = Room.Echo(send[c], 1.1, c * 23);
+            var wet = Echo.Of(send[c], 1.1, c * 23);
             for (var i = 0; i < wet.Length; i++) mix[c][i] += wet[i] * 1.6;
             Biquad.HighPass(38).Run(mix[c]);
         }
