@@ -1,3 +1,5 @@
+using System.Reflection;
+
 namespace Velmora.Client.Match;
 
 /// <summary>What the lines of the numbers have at their right end.</summary>
@@ -96,16 +98,22 @@ public sealed class FinishItem : FinishRow
     }
 }
 
-/// <summary>How much of his team's damage, wounds and gold was his.</summary>
+/// <summary>
+/// How much he has done, and what share of his team's that was: of all that his result has with a share, as coin and coinPercentVal. The
+/// bar of each is called as it is.
+/// </summary>
 public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon", "playerName")
 {
+    const string Share = "PercentVal";
+
+    static readonly (FieldInfo Amount, FieldInfo Share)[] numbers = [.. typeof(PlayerInfo).GetFields()
+        .Where(static field => field.Name.EndsWith(Share)).Select(static share => (typeof(PlayerInfo).GetField(share.Name[..^Share.Length])!, share))];
+
     public override void SetInfo(ResultLine? line)
     {
         base.SetInfo(line);
         if (line?.Player is not { } player) return;
-        Bar("damageBar", player.damage, player.damagePercentVal);
-        Bar("sufferDamageBar", player.sufferDamage, player.sufferDamagePercentVal);
-        Bar("coinBar", player.coin, player.coinPercentVal);
+        foreach (var (amount, share) in numbers) Bar(amount.Name, (int)amount.GetValue(player)!, (float)share.GetValue(player)!);
     }
 
     void Bar(string id, int amount, float share)
