@@ -104,7 +104,7 @@ public sealed unsafe class TeamUI : Component
             GetScore(frame.Get<Score>(hero), text);
         }
         if (own.Length + others.Length == 0) return;
-        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString(), others.ToString());
+        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString().TrimEnd(), others.ToString().TrimEnd());          // an empty line would take room
     }
 
     static void AppendNickLevel(string name, in CharacterData unit, StringBuilder text) => text.Append(name).Append(" (").Append(unit.Level + 1).Append(')');

@@ -52,7 +52,9 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("clockBtn");
         match.Run(.1f);
         Assert.StartsWith("你 (1) - 0/0/0 - farm: 0", Text("FinalScoreTeam0"));
-        Assert.Equal(5, Text("FinalScoreTeam1").TrimEnd().Split('\n').Length);
+        Assert.Equal(5, Text("FinalScoreTeam1").Split('\n').Length);
+        float PrintOf(string id) => match.Scene.Root.Find<Widget>(id) is var label && label.Measure() ? label.Print : 0;
+        Assert.Equal(PrintOf("FinalScoreTeam1"), PrintOf("FinalScoreTeam0"));
         match.App.Stage.Tap("clockBtn");
         Assert.False(match.Scene.Root.Find("FinalScorePanel").Visible);
     }
