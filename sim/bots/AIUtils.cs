@@ -53,9 +53,12 @@ public static unsafe class AIUtils
     public static void Walk(Frame frame, EntityRef hero, ref Input input, FpVec2 way)
     {
         if (way.SqrLength > 1) way = way.Normalized;
-        bool getsOn = frame.Assets.Find(frame.Get<KCC>(hero).Settings) is not { } feet || feet.Along(frame, hero, way).Length >= LeastStep;
-        input.Direction = getsOn ? Input.ConvertDirectionSet(way.Normalized) : (byte)0;
+        input.Direction = StepOf(frame, hero, way).Length >= LeastStep ? Input.ConvertDirectionSet(way.Normalized) : (byte)0;
     }
+
+    /// <summary>Where that way really takes him, beside whatever he touches.</summary>
+    static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 way) =>
+        frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.Along(frame, hero, way) : way;
 
     /// <summary>Who walks goes on until he is so near; who stands sets out again a step later. Else he would stumble behind whatever moves.</summary>
     public static bool IsThere(Frame frame, EntityRef hero, Fp distance, Fp near) =>
@@ -101,6 +104,9 @@ public static unsafe class AIUtils
             // Each keeps to his right.
             if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero) way += new FpVec2(-from.Y, from.X);
         }
+        // A tower may turn it towards a mate again.
+        foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
+            if (IsBeside(frame, hero, other, near, out var from) && FpVec2.Dot(StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
         return way;
     }
 

@@ -179,6 +179,28 @@ public class WalkingTests
         }
     }
 
+    /// <summary>The tower turns him towards the mate, and the mate sends him back.</summary>
+    [Fact]
+    public void A_bot_between_a_tower_and_a_mate_stands()
+    {
+        using var arena = new Arena();
+        arena.Tower(0);
+        var hero = arena.Hero(0, -2, -1);
+        arena.Hero(2, (Fp)(-2.46));
+        arena.Run();
+        FpVec2 before = arena.Position(hero), step = default;
+        int turns = 0;
+        for (int tick = 0; tick < 240; tick++)
+        {
+            AIUtils.Walk(arena.Frame, hero, ref arena[0], AIUtils.Among(arena.Frame, hero, new((Fp)0.73, (Fp)0.68)));
+            arena.Run();
+            var next = arena.Position(hero) - before;
+            if (FpVec2.Dot(next, step) < 0) turns++;
+            (before, step) = (arena.Position(hero), next);
+        }
+        Assert.True(turns < 3, $"he turns {turns} times, at {before}");
+    }
+
     /// <summary>Whoever wants to get into the hidden way comes as near as he can, and goes in when the gate lets him.</summary>
     [Fact]
     public void Nobody_runs_to_and_fro_before_a_gate_that_opens()
