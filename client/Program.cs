@@ -69,6 +69,9 @@ static class Program
         MainLoop.Faulted = static fault => Log.Error(fault.ToString());
         // What is tried out in the gallery leaves the player's own things alone.
         using var app = new App(isOnline ? WindowFiles.OfThisWindow.Preferences() : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
+        // Each answer comes back to the game's own thread, whatever is opened.
+        var loop = MainLoop.Install();
+        app.Calls.Every(loop, 0, loop.Update);
         if (script != null) ScriptWords.AddTo(script, app);
         app.Texts.Language = Language(options.Lang, app.Preferences.GetText(LanguageView.Chosen));
         LocalizationUtil.Use(app.Texts);
@@ -104,11 +107,9 @@ static class Program
     /// <param name="isByItself">with the account of this device, while the first screens are shown</param>
     static void SignIn(App app, string? server, bool isByItself)
     {
-        var loop = MainLoop.Install();
-        app.Calls.Every(loop, 0, loop.Update);
         LineBand.ShowIn(app);
         var isShown = new TaskCompletionSource();
-        app.Calls.After(loop, .05f, isShown.SetResult);            // the first picture needs all there is
+        app.Calls.After(isShown, .05f, isShown.SetResult);            // the first picture needs all there is
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
         LoginManager.Instance = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
         if (isByItself) _ = LoginManager.Instance.Start();

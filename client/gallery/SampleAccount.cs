@@ -82,12 +82,7 @@ public sealed class SampleAccount : IAsyncDisposable
     static TapFriendsAPI Social => TapFriendsAPI.Instance;
 
     /// <summary>For a program with a window: it is signed in when this comes back.</summary>
-    public static SampleAccount Open(App app)
-    {
-        var loop = MainLoop.Install();
-        app.Calls.Every(loop, 0, loop.Update);
-        return MainLoop.Run(() => SignIn(app.Preferences));
-    }
+    public static SampleAccount Open(App app) => MainLoop.Run(() => SignIn(app.Preferences));
 
     /// <summary>The same player looks at another device.</summary>
     /// <param name="arrive">see <see cref="AnotherDevice"/>, as for the other</param>
