@@ -70,7 +70,7 @@ public sealed unsafe partial class AnimationSystem : Component
     protected override void OnUpdate(float time)
     {
         frameTime = (Fp)(double)time;
-        if (IsLocal && View.Has<Abilities>()) View.World.Target = View.Get<Abilities>().ShotTarget;
+        if (IsLocal && View.Has<Abilities>()) View.World.Target = View.Get<CharacterData>().IsDead ? EntityRef.None : View.Get<Abilities>().ShotTarget;
         ReadDeath();
         OnAirborne();
         if (animationTime > -frameTime) animationTime -= frameTime;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Goes for a building of the other side that is near.</summary>
+/// <summary>Goes for the nearest building of the other side.</summary>
 public sealed unsafe class PushTowerOrBase : BotAction
 {
     public override void Update(Frame frame, EntityRef entity)
@@ -22,6 +22,7 @@ public sealed unsafe class PushTowerOrBase : BotAction
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range)
                 AIUtils.Walk(frame, entity, ref bot.Input, AIUtils.WayTo(frame, entity, place));
             else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);
+            return;
         }
     }
 }

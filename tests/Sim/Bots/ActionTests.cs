@@ -34,6 +34,19 @@ public sealed class ActionTests : Minds
         Assert.Equal(prey, HFSM.GetEntity(Frame, hero, "Target"));
     }
 
+    /// <summary>Drawn to the other one he would run to and fro between them.</summary>
+    [Fact]
+    public void A_bot_goes_for_the_nearer_of_two_buildings()
+    {
+        const int Right = 136;
+        var hero = Hero(0, 1);
+        Arena.Tower(1, -10);
+        Arena.Tower(1, 10);
+        Arena.Run();
+        new PushTowerOrBase().Update(Frame, hero);
+        Assert.Equal(Right, Input(hero).Direction);
+    }
+
     /// <summary>Else he would try it again and again, and hardly get away.</summary>
     [Fact]
     public unsafe void A_bot_flees_by_a_skill_that_takes_him_away_now()
