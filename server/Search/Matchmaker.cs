@@ -22,7 +22,7 @@ sealed class Matchmaker
     public int Level { get; init; }
     public bool IsForTrios { get; init; }
 
-    /// <summary>Seconds after which fewer than six are enough.</summary>
+    /// <summary>Seconds after which fewer than six are enough, up to the second level.</summary>
     public int Longest { get; init; }
 
     /// <summary>To players of other levels, too: 0 not at all, 1 to all, 2 as long as few are there.</summary>
@@ -44,13 +44,7 @@ sealed class Matchmaker
     public static Matchmaker For(Searcher first, Random chance) => new()
     {
         Mode = first.Mode, Level = first.Level, IsForTrios = first.IsTrio, Openness = first.HasFriends ? 1 : 0,
-        Longest = (first.Mode, first.Level) switch
-        {
-            (MatchModeType.Qualifying, _) => chance.Next(18, 30),
-            var (mode, level) when level == 1 || MatchMode.Of(mode).Foes == Foes.Bots => chance.Next(5, 8),
-            (_, 2) => chance.Next(26, 30),
-            _ => 100
-        }
+        Longest = first.Level == 1 || MatchMode.Of(first.Mode).Foes == Foes.Bots ? chance.Next(5, 8) : chance.Next(26, 30)
     };
 
     public Opening See(HeldRoom room) =>

@@ -68,6 +68,7 @@ public sealed class MatchmakerTests
     [InlineData(MatchModeType.AIMatching, 1, 1, 5, 7)]
     [InlineData(MatchModeType.AIMatching, 3, 1, 0, 1)]             // all seats are taken
     [InlineData(MatchModeType.Matching, 1, 1, 5, 9)]
+    [InlineData(MatchModeType.Qualifying, 1, 1, 5, 9)]
     [InlineData(MatchModeType.Matching, 4, 2, 26, 31)]
     [InlineData(MatchModeType.Matching, 6, 4, 0, 1)]
     [InlineData(MatchModeType.LadderMatching, 6, 4, 0, 1)]
