@@ -17,6 +17,7 @@ public sealed class BattlePassRewardConfig : IRow
     public Gift GiftOf(BattlePassRewardInfo reward) => reward.rewardType switch
     {
         "experience" => new(GiftKind.Xp, reward.rewardCount),
+        "voucher" => new(GiftKind.Vouchers, reward.rewardCount),
         "skin" => Gift.Look(skin),
         _ => new(GiftKind.Coins, reward.rewardCount)
     };
@@ -24,7 +25,7 @@ public sealed class BattlePassRewardConfig : IRow
 
 /// <summary>What a level of the season pass gives.</summary>
 /// <param name="level">from 1 on, in the order of the list</param>
-/// <param name="rewardType">"goldCoins", "experience", "heroChest" or "skin"</param>
+/// <param name="rewardType">"goldCoins", "experience", "voucher", "heroChest" or "skin"</param>
 /// <param name="rewardCount">how much of it</param>
 /// <param name="isElite">it is for those who have the elite pass</param>
 public sealed record BattlePassRewardInfo(int level, string rewardType, int rewardCount, bool isElite)

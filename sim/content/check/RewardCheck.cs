@@ -8,7 +8,7 @@ sealed class RewardCheck(DataFolder data, Content content)
 {
     const int Levels = 120;
 
-    static readonly string[] rewards = ["goldCoins", "experience", "heroChest", "skin"];
+    static readonly string[] rewards = ["goldCoins", "experience", "voucher", "heroChest", "skin"];
 
     public void Run()
     {
