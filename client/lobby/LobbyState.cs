@@ -78,8 +78,9 @@ public abstract record LobbyState
     /// <param name="Number">tells one visit to any open room from the next</param>
     /// <param name="IfNone">what he reads when it isn't there</param>
     /// <param name="HasSeen">he has stopped watching its match, which goes on without him</param>
-    public sealed record OwnRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false)
-        : LobbyState
+    /// <param name="Listed">what the list calls it, if he has chosen it there and has its key</param>
+    public sealed record OwnRoom(MatchModeType Mode, string Room = "", string? Key = null, long Number = 0, string IfNone = "该房间已解散", bool HasSeen = false,
+        string? Listed = null) : LobbyState
     {
         public override string Place => $"own {Mode} {Room}{Number}";
         public override MatchModeType ModeAfter(MatchModeType last) => Mode;

@@ -195,7 +195,9 @@ public partial class MenuManager
     public void JoinRoom(string name) => Enter(new(MatchModeType.CreateRoom, name));
 
     /// <param name="wrong">what is said when no room has this key</param>
-    public void JoinByKey(string key, string wrong) => Enter(new(MatchModeType.CreateRoom, InRoom.NameBy(key), IfNone: wrong));
+    /// <param name="listed">the room that he has chosen in the list; null: whichever has the key</param>
+    public void JoinByKey(string key, string wrong, string? listed = null) =>
+        Enter(new(MatchModeType.CreateRoom, InRoom.NameBy(key), IfNone: wrong, Listed: listed));
 
     /// <param name="roomKey">six digits; "0": anybody may enter</param>
     public void CreateRoom(string roomKey) =>

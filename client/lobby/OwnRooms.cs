@@ -32,7 +32,7 @@ public sealed class OwnRooms(GameLobby lobby)
     public static void Seek(RoomClient client, LobbyState.OwnRoom wanted)
     {
         if (wanted.Key is { } key) client.CreateRoom(wanted.Room, NewRoom(wanted.Mode, key) with { PublishUserId = false });
-        else if (wanted.Room != "") client.JoinRoom(wanted.Room);
+        else if (wanted.Room != "") client.JoinRoom(wanted.Room, wanted.Listed);
         else
         {
             var expected = new Properties

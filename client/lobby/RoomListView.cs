@@ -13,6 +13,7 @@ public sealed class RoomListView() : Panel("rooms")
     List<Door> doors = [];
     KeyDialog privateRoomView = null!, joinPrivateRoomView = null!;
     MenuManager lobby = null!;
+    string locked = "";
     float wait;
 
     protected override void OnCreate()
@@ -22,7 +23,7 @@ public sealed class RoomListView() : Panel("rooms")
         joinPrivateRoomView = Inside("joinPrivateRoomView", new KeyDialog("joinPrivateRoomInputField"));
         privateRoomView.On("onCreatePrivateRoom", OnCreatePrivateRoom);
         privateRoomView.On("onJoinPrivateRoom", OnJoinPrivateRoom);
-        joinPrivateRoomView.On("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试"));
+        joinPrivateRoomView.On("joinPrivateRoomBtn", key => Enter(key, "密钥错误，请重试", locked));
         privateRoom.Clicked += privateRoomView.Open;
         quickJoin.Clicked += () => { if (lobby.IsInLobby) lobby.OnQuicklyJoinRoomClick(); };
         createRoom.Clicked += () => { if (lobby.IsInLobby) lobby.OnCreateRoomClick(); };
@@ -73,14 +74,20 @@ public sealed class RoomListView() : Panel("rooms")
 
     void Join(Door door)
     {
-        if (door.IsLocked) joinPrivateRoomView.Open();
-        else if (lobby.IsInLobby) lobby.JoinRoom(door.Room);
+        if (!door.IsLocked)
+        {
+            if (lobby.IsInLobby) lobby.JoinRoom(door.Room);
+            return;
+        }
+        locked = door.Room;
+        joinPrivateRoomView.Open();
     }
 
     /// <param name="wrong">what is said when no room has this key</param>
-    string? Enter(string key, string wrong)
+    /// <param name="listed">the one that he has tapped</param>
+    string? Enter(string key, string wrong, string? listed = null)
     {
-        if (lobby.IsInLobby) lobby.JoinByKey(key, wrong);
+        if (lobby.IsInLobby) lobby.JoinByKey(key, wrong, listed);
         return null;
     }
 

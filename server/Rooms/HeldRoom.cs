@@ -78,7 +78,7 @@ sealed class HeldRoom
     [JsonIgnore] public bool IsOfFriends => Properties.Get(InRoom.Kind) == InRoom.OfFriends;
 
     /// <summary>What others call it.</summary>
-    string Sign => IsLocked ? $"{Id}" : Name;
+    [JsonIgnore] public string Sign => IsLocked ? $"{Id}" : Name;
 
     [JsonIgnore] public IEnumerable<Member> Present => Members.Where(m => m.Away == 0);
 

@@ -160,6 +160,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
             return there.Asked >= seek.Number ? room.For(there, isNew: there.Number == 1)           // asked twice
                 : throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
+        if (room != null && seek.Listed is { } meant && meant != room.Sign) throw Refuse(JoinFailure.GameDoesNotExist, "this is the key of another room");
         if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         bool isNew = room == null;
         return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);

@@ -21,7 +21,8 @@ public sealed partial class RoomClient
         return true;
     }
 
-    public bool JoinRoom(string name) => Seek(Seeking.Join, name);
+    /// <param name="listed">what the list calls it: the key of another room doesn't open it</param>
+    public bool JoinRoom(string name, string? listed = null) => Seek(Seeking.Join, name, listed: listed);
     public bool RejoinRoom(string name) => Seek(Seeking.Rejoin, name);
     public bool CreateRoom(string? name, RoomOptions options) => Seek(Seeking.Create, name, null, options);
     public bool JoinOrCreateRoom(string name, RoomOptions options) => Seek(Seeking.JoinOrCreate, name, null, options);
@@ -31,13 +32,13 @@ public sealed partial class RoomClient
     public bool JoinRandomRoom(RoomSearch search) => Seek(Seeking.JoinRandom, null, search);
     public bool SearchMatch(MatchSearch match) => Seek(Seeking.Match, null, match: match);
 
-    bool Seek(Seeking how, string? name, RoomSearch? search = null, RoomOptions? options = null, MatchSearch? match = null)
+    bool Seek(Seeking how, string? name, RoomSearch? search = null, RoomOptions? options = null, MatchSearch? match = null, string? listed = null)
     {
         if (State is not (RoomClientState.Master or RoomClientState.InLobby)) return false;
         var before = State;
         State = RoomClientState.Joining;
         early.Clear();
-        queue!.Ask(new SeekRoom(queue.Guest, ++asked, how, name, search, options, match),
+        queue!.Ask(new SeekRoom(queue.Guest, ++asked, how, name, search, options, match, listed),
             room => Enter(room, wasListing: before == RoomClientState.InLobby), refusal =>
         {
             if (IsLost(refusal))

@@ -25,8 +25,9 @@ public enum Seeking { Join, Rejoin, Create, JoinOrCreate, JoinRandom, JoinRandom
 
 /// <summary>A place in a room. Refusals have the numbers of <see cref="JoinFailure"/>.</summary>
 /// <param name="Number">Counts what a client asks, so that a repeated request leads into the same room.</param>
-public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How,
-    [Most(Most.Id)] string? Name = null, RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null) : IRequest<RoomState>;
+/// <param name="Listed">What the list calls the room that he means; null: he hasn't chosen it there.</param>
+public sealed record SeekRoom(RoomGuest Guest, [Most(Most.Any)] long Number, Seeking How, [Most(Most.Id)] string? Name = null,
+    RoomSearch? Search = null, RoomOptions? Options = null, MatchSearch? Match = null, [Most(Most.Id)] string? Listed = null) : IRequest<RoomState>;
 
 /// <summary>Answers whether a match has begun there in which others wait for him.</summary>
 /// <param name="GoesHome">The friends of this room, who may just begin to search, don't wait for him.</param>

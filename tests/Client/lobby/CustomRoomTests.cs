@@ -37,6 +37,24 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
+    public void The_key_of_another_room_doesnt_open_the_one_that_was_tapped() => Device.Play(async device =>
+    {
+        string[] keys = ["111111", "222222"];
+        await Open(device);
+        foreach (string key in keys) await (await Mate.Come(device)).OpenRoom(InRoom.NameBy(key), key);
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Menu.IsInLobby && Menu.OpenRooms.Count == 2);
+        await device.Press("joinRoom");                                                 // the lowest one, which was there first
+        await device.Until(() => device.IsShown("joinPrivateRoomView"));
+        device.Type("joinPrivateRoomInputField", keys[1]);
+        await device.Press("joinPrivateRoomBtn");
+        await device.Until(() => Menu.IsInLobby && device.HasRead("密钥错误，请重试"));
+        device.Type("joinPrivateRoomInputField", keys[0]);
+        await device.Press("joinPrivateRoomBtn");
+        await device.Until(() => Here == InRoom.NameBy(keys[0]));
+    });
+
+    [Fact]
     public void Somebody_new_in_the_room_of_a_duel_gets_the_free_side_and_the_third_one_watches() => Device.Play(async device =>
     {
         await Open(device);
