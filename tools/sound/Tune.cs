@@ -1,14 +1,14 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>One mix of a score, rendered so that its end runs into its beginning.</summary>
-sealed record Tune(string Name, string With, Score Score)
+/// <summary>One mix of a piece, rendered so that its end runs into its beginning.</summary>
+sealed record Tune(string Name, string With, SheetMusic Sheet)
 {
     const double Level = -18;
 
     public static IEnumerable<Tune> Read(string file)
     {
-        var score = new Score(file);
-        return score.Mixes.Select(m => new Tune(m.Name, m.With, score));
+        var sheet = new SheetMusic(file);
+        return sheet.Mixes.Select(m => new Tune(m.Name, m.With, sheet));
     }
 
     public Audio Make()
@@ -20,12 +20,12 @@ sealed record Tune(string Name, string With, Score Score)
 
     Audio Mix()
     {
-        var bar = 240 / Score.Tempo;
-        var loop = (int)Math.Round(Score.Bars * bar * Audio.Rate);
+        var bar = 240 / Sheet.Tempo;
+        var loop = (int)Math.Round(Sheet.Bars * bar * Audio.Rate);
         // played twice: what still rings from the first round belongs into the second, which is kept
         var mix = new[] { new double[2 * loop], new double[2 * loop] };
         var send = new[] { new double[2 * loop], new double[2 * loop] };
-        foreach (var part in Score.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With))
+        foreach (var part in Sheet.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With))
         {
             var dry = new double[2 * loop];
             var play = Instruments.All.TryGetValue(part.Key.Instrument, out var found)
@@ -35,8 +35,8 @@ sealed record Tune(string Name, string With, Score Score)
             foreach (var n in part)
             {
                 // off-beat eighths come late, and no hand is exact
-                var step = Math.Floor(n.Step) % 2 == 1 ? n.Step + (Score.Swing - .5) * 2 * (1 - n.Step % 1)
-                    : n.Step % 2 < 1 ? n.Step + n.Step % 1 * (Score.Swing - .5) * 2 : n.Step;
+                var step = Math.Floor(n.Step) % 2 == 1 ? n.Step + (Sheet.Swing - .5) * 2 * (1 - n.Step % 1)
+                    : n.Step % 2 < 1 ? n.Step + n.Step % 1 * (Sheet.Swing - .5) * 2 : n.Step;
                 // all of it a little late, so that the first blow is not cut where the loop begins
                 var at = (int)((.012 + step * bar / 8 + (hand.NextDouble() - .5) * .007) * Audio.Rate);
                 var force = n.Force * (.93 + hand.NextDouble() * .14) * part.Key.Gain;

@@ -37,7 +37,7 @@ readonly record struct Played(Part Part, double Step, double Length, int Midi, d
 /// A written tune: parts, then sections of chords and lines, then the order in which sections are played.
 /// A line holds notes ("G5:3 E5 -:2 |", lengths in eighths) or, for parts that follow the chords, one sign for each step.
 /// </summary>
-sealed class Score
+sealed class SheetMusic
 {
     public double Tempo { get; private set; } = 100;
     public double Swing { get; private set; } = .5;
@@ -47,7 +47,7 @@ sealed class Score
     /// <summary>Chord of every half bar.</summary>
     public List<Chord> Chords { get; } = [];
 
-    public Score(string file)
+    public SheetMusic(string file)
     {
         var parts = new Dictionary<string, Part>();
         var sections = new Dictionary<string, List<(string Name, string Text, string Where)>>();
