@@ -67,6 +67,8 @@ public sealed class HistoryTests
                 Assert.Equal(["<color=#FFD800>a+b</color>", "<color=#83E0F5>c</color>"], names[..2]);
                 Assert.Equal(4, names.Length);
             }
+            var damage = numbers.Find("dataview").Find("damage");
+            Assert.Equal(("900", "35.6%"), (damage.Find<Widget>("num").Text, damage.Find<Widget>("percentage").Text));
             device.Tap("backLobbyBtn");
             device.Screen.Run(.1f, .05f);
             Assert.Equal((true, false), (history.IsOpen, numbers.Parent!.Kids.Any(static page => page.IsShown && page.Component<FinishView>() != null)));
