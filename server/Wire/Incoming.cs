@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted. Whoever says more than
 /// anybody has to say, be it nonsense, is read more slowly.
 /// </summary>
-sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger) : PipeReader, IDuplexPipe
+sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger, Door door) : PipeReader, IDuplexPipe
 {
     ReadOnlySequence<byte> read;
     Backlog.Load? begun;
@@ -18,14 +18,18 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     public PipeWriter Output => line.Output;
 
     /// <summary>Every line begins here, before anything is said.</summary>
-    public static ConnectionDelegate Count(Backlog calls, Ledger ledger, ConnectionDelegate next) => async line =>
+    public static ConnectionDelegate Count(Backlog calls, Ledger ledger, ConnectionDelegate next)
     {
-        var visitor = Visitor.Meet(line, line.GetHttpContext()!);
-        var incoming = new Incoming(line.Transport, visitor, calls, ledger);
-        line.Transport = incoming;
-        try { await next(line); }
-        finally { incoming.Keep(0); }
-    };
+        var door = new Door();
+        return async line =>
+        {
+            var visitor = Visitor.Meet(line, line.GetHttpContext()!);
+            var incoming = new Incoming(line.Transport, visitor, calls, ledger, door);
+            line.Transport = incoming;
+            try { await next(line); }
+            finally { incoming.Keep(0); }
+        };
+    }
 
     void Keep(long size)
     {
@@ -38,6 +42,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     {
         if (ledger.Debt(Limits.Said, from.Account, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
         var result = await line.Input.ReadAsync(end);
+        if (from.Account == null) await door.Enter(from.From);
         read = result.Buffer;
         return result;
     }

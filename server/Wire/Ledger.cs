@@ -61,6 +61,9 @@ sealed class Ledger(TimeProvider clock, double speed = 1)
     /// <summary>Whether somebody may come from there at this moment.</summary>
     public bool Admits(Allowance what, string house) => Of(what).House!.IsOn(house);
 
+    /// <summary>Something of his own part is left: he has asked for little lately.</summary>
+    public bool IsModest(Allowance what, string? account) => account != null && Of(what).Own?.IsOn(account, weight: 0) == true;
+
     /// <summary>Until his share has grown to what he and his neighbours have had.</summary>
     public TimeSpan Debt(Allowance what, string? account, string house)
     {

@@ -14,6 +14,7 @@ namespace Velmora.Server;
 sealed class Lines(Ledger ledger)
 {
     readonly Backlog strangers = new(Limits.Strangers), players = new(Limits.Connections);
+    readonly Door door = new();
 
     /// <summary>In the newer kind of addresses the first seven bytes name a house. It is given all that begin so, for nothing.</summary>
     public static string HouseOf(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
@@ -42,7 +43,11 @@ sealed class Lines(Ledger ledger)
         Backlog.Load? line = null;
         items[typeof(Lines)] = (Action<string?>)Belong;
         Belong(null);
-        try { await use(); }
+        try
+        {
+            await door.Enter(house);
+            await use();
+        }
         finally
         {
             End();

@@ -128,6 +128,29 @@ public sealed class LimitTests
         Assert.True((await mimi.Ask(new SeekRoom(guest, ++asked, Seeking.Match, Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
     }
 
+    [Fact]
+    public async Task What_is_asked_inside_isnt_done_after_the_crowd_at_the_door()
+    {
+        const int Crowd = 2000;
+        var (door, done) = (new Door(), 0);
+        int meanwhile = await Task.Run(async () =>
+        {
+            for (int i = 0; i < Crowd; i++) _ = Come();
+            int before = done;
+            await Task.Yield();
+            return done - before;
+        });
+        await Wait.Until(() => done == Crowd);
+        Assert.InRange(meanwhile, 0, Crowd / 4);
+
+        async Task Come()
+        {
+            await door.Enter("house");
+            Thread.SpinWait(10_000);
+            Interlocked.Increment(ref done);
+        }
+    }
+
     /// <summary>A machine has only so many lines, and each takes one of them before anything is said.</summary>
     [Fact]
     public void Who_says_nothing_over_his_lines_keeps_no_neighbour_out()
@@ -432,7 +455,7 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System));
+            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System), new());
             return async said =>
             {
                 await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));
