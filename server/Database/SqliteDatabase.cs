@@ -1,4 +1,3 @@
-using System.Collections.Concurrent;
 using System.Data.Common;
 using System.Diagnostics;
 using Dapper;
@@ -10,16 +9,17 @@ namespace Velmora.Server;
 sealed class SqliteDatabase : Database
 {
     readonly SemaphoreSlim writer = new(1);
-    readonly ConcurrentQueue<Waiting> waiting = [];
 
-    /// <summary>Those who have had more than their share.</summary>
-    readonly Rounds<Waiting> greedy = new();
+    /// <summary>Those who have had no more than their share, and those who have. Who wants one thing doesn't wait for all that another one wants.</summary>
+    readonly Rounds<Waiting> modest = new(), greedy = new();
     readonly string address;
     readonly SavedFile saved;
     volatile bool isClosed;
 
-    /// <summary>So long a commit takes in who comes, about as long as the disk takes for it: those who are in it wait for the others.</summary>
     static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10);
+
+    /// <summary>So long the disk took for the last commit, and the next one takes in who comes: those who are in it wait for the others.</summary>
+    TimeSpan lasted = longest;
 
     public SqliteDatabase(string file)
     {
@@ -54,14 +54,15 @@ sealed class SqliteDatabase : Database
     protected override async Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
-        string? who = asker?.HasHad(Limits.Changed) == true ? asker.Who : null;
-        var own = new Waiting(who, async work =>
+        bool hasHad = asker?.HasHad(Limits.Changed) == true;
+        var turns = hasHad ? greedy : modest;
+        string who = asker?.Who ?? $"{Guid.NewGuid()}";             // what the server itself wants doesn't belong together
+        var own = new Waiting(who, turns, async work =>
         {
             var value = await change(work);
             return () => result.TrySetResult(value);
         }, fault => result.TrySetException(fault));
-        if (who == null) waiting.Enqueue(own);
-        else greedy.Add(who, asker!.HasHadMuch(Limits.Changed), own);
+        turns.Add(who, hasHad && asker!.HasHadMuch(Limits.Changed), own);
         _ = Write();                        // he waits for his own change, and not until it is his turn to write others'
         return await result.Task;
     }
@@ -73,9 +74,9 @@ sealed class SqliteDatabase : Database
         finally { writer.Release(); }
     }
 
-    /// <param name="Greedy">who he is, if he has had more than his share</param>
+    /// <param name="Turns">among whom he waits</param>
     /// <param name="Run">makes the change; what it returns is called when that has lasted</param>
-    sealed record Waiting(string? Greedy, Func<Work, Task<Action>> Run, Action<Exception> Fail);
+    sealed record Waiting(string Who, Rounds<Waiting> Turns, Func<Work, Task<Action>> Run, Action<Exception> Fail);
 
     /// <summary>At least one, if somebody waits: each who waits calls it once.</summary>
     async Task CommitSome()
@@ -99,10 +100,12 @@ sealed class SqliteDatabase : Database
                     one.Fail(fault);
                 }
                 await work.Execute("release one");
-                if (one.Greedy is { } who) greedy.Pay(who, Stopwatch.GetElapsedTime(begun));
+                one.Turns.Pay(one.Who, Stopwatch.GetElapsedTime(begun));
             }
             while (Next());
+            long ended = Stopwatch.GetTimestamp();
             await transaction.CommitAsync();
+            lasted = Stopwatch.GetElapsedTime(ended) is var took && took < longest ? took : longest;
         }
         catch (Exception fault)
         {
@@ -120,9 +123,9 @@ sealed class SqliteDatabase : Database
         // The greedy wait for all others, but not for ever: one of them is always among those who share a commit.
         bool Next()
         {
-            bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > longest;
-            if ((isOver || !waiting.TryDequeue(out var next))
-                && (isOver && all.Exists(static one => one.Greedy != null) || !greedy.TryNext(out _, out next))) return false;
+            bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > lasted;
+            if ((isOver || !modest.TryNext(out _, out var next))
+                && (isOver && all.Exists(one => one.Turns == greedy) || !greedy.TryNext(out _, out next))) return false;
             all.Add(next);
             return true;
         }

@@ -99,6 +99,46 @@ public sealed class DatabaseTests
         Assert.Equal(Enumerable.Range(0, changes.Length), await server.Sql<int>("select number from note order by number"));
     }
 
+    [Fact]
+    public async Task Who_changes_one_thing_doesnt_wait_for_all_that_another_one_changes()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        if (database.IsShared) return;                  // it makes them beside each other
+        var (hers, order, end) = (new Watched(), new ConcurrentQueue<string>(), new TaskCompletionSource());
+        var changes = Enumerable.Repeat("busy", 50).Select(who => Change(who, TimeProvider.System)).ToList();
+        await Wait.Until(() => !order.IsEmpty);
+        changes.Add(Change("mimi", hers));
+        await Wait.For(hers.Looked.Task);
+        await Task.Delay(100);                          // clock: she is about to wait for her turn
+        end.SetResult();
+        await Wait.For(Task.WhenAll(changes));
+        Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
+
+        Task<bool> Change(string who, TimeProvider clock) => Task.Run(() =>
+        {
+            new Asker(new(clock), who, "house").Begin();
+            return database.Change(async _ =>
+            {
+                order.Enqueue(who);
+                await end.Task;
+                return true;
+            });
+        });
+    }
+
+    /// <summary>Tells when somebody first looks how much he has had.</summary>
+    sealed class Watched : TimeProvider
+    {
+        public readonly TaskCompletionSource Looked = new(TaskCreationOptions.RunContinuationsAsynchronously);
+
+        public override long GetTimestamp()
+        {
+            Looked.TrySetResult();
+            return base.GetTimestamp();
+        }
+    }
+
     /// <summary>On a busy machine it may stand still for seconds, and PostgreSQL waits for nobody who holds up others.</summary>
     [Fact]
     public async Task A_change_that_was_ended_because_it_stood_still_may_be_asked_for_again()
