@@ -156,7 +156,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public async Task Tell<T>(string[] players, T notice)
     {
         var (host, text) = (await Running, CloudJson.Write(notice).GetRawText());
-        Asker.Move(players.Length * (text.Length + Limits.Notice));
+        var here = host.Services.GetRequiredService<Players>();
+        Asker.Move(players.Sum(player => Math.Max(here.DevicesOf(player), 1)) * (text.Length + Limits.Notice));
         foreach (var address in Active(host)) _ = Post(host, address).Tell(players, typeof(T).Name, text);
     }
 
