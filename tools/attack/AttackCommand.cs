@@ -37,7 +37,11 @@ static class AttackCommand
     static async Task<int> Run(string folder, TimeSpan time, string only)
     {
         long start = Stopwatch.GetTimestamp();
-        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true, heap: Heap);
+        // Each on a machine of his own, as they would be: what the attackers' programs take doesn't slow down the server, nor the honest.
+        int share = Cores.Count / 4;
+        using var cores = Cores.For(3 * share, others: share);
+        using var server = ServerBench.Start(Path.Combine(folder, "attack.db"), out var address, hearErrors: true, heap: Heap,
+            cores: cores == null ? null : ..(2 * share));
         long log = 0;
         var faults = new ConcurrentQueue<string>();
         var reading = Task.Run(() =>
@@ -51,14 +55,14 @@ static class AttackCommand
         var players = await ServerBench.Enter(address, Honest);
         var seats = await Meeting.Of(players, MatchModeType.Matching);
         var tickets = await Task.WhenAll(players.Select((player, i) => player.Ask(seats[i])));
-        using var match = new HonestMatch(address, tickets);
+        using var match = new HonestMatch(address, tickets, cores == null ? null : (2 * share)..(3 * share));
         var attacks = await Attacks.Prepare(address, tickets[0].Port, match.Player);
         await Feel(Task.Delay(first));               // the server still compiles what it does
-        double cores = 0;
+        double busy = 0;
         var calm = await Feel(Task.Delay(time < first ? first : time < longestCalm ? time : longestCalm));
         Console.WriteLine($"{"",-60}{"ticks a second",16}{"longest gap",14}{"half of saves",16}{"memory",10}{"cores",9}");
         long before = Memory(), most = before;
-        Print("nothing", calm, before, cores, "");
+        Print("nothing", calm, before, busy, "");
         bool isFelt = false;
         foreach (var (name, attack) in attacks.All.Where(attack => attack.Name.Contains(only)))
         {
@@ -92,7 +96,7 @@ static class AttackCommand
             match.Count();
             var (begun, before) = (Stopwatch.GetTimestamp(), Worked());
             await until;
-            cores = (Worked() - before) / Stopwatch.GetElapsedTime(begun);
+            busy = (Worked() - before) / Stopwatch.GetElapsedTime(begun);
             return match.Count();
         }
 
@@ -101,7 +105,7 @@ static class AttackCommand
             string? worse = felt.Against(calm);
             isFelt |= worse != null;
             most = Math.Max(most, Memory());
-            Print(name, felt, Memory(), cores, $"{(worse == null ? "not felt" : $"FELT: {worse}")}; {tried}");
+            Print(name, felt, Memory(), busy, $"{(worse == null ? "not felt" : $"FELT: {worse}")}; {tried}");
         }
 
         // On a busy machine this says more than any time.

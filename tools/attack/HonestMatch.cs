@@ -1,3 +1,4 @@
+using System.Diagnostics;
 using System.Globalization;
 using System.Text.Json;
 
@@ -38,9 +39,11 @@ sealed class HonestMatch : IDisposable
     readonly Child program;
 
     /// <summary>Is there when all get their ticks.</summary>
-    public HonestMatch(Uri server, MatchTicket[] tickets)
+    /// <param name="cores">those that they have for themselves; null: all</param>
+    public HonestMatch(Uri server, MatchTicket[] tickets, Range? cores)
     {
-        program = new(new(Environment.ProcessPath!, ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true });
+        var start = new ProcessStartInfo(Environment.ProcessPath!, ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true };
+        program = new(cores is { } own ? Cores.On(own, start) : start);
         program.Process.StandardInput.WriteLine(CloudJson.Write(new Seats(server, tickets)).GetRawText());
         Player = Hear();
     }
@@ -69,7 +72,7 @@ sealed class HonestMatch : IDisposable
         {
             await using var family = await Family.Enter(seats.Server);
             Console.WriteLine(family.Player);
-            while (await Task.Run(Console.ReadLine) != null)
+            while (await Task.Factory.StartNew(Console.ReadLine, TaskCreationOptions.LongRunning) != null)
             {
                 var ((ticks, gap), (half, refused)) = (crowd.Count(), family.Count());
                 Console.WriteLine(CloudJson.Write(new Felt(ticks, gap, half, refused)).GetRawText());

@@ -1,32 +1,44 @@
 using System.Diagnostics;
+using System.Runtime.Versioning;
 
 namespace Velmora.Tools;
 
 /// <summary>
-/// Gives servers that are measured together a core each, and whoever measures them the rest: on a machine of their own none takes time from
-/// another. Only Linux has the tool for it.
+/// Gives programs that are measured together cores of their own, and whoever measures them the rest: on machines of their own none takes time
+/// from another. Only Linux has the tool for it.
 /// </summary>
 sealed class Cores : IDisposable
 {
-    /// <summary>For the players and the database.</summary>
-    const int Others = 2;
-
-    static readonly int all = Environment.ProcessorCount;
+    /// <summary>Those that this program may use, by their numbers.</summary>
+    static readonly int[] all = OperatingSystem.IsLinux() ? Mine() : [];
 
     Cores() { }
 
+    public static int Count => all.Length;
+
+    /// <param name="count">for the programs that are measured</param>
+    /// <param name="others">for whoever measures: the players, and the database</param>
     /// <returns>null: the machine has too few</returns>
-    public static Cores? For(int servers)
+    public static Cores? For(int count, int others = 2)
     {
-        if (!OperatingSystem.IsLinux() || all < servers + Others) return null;
-        Stay(servers);
+        if (count == 0 || all.Length < count + others) return null;
+        Stay(all[count..]);
         return new();
     }
 
-    /// <summary>So it starts there, and stays.</summary>
-    public static ProcessStartInfo On(int core, ProcessStartInfo start)
+    [SupportedOSPlatform("linux")]
+    static int[] Mine()
     {
-        string[] words = ["--cpu-list", $"{core}", start.FileName, .. start.ArgumentList];
+        using var own = Process.GetCurrentProcess();
+        long mask = own.ProcessorAffinity;
+        return [.. Enumerable.Range(0, 64).Where(core => (mask >> core & 1) == 1)];
+    }
+
+    /// <summary>So it starts there, and stays.</summary>
+    /// <param name="cores">counted from the first that is there</param>
+    public static ProcessStartInfo On(Range cores, ProcessStartInfo start)
+    {
+        string[] words = ["--cpu-list", string.Join(',', all[cores]), start.FileName, .. start.ArgumentList];
         start.ArgumentList.Clear();
         foreach (string word in words) start.ArgumentList.Add(word);
         start.FileName = "taskset";
@@ -34,9 +46,9 @@ sealed class Cores : IDisposable
     }
 
     /// <summary>This program, and what it starts from now on.</summary>
-    static void Stay(int first)
+    static void Stay(int[] cores)
     {
-        var start = new ProcessStartInfo("taskset", ["--all-tasks", "--cpu-list", "--pid", $"{first}-{all - 1}", $"{Environment.ProcessId}"])
+        var start = new ProcessStartInfo("taskset", ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"])
             { RedirectStandardOutput = true };
         using var set = Process.Start(start)!;
         set.StandardOutput.ReadToEnd();
@@ -44,5 +56,5 @@ sealed class Cores : IDisposable
         if (set.ExitCode != 0) throw new InvalidOperationException("this program can't be kept to some cores");
     }
 
-    public void Dispose() => Stay(0);
+    public void Dispose() => Stay(all);
 }

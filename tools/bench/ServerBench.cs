@@ -67,15 +67,15 @@ static class ServerBench
     }
 
     /// <param name="heap">the most memory that it may use for what it keeps, in bytes; 0: all</param>
-    /// <param name="core">the one that it has for itself; null: all</param>
+    /// <param name="cores">those that it has for itself; null: all</param>
     /// <param name="port">0: any</param>
-    public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0, int? core = null, int port = 0)
+    public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0, System.Range? cores = null, int port = 0)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
         var start = new ProcessStartInfo(program, ["--port", $"{port}", "--database", database, "--stand-ins"])
             { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
-        var server = new Child(core == null ? start : Cores.On(core.Value, start));
+        var server = new Child(cores is { } own ? Cores.On(own, start) : start);
         address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));
         return server;
     }

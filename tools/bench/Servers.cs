@@ -37,7 +37,7 @@ sealed class Servers : IDisposable
 
     Uri Start()
     {
-        all.Add(ServerBench.Start(place, out var address, core: HaveCores ? all.Count : null));
+        all.Add(ServerBench.Start(place, out var address, cores: HaveCores ? all.Count..(all.Count + 1) : null));
         return address;
     }
 
