@@ -88,7 +88,7 @@ public sealed class LimitTests
     [Theory, InlineData(Seeking.Join), InlineData(Seeking.Rejoin), InlineData(Seeking.Create), InlineData(Seeking.JoinOrCreate)]
     public async Task Nobody_finds_a_locked_room_by_trying(Seeking how)
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
         int tried = 0;
         Task<RoomState> Seek(Seeking how, string room) =>
@@ -113,7 +113,7 @@ public sealed class LimitTests
     [Fact]
     public async Task Who_opens_too_many_rooms_still_comes_into_those_that_are_there_and_searches()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
         var guest = new RoomGuest("eu", "", mimi.Id, 1);
         int opened = 0, asked = 0;
@@ -384,7 +384,7 @@ public sealed class LimitTests
     [Fact]
     public async Task One_player_fills_no_disk()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
         int written = 0;
         var refusal = await Assert.ThrowsAsync<CloudException>(async () =>

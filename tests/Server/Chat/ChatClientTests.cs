@@ -62,7 +62,7 @@ public sealed class ChatClientTests
         await mimi.Ask(new OpenChat());
         for (int i = 0; i < 2 * most; i++) await stranger.Ask(new WriteTo(her.Id, IsRoom: false, "miau"));
         for (int i = 0; i < 2 * most; i++) await tom.Ask(new WriteTo(her.Id, IsRoom: false, "miau"));
-        await Wait.Until(() => heard.Count(from => from == his.Id) >= 2 * most);
+        await Wait.Until(() => heard.Count(from => from == his.Id) >= 2 * most && heard.Count >= 3 * most);
         Assert.Equal(3 * most, heard.Count);
     }
 
