@@ -31,7 +31,7 @@ public sealed class PetViewTests
         device.Tap("catBtn");
         device.Tap("foodBtn");
         await device.Press("buyBtn");
-        await device.Press("buyBtn");                                   // a second finger, before there is an answer
+        device.Tap("buyBtn");                                           // a second finger, before there is an answer
         await device.Until(() => !device.IsShown("foods"));
         int price = PetConfigInfo.OfGame.FindFoodConfig(Cat.foodInfo.id)!.price;
         Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));
