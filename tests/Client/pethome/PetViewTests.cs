@@ -30,8 +30,7 @@ public sealed class PetViewTests
         await GoHome(device);
         device.Tap("catBtn");
         device.Tap("foodBtn");
-        await device.Press("buyBtn");
-        device.Tap("buyBtn");                                           // a second finger, before there is an answer
+        await device.Press("buyBtn", times: 2);
         await device.Until(() => !device.IsShown("foods"));
         int price = PetConfigInfo.OfGame.FindFoodConfig(Cat.foodInfo.id)!.price;
         Assert.Equal((500 - price, 100), (Player.petInfo.silverfish, Cat.food));

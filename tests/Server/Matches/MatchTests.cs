@@ -355,6 +355,7 @@ public sealed class MatchTests
     [Fact]
     public async Task On_several_ports_a_match_can_leave_its_players_and_nobody_watches_twice()
     {
+        if (Environment.ProcessorCount == 1) return;            // there is a port for each core
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();

@@ -195,11 +195,12 @@ sealed class Device : IAsyncDisposable
     public void Tap(string id) => Screen.App.Stage.Tap(id);
 
     /// <summary>Taps what has this name, once it is there.</summary>
-    public async Task Press(string id)
+    /// <param name="times">before there can be an answer</param>
+    public async Task Press(string id, int times = 1)
     {
         Node? button = null;
         await Until(() => (button = Screen.App.Scenes.All[^1].Root.FindAll<Node>(id).FindLast(static node => node.IsShown)) != null);
-        Screen.App.Stage.Tap(button!);
+        for (; times > 0; times--) Screen.App.Stage.Tap(button!);
     }
 
     public void Press(Key key)

@@ -11,6 +11,9 @@ public sealed class LineTests
     /// <summary>Seconds.</summary>
     const double Promised = 3, Quiet = 2;
 
+    /// <summary>Nothing is on its way that would still arrive after the line has broken.</summary>
+    static bool IsHeard => Cloud.Connection is { Unanswered: 0, SinceHeard.TotalSeconds: < 1 };
+
     /// <summary>By the game's own time: a slow machine makes it pass more slowly, and what the game is promised to notice comes no later.</summary>
     static async Task<double> Seconds(Device device, App app, Action<float> run, Func<bool> until, double most = 3 * Promised)
     {
@@ -46,7 +49,7 @@ public sealed class LineTests
         // where the whole machine stands still for so long, he hears nothing either
         if (device.LongestSilence.TotalSeconds < Quiet)
             Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal), device.Asked - asked));
-        await Pass(() => !band.IsShown);
+        await Pass(() => !band.IsShown && IsHeard);
         device.IsCutOff = true;
         await IsTold(() => Until(() => band.IsShown));
         await Until(static () => false, 1);
@@ -80,7 +83,7 @@ public sealed class LineTests
         await IsTold(() => Until(() => device.IsShown("lineBand")));
         Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));          // nobody knows what is so
         line.IsSilent = false;
-        await device.Until(() => !device.IsShown("lineBand"));
+        await device.Until(() => !device.IsShown("lineBand") && IsHeard);
 
         device.IsCutOff = true;
         await IsTold(() => Until(() => device.IsShown("lineBand")));
