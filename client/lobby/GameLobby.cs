@@ -109,15 +109,17 @@ public sealed class GameLobby : IRoomListener
     /// He signs out: his friends hear it, and don't wait for him. What the device remembers of a match does. The next player has a lobby of his
     /// own.
     /// </summary>
-    public void Close()
+    /// <returns>when they can hear it</returns>
+    public Task Close()
     {
         if (State is not LobbyState.Match) UIMain.Client?.LeaveRoom(goesHome: true);
-        UIMain.Client?.Close();
+        var farewell = UIMain.Client?.Close() ?? Task.CompletedTask;
         UIMain.Client = null;
         App?.Calls.Cancel(this);
         Outbox.Instance.Ended -= TellFailure;
         Outbox.Instance.Delayed -= TellDelay;
         (State, Search, Guide.Here, hasRecalled) = (new LobbyState.Home(), null, null, false);
+        return farewell;
     }
 
     void Step(float time)

@@ -83,9 +83,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         IsWelcome = false;
         if (!isThirdPartyExit) Publisher.Logout();
         known.Value = Nobody();                                        // who still waits for him goes with his screens
-        GameLobby.Instance.Close();
+        var farewell = GameLobby.Instance.Close();
         Game.Current.ChangePlayer();
-        await device.Out();
+        await device.Out(farewell);
         IsCutOff = false;
     }
 

@@ -119,13 +119,14 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>What was written before still arrives, if the server answers soon; then nobody is signed in, in any case.</summary>
-    public Task Out()
+    /// <param name="farewell">what else he has said last</param>
+    public Task Out(Task? farewell = null)
     {
         IsSignedOut = true;
-        return !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave();
+        return !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave(farewell ?? Task.CompletedTask);
     }
 
-    async Task Leave()
+    async Task Leave(Task farewell)
     {
         var end = Task.Delay(Farewell);
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
@@ -133,7 +134,7 @@ public sealed class SignIn(Secrets secrets)
         await Task.WhenAny(end, TapDataStorage.Instance.Settled());
         TapDataStorage.Instance.ClearMemoryData();
         TapChatAPI.Instance.RemoveListener();
-        await Task.WhenAny(end, TapFriendsAPI.Instance.Offline());
+        await Task.WhenAny(end, Task.WhenAll(farewell, TapFriendsAPI.Instance.Offline()));
         await Task.WhenAny(end, Cloud.Alone(Cloud.Connection.SignOut));
         Player.friendInfos.Clear();
         Player.recentlyInfos.Clear();

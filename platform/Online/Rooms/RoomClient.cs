@@ -81,18 +81,21 @@ public sealed partial class RoomClient
     }
 
     /// <summary>Ends it without a word to the listener.</summary>
-    public void Close()
+    /// <returns>when the server has heard all that was said</returns>
+    public Task Close()
     {
-        Part();
+        var farewell = Part();
         Forget();
+        return farewell;
     }
 
     /// <summary>The others hear it at once; what was on its way here isn't heard any more.</summary>
-    void Part()
+    Task Part()
     {
         if (CurrentRoom is { } room) queue?.Ask(new LeaveRoom(queue.Guest, room.Name, ComesBack: true), _ => { }, _ => { });
-        queue?.Close();
+        var farewell = queue?.Close() ?? Task.CompletedTask;
         (queue, isNew, run) = (null, false, Interlocked.Increment(ref runs));
+        return farewell;
     }
 
     void Forget()

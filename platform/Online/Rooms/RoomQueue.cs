@@ -88,10 +88,12 @@ sealed class RoomQueue(Connection connection, RoomGuest guest, Action<Action> de
     public void Hurry() => wanted.Release();
 
     /// <summary>What waits to be said still is.</summary>
-    public void Close()
+    /// <returns>when the server has heard all of it</returns>
+    public Task Close()
     {
         isOver = true;
         connection.Resumed -= Hurry;
         Hurry();
+        return last;
     }
 }

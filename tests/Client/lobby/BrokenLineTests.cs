@@ -177,7 +177,7 @@ public sealed class BrokenLineTests
         await device.Until(() => Here == room);
         var preferences = device.Screen.App.Preferences;
         device.Show(new MainMenu());                                                   // whatever takes the match from the screen says no farewell
-        Game.Close();                                                                  // as when somebody else signs in
+        _ = Game.Close();                                                              // as when somebody else signs in
         Assert.NotNull(Guide.Recall(preferences));
         device.Show(new MainMenu());
         await device.Until(() => RunningMatches.Current != null && Here == room);

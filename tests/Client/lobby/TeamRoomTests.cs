@@ -67,7 +67,11 @@ public sealed class TeamRoomTests
     {
         var (_, room, friend) = await Search(device);
         string me = Own.ObjectId;
+        device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500) : Task.CompletedTask;         // clock: his line is slow
+        bool isSaid = false;
+        device.Answered = asked => isSaid |= asked.Name == nameof(LeaveRoom);
         await LoginManager.Instance!.Leave();
+        Assert.True(isSaid, "he is out before his friends can know it");
         await device.Until(() => friend.HasHeard(room, has => has.Get(InRoom.Stopped).Contains(me)));
     });
 
