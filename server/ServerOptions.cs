@@ -43,6 +43,9 @@ public sealed record ServerOptions
     /// <summary>By which matches are played: one that has begun with another only goes on at a server that has it, too.</summary>
     internal string Program { get; init; } = Sim.Content.Program;
 
+    /// <summary>A server that is alone gets ready for rooms only when somebody wants one. That takes as long as all else at its start.</summary>
+    public bool AwaitsRooms { get; init; }
+
     /// <summary>Hears as soon as players can connect. They are answered when the tables are ready.</summary>
     public Action<Uri>? Opened { get; init; }
 

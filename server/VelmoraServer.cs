@@ -83,8 +83,9 @@ public sealed class VelmoraServer : IAsyncDisposable
             .Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
         options.Opened?.Invoke(address);
-        if (!database.IsShared) _ = silo.Join();              // beside its player's first questions: soon he wants a room
+        if (!database.IsShared && !options.AwaitsRooms) _ = silo.Join();              // beside its player's first questions: soon he wants one
         await tables;
+        if (!database.IsShared) presences.Begin();
         if (database.Damage is { } damage)
             log.LogError("The database was damaged and lies at {Aside}; {What} serves.", damage.Aside,
                 damage.From is { } from ? $"a copy from {from:g}" : "a new one");

@@ -1,5 +1,3 @@
-using System.Collections.Concurrent;
-
 namespace Velmora.Running;
 
 /// <summary>
@@ -11,8 +9,8 @@ public sealed class Game
     static readonly AsyncLocal<Game?> running = new();
     static readonly Game only = new();
 
-    internal ConcurrentDictionary<object, object> Owned { get; } = new(ReferenceEqualityComparer.Instance);
-    internal ConcurrentDictionary<object, object> OwnedByPlayer { get; private set; } = new(ReferenceEqualityComparer.Instance);
+    internal Shelf Owned { get; } = new();
+    internal Shelf OwnedByPlayer { get; private set; } = new();
 
     /// <summary>The game that asks. The program has just the one, and begins none.</summary>
     public static Game Current => running.Value ?? only;
@@ -21,7 +19,28 @@ public sealed class Game
     public static void Begin() => running.Value = new();
 
     /// <summary>Who has played here has gone: the next one begins with nothing of what a <see cref="PerPlayer{T}"/> holds.</summary>
-    public void ChangePlayer() => OwnedByPlayer = new(ReferenceEqualityComparer.Instance);
+    public void ChangePlayer() => OwnedByPlayer = new();
+}
+
+/// <summary>What a game holds, each thing at a place of its own: every picture asks for hundreds of them.</summary>
+sealed class Shelf
+{
+    static int places;
+    object?[] held = [];
+
+    public static int NewPlace() => Interlocked.Increment(ref places) - 1;
+
+    public object? this[int place] => held is var all && place < all.Length ? all[place] : null;
+
+    /// <returns>what lies there from now on: another thread may have been sooner</returns>
+    public object Put(int place, object first)
+    {
+        lock (this)
+        {
+            if (place >= held.Length) Array.Resize(ref held, Math.Max(place + 1, 2 * held.Length));
+            return held[place] ??= first;
+        }
+    }
 }
 
 /// <summary>What each running game has for itself. It stands where a static field would.</summary>
@@ -33,9 +52,18 @@ public class PerGame<T>(Func<T>? first = null)
         public T Value = value;
     }
 
-    Held Mine => (Held)Place(Game.Current).GetOrAdd(this, static own => new Held(((PerGame<T>)own).First()));
+    readonly int place = Shelf.NewPlace();
 
-    private protected virtual ConcurrentDictionary<object, object> Place(Game game) => game.Owned;
+    Held Mine
+    {
+        get
+        {
+            var shelf = On(Game.Current);
+            return (Held)(shelf[place] ?? shelf.Put(place, new Held(First())));
+        }
+    }
+
+    private protected virtual Shelf On(Game game) => game.Owned;
 
     public T Value
     {
@@ -50,5 +78,5 @@ public class PerGame<T>(Func<T>? first = null)
 /// <param name="first">what he begins with; none: nothing</param>
 public sealed class PerPlayer<T>(Func<T>? first = null) : PerGame<T>(first)
 {
-    private protected override ConcurrentDictionary<object, object> Place(Game game) => game.OwnedByPlayer;
+    private protected override Shelf On(Game game) => game.OwnedByPlayer;
 }

@@ -106,7 +106,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public async ValueTask<string> Address() =>
         IsCutOff ? throw CutOff : (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
 
-    public async Task<bool> Has(string address) => Members(await Running).CurrentSnapshot.Has(address);
+    /// <summary>By which all know who is connected here. A machine that is alone begins no rooms only to say it.</summary>
+    public ValueTask<string> Place() => database.IsShared ? Address() : new(database.Machine);
+
+    public async Task<bool> IsThere(string place) => database.IsShared ? Members(await Running).CurrentSnapshot.Has(place) : place == database.Machine;
 
     /// <summary>Whether a machine is there, by its name. One that hangs may come back: while nobody can know, the caller is asked to try later.</summary>
     public async Task<bool> IsRunning(string machine)

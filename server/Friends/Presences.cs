@@ -42,7 +42,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         };
         players.News.Hear<Left>(left => _ = AtLast(() => Stay(left), () => players.IsHere(left.Player)));
         silo.Lost += machine => _ = AtLast(() => Lose(machine), static () => true);
-        silo.Joined += () => _ = AtLast(Begin, static () => true);
+        if (database.IsShared) silo.Joined += Begin;
     }
 
     /// <summary>Nobody says it again: it waits for the database, however long that is away.</summary>
@@ -55,19 +55,19 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     /// <summary>Who has left another machine may be here with a second device.</summary>
     async Task Stay(Left left)
     {
-        if (said.ContainsKey(left.Player) && left.Machine != await silo.Address()) await Set(left.Player, new(Online: true));
+        if (said.ContainsKey(left.Player) && left.Machine != await silo.Place()) await Set(left.Player, new(Online: true));
     }
 
     /// <summary>Whoever was online when no machine ran isn't any more.</summary>
-    async Task Begin()
+    public void Begin() => _ = AtLast(async () =>
     {
         foreach (string machine in await database.Read(c => c.QueryAsync<string>("select distinct machine from presence where online = 1")))
-            if (!await silo.Has(machine)) await Lose(machine);
-    }
+            if (!await silo.IsThere(machine)) await Lose(machine);
+    }, static () => true);
 
     public async Task Set(string player, SetPresence change)
     {
-        string here = await silo.Address();
+        string here = await silo.Place();
         if (change.Online != false) said[player] = true;
         Saying own;
         lock (saying) (own = saying.TryGetValue(player, out var known) ? known : saying[player] = new()).Count++;

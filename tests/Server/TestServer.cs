@@ -1,4 +1,5 @@
-using System.Net.NetworkInformation;
+using System.Net;
+using System.Net.Sockets;
 using Dapper;
 
 namespace Velmora.Server.Tests;
@@ -31,11 +32,21 @@ sealed class TestServer : IAsyncDisposable
     /// </summary>
     public static int FreePort()
     {
-        var system = IPGlobalProperties.GetIPGlobalProperties();
-        var taken = system.GetActiveTcpListeners().Concat(system.GetActiveUdpListeners()).Select(place => place.Port).ToHashSet();
         int port;
-        do port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne; while (taken.Contains(port) || taken.Contains(port + 1));
+        do port = ports.Value.First + Interlocked.Add(ref lastPort, 2) % PortsOfOne; while (!IsFree(port) || !IsFree(port + 1));
         return port;
+    }
+
+    static bool IsFree(int port)
+    {
+        try
+        {
+            using Socket line = new(AddressFamily.InterNetwork, SocketType.Stream, ProtocolType.Tcp),
+                post = new(AddressFamily.InterNetwork, SocketType.Dgram, ProtocolType.Udp);
+            foreach (var socket in (Socket[])[line, post]) socket.Bind(new IPEndPoint(IPAddress.Any, port));
+            return true;
+        }
+        catch (SocketException) { return false; }
     }
 
     /// <summary>Several runs of tests are under way beside each other: while this one has the file open, these ports are its own.</summary>
@@ -88,7 +99,7 @@ sealed class TestServer : IAsyncDisposable
         if (server != null) await server.DisposeAsync();
         server = await VelmoraServer.Start(new()
         {
-            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, Port = port, Edition = edition, Data = data,
+            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, AwaitsRooms = true, Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.Shipped.Content) : null,
             Program = program ?? Sim.Content.Program,
             Clock = clock, LimitSpeed = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime, Judged = (_, sum) => Judged = sum

@@ -25,8 +25,11 @@ public sealed class Pose
         public Vector2 Pivot;
         public float Rest = 1;
         public bool Flat, Face, Shadow, Shown;
+        public bool IsTip, BearsTip;                     // of head, ears and hat; hangs a tip on it, or is it one?
         public Track? Track;
     }
+
+    const float Unseen = .003f;
 
     readonly Puppet puppet;
     readonly Clip? clip;
@@ -49,10 +52,13 @@ public sealed class Pose
             joint.Face = face;
             joint.Shadow = part.Id == "shadow";
             joint.Shown = true;
+            joint.IsTip = joint.BearsTip = part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back";
         }
         places = new Matrix3x2[joints.Count];
         alphas = new float[joints.Count];
         placed = new Placed[joints.Count];
+        for (int i = joints.Count - 1; i >= 0; i--)
+            if (joints[i] is { BearsTip: true, Parent: >= 0 and var on }) joints[on].BearsTip = true;
     }
 
     int Find(string id)
@@ -80,29 +86,9 @@ public sealed class Pose
         for (int i = 0; i < joints.Count; i++)
         {
             var j = joints[i];
-            float alpha = j.Rest, order = 0;
-            Matrix3x2 to;
-            if (j.Track is { } track)
-            {
-                var c = track.Curves;
-                float x = c[0].At(frame, 0), y = c[1].At(frame, 0), turn = c[2].At(frame, 0), wide = c[3].At(frame, 1), high = c[4].At(frame, 1);
-                alpha = c[5].At(frame, alpha);
-                order = c[6].Held(frame) * 10;
-                to = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(wide, high);
-                if (turn != 0) to *= Matrix3x2.CreateRotation(turn * MathF.PI / 180);
-                if (j.Flat) to *= Matrix3x2.CreateScale(1, .707f);
-                to *= Matrix3x2.CreateTranslation(j.Pivot.X + x, j.Pivot.Y + y);
-            }
-            else to = j.Flat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
-            if (j.Parent >= 0)
-            {
-                to *= places[j.Parent];
-                // A face that is hidden at rest takes the alpha of the head it lies on.
-                alpha = (j.Face && j.Rest == 0 ? 1 : alpha) * alphas[j.Parent];
-            }
-            (places[i], alphas[i]) = (to, alpha);
-            if (!j.Shown || alpha <= .003f || j.Face && j.Id != face || j.Shadow && !shadow) continue;
-            var next = new Placed { Part = puppet.Parts[j.Part], Index = j.Part, To = to * Matrix3x2.CreateTranslation(-puppet.Ground),
+            float order = Place(i, frame), alpha = alphas[i];
+            if (!j.Shown || alpha <= Unseen || j.Face && j.Id != face || j.Shadow && !shadow) continue;
+            var next = new Placed { Part = puppet.Parts[j.Part], Index = j.Part, To = places[i] * Matrix3x2.CreateTranslation(-puppet.Ground),
                 Alpha = alpha, Order = j.Shadow ? -1e6f : j.Part * 10 + order };
             int at = count++;
             for (; at > 0 && placed[at - 1].Order > next.Order; at--) placed[at] = placed[at - 1];
@@ -111,13 +97,47 @@ public sealed class Pose
         return placed.AsSpan(0, count);
     }
 
+    /// <summary>Works out where a joint is, after the one that it hangs on.</summary>
+    /// <returns>how far it comes forward in its clip</returns>
+    float Place(int i, float frame)
+    {
+        var j = joints[i];
+        float alpha = j.Rest, order = 0;
+        Matrix3x2 to;
+        if (j.Track is { } track)
+        {
+            var c = track.Curves;
+            float x = c[0].At(frame, 0), y = c[1].At(frame, 0), turn = c[2].At(frame, 0), wide = c[3].At(frame, 1), high = c[4].At(frame, 1);
+            alpha = c[5].At(frame, alpha);
+            order = c[6].Held(frame) * 10;
+            to = Matrix3x2.CreateTranslation(-j.Pivot) * Matrix3x2.CreateScale(wide, high);
+            if (turn != 0) to *= Matrix3x2.CreateRotation(turn * MathF.PI / 180);
+            if (j.Flat) to *= Matrix3x2.CreateScale(1, .707f);
+            to *= Matrix3x2.CreateTranslation(j.Pivot.X + x, j.Pivot.Y + y);
+        }
+        else to = j.Flat ? Matrix3x2.CreateScale(1, .707f, j.Pivot) : Matrix3x2.Identity;
+        if (j.Parent >= 0)
+        {
+            to *= places[j.Parent];
+            // A face that is hidden at rest takes the alpha of the head it lies on.
+            alpha = (j.Face && j.Rest == 0 ? 1 : alpha) * alphas[j.Parent];
+        }
+        (places[i], alphas[i]) = (to, alpha);
+        return order;
+    }
+
     /// <summary>How far below its ground point the highest tip of head, ears and hat is at a frame: mostly less than zero.</summary>
     public float TopOfHead(float frame)
     {
         float top = 0;
-        foreach (ref readonly var p in At(frame))
-            if (p.Part.Id is "head" or "ear_front" or "ear_back" or "hat" or "hat_back")
-                top = Math.Min(top, Vector2.Transform(new(p.Part.Bounds.Middle.X, p.Part.Bounds.Y), p.To).Y);
+        for (int i = 0; i < joints.Count; i++)
+        {
+            if (!joints[i].BearsTip) continue;
+            Place(i, frame);
+            if (!joints[i].IsTip || alphas[i] <= Unseen) continue;
+            var box = puppet.Parts[joints[i].Part].Bounds;
+            top = Math.Min(top, Vector2.Transform(new(box.Middle.X, box.Y), places[i]).Y - puppet.Ground.Y);
+        }
         return top;
     }
 
