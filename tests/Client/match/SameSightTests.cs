@@ -110,7 +110,11 @@ public sealed class SameSightTests
         Onlooker[] all = [one, .. others];
         foreach (var who in all)
         {
-            who.Do(static scene => Panel.Of<StatisticsView>(scene).Open());
+            who.Do(static scene =>
+            {
+                Panel.Of<StatisticsView>(scene).Open();
+                if (!MatchSimulation.IsWatching) Panel.Of<Client.Match.Shop>(scene).Open();
+            });
             who.Hear();
             who.Run(Settling);
         }
@@ -130,7 +134,12 @@ public sealed class SameSightTests
                 his.Add(look, other.Look());
             }
         }
-        foreach (var who in all) who.Do(static scene => Panel.Of<StatisticsView>(scene).Close());
+        foreach (var who in all)
+            who.Do(static scene =>
+            {
+                Panel.Of<StatisticsView>(scene).Close();
+                if (!MatchSimulation.IsWatching) Panel.Of<Client.Match.Shop>(scene).Close();
+            });
         foreach (string fault in differences.Values.SelectMany(static his => his.All)) yield return fault;
     }
 
