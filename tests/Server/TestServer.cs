@@ -99,7 +99,8 @@ sealed class TestServer : IAsyncDisposable
         if (server != null) await server.DisposeAsync();
         server = await VelmoraServer.Start(new()
         {
-            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, AwaitsRooms = true, Port = port, Edition = edition, Data = data,
+            Database = Database, Matches = Path.Combine(folder.FullName, "matches"), HasStandIns = true, AwaitsRooms = true,
+            Port = port, Edition = edition, Data = data,
             Content = data == null ? static () => Task.Run(static () => Sim.Tests.Shipped.Content) : null,
             Program = program ?? Sim.Content.Program,
             Clock = clock, LimitSpeed = limitSpeed, MatchSpeed = haste, MatchClock = haste == 1 ? null : MatchTime, Judged = (_, sum) => Judged = sum
