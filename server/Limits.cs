@@ -129,6 +129,9 @@ static class Limits
     /// <summary>Bytes of a call: twice the longest row. So much of an unfinished one is kept for each line.</summary>
     public const int LargestCall = 128 << 10;
 
+    /// <summary>The same before anybody has signed in: what other platforms say of him is the longest that he has to say.</summary>
+    public const int LargestOfStrangers = 48 << 10;
+
     /// <summary>What a notice to one player counts for beside its length.</summary>
     public const int Notice = 500;
 

@@ -61,6 +61,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
         long left = read.Slice(consumed).Length;
         ledger.Add(Limits.Said, from.Account, from.From, (read.Length - left) / 1024.0);
         Keep(left);
+        if (from.Account == null && left > Limits.LargestOfStrangers) from.Close();
         read = default;
         line.Input.AdvanceTo(consumed, examined);
     }
