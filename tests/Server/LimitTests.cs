@@ -484,6 +484,22 @@ public sealed class LimitTests
         await mimi.Send(posted);
     }
 
+    /// <summary>The longest proof that another platform may give, and a call that is none.</summary>
+    [Fact]
+    public async Task Who_signs_in_is_heard_and_no_stranger_who_says_more_than_that()
+    {
+        await using var server = await TestServer.Start();
+        Assert.Equal(Refused.StaleChallenge, await Say(4000, Wait.Patience));
+        Assert.Equal(Refused.NoAnswer, await Say(10_000, TimeSpan.FromSeconds(1)));
+
+        async Task<int> Say(int length, TimeSpan patience)
+        {
+            await using var stranger = new Connection(server.Address) { Patience = patience };
+            var proof = Enumerable.Range(0, 10).ToDictionary(static i => $"{i}", _ => new string('a', length));
+            return (await Assert.ThrowsAsync<CloudException>(() => stranger.Ask(new SignInWithPlatform("any", proof, [], [])))).Code;
+        }
+    }
+
     [Fact]
     public async Task Who_is_muted_says_nothing_until_it_ends()
     {
