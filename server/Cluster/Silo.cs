@@ -40,6 +40,9 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     readonly Lock beginning = new();
     Task<IHost>? running;
     readonly CancellationTokenSource end = new();
+
+    /// <summary>Of the attempt to join the others that is under way, or was last.</summary>
+    CancellationTokenSource attempt = new();
     bool IsOver => end.IsCancellationRequested;
 
     /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
@@ -199,7 +202,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         Asker.Leave();                              // of whoever needed it first
         try
         {
-            var host = await Enter().WaitAsync(end.Token);          // a database that says nothing holds up no goodbye
+            attempt = new();
+            var host = await Enter(attempt.Token).WaitAsync(end.Token);          // a database that says nothing holds up no goodbye
             IsCutOff = false;
             return host;
         }
@@ -211,8 +215,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
     }
 
-    async Task<IHost> Enter()
+    /// <param name="lost">the others have given this machine up before it was ready</param>
+    async Task<IHost> Enter(CancellationToken lost)
     {
+        using var vain = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
         var address = await database.Address();
         var place = new IPEndPoint(address, port == 0 ? FreePort(address) : port);
         string name = await SiloTable.Join(database, place);
@@ -240,8 +246,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         var host = builder.Build();
         try
         {
-            await host.StartAsync(end.Token);
-            await Open(host);
+            await host.StartAsync(vain.Token);
+            await Open(host, vain.Token);
         }
         catch
         {
@@ -258,18 +264,18 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>A busy machine needs a while until it hears itself.</summary>
-    async Task Open(IHost host)
+    static async Task Open(IHost host, CancellationToken vain)
     {
         string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
         while (true)
         {
-            end.Token.ThrowIfCancellationRequested();
+            vain.ThrowIfCancellationRequested();
             try
             {
                 await host.Services.GetRequiredService<IGrainFactory>().Get<IPost>(here).Open();
                 return;
             }
-            catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException) { await Task.Delay(sign, end.Token); }
+            catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException) { await Task.Delay(sign, vain); }
         }
     }
 
@@ -282,7 +288,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     bool IFatalErrorHandler.IsUnexpected(Exception fault) => !IsOver;
 
-    void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? fault) => _ = Restart(Running);
+    void IFatalErrorHandler.OnFatalException(object? sender, string? context, Exception? fault)
+    {
+        attempt.Cancel();
+        _ = Restart(Running);
+    }
 
     async Task Restart(Task<IHost> lost)
     {

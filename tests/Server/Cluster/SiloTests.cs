@@ -66,6 +66,35 @@ public sealed class SiloTests
         await Wait.For(silo.Join());
     }
 
+    /// <summary>The first time the others give it up before it has heard itself, as on a machine that does much besides.</summary>
+    sealed class GivenUp : IIncomingGrainCallFilter
+    {
+        SiloAddress? first;
+
+        public IFatalErrorHandler? Silo { get; set; }
+
+        public Task Invoke(IIncomingGrainCallContext call)
+        {
+            if (call.Grain is not Post post) return call.Invoke();
+            var here = post.GrainContext.Address.SiloAddress;
+            if (here != (first ??= here)) return call.Invoke();
+            Silo!.OnFatalException(this, "", null);
+            throw new SiloUnavailableException("it is given up");
+        }
+    }
+
+    [Fact]
+    public async Task A_server_that_is_given_up_while_it_begins_begins_anew()
+    {
+        await using var storage = await TestServer.Start();
+        await using var database = Database.At(storage.Database);
+        var filter = new GivenUp();
+        await using var silo = new Silo(database, 0, NullLoggerFactory.Instance,
+            lend => lend.AddSingleton(new Players(new())).AddSingleton<IIncomingGrainCallFilter>(filter));
+        filter.Silo = silo;
+        await Wait.For(silo.Join());
+    }
+
     /// <summary>His rows are there as well as anywhere, and rooms aren't.</summary>
     [Fact]
     public async Task Who_knows_others_leaves_a_server_that_cant_join_them()
