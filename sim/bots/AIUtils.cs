@@ -94,27 +94,19 @@ public static unsafe class AIUtils
     /// <param name="way">of length 1, or zero</param>
     public static FpVec2 Among(Frame frame, EntityRef hero, FpVec2 way)
     {
-        var wish = way;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
             if (IsBeside(frame, hero, other, Toes, out var from)) way += from;
-        bool isPushed = way != wish, isAlone = true;
         Fp near = frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? Step + Fp.Half : Step;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
-            if (!IsBeside(frame, hero, other, near, out var from)) continue;
-            isAlone = false;
-            if (FpVec2.Dot(way, from) >= 0) continue;
+            if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(way, from) >= 0) continue;
             way -= from * FpVec2.Dot(way, from);
             // Each keeps to his right.
             if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero) way += new FpVec2(-from.Y, from.X);
         }
-        if (isAlone) return way;
-
-        // A tower or a hedge may turn it back, or towards a mate again.
-        var step = StepOf(frame, hero, way);
-        if (!isPushed && FpVec2.Dot(step, wish) < 0) return FpVec2.Zero;
+        // A tower may turn it towards a mate again.
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, near, out var from) && FpVec2.Dot(step, from) < -LeastStep) return FpVec2.Zero;
+            if (IsBeside(frame, hero, other, near, out var from) && FpVec2.Dot(StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
         return way;
     }
 
