@@ -7,7 +7,7 @@ namespace Velmora.Server;
 
 /// <summary>
 /// What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted. Whoever says more than
-/// anybody has to say, be it nonsense, is read more slowly.
+/// anybody has to say, be it nonsense, is read more slowly. Before he has signed in his line has a part of its own: he doesn't wait for neighbours.
 /// </summary>
 sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger, Door door) : PipeReader, IDuplexPipe
 {
@@ -40,7 +40,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
 
     public override async ValueTask<ReadResult> ReadAsync(CancellationToken end = default)
     {
-        if (ledger.Debt(Limits.Said, from.Account, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
+        if (ledger.Debt(Limits.Said, from.Who, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
         var result = await line.Input.ReadAsync(end);
         if (from.Account == null) await door.Enter(from.From);
         read = result.Buffer;
@@ -59,7 +59,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
     {
         long left = read.Slice(consumed).Length;
-        ledger.Add(Limits.Said, from.Account, from.From, (read.Length - left) / 1024.0);
+        ledger.Add(Limits.Said, from.Who, from.From, (read.Length - left) / 1024.0);
         Keep(left);
         if (from.Account == null && left > Limits.LargestOfStrangers) from.Close();
         read = default;
