@@ -13,7 +13,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
     static readonly JsonSerializerOptions strict = new(CloudJson.Options) { RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
 
     readonly Dictionary<string, Replier> replies = [];
-    readonly Door door = new();
+    readonly Turnstile turnstile = new();
 
     /// <summary>Nobody is answered before that.</summary>
     public Task Ready { get; set; } = Task.CompletedTask;
@@ -86,7 +86,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
             await Ready;
             if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "this server doesn't know this question");
             if (Wait(visitor, envelope) is { Ticks: > 0 } wait) await Task.Delay(wait);
-            if (!ledger.IsModest(Limits.Calls, visitor.Account)) await door.Enter(visitor.Account ?? visitor.From);
+            if (!ledger.IsModest(Limits.Calls, visitor.Account)) await turnstile.Enter(visitor.Account ?? visitor.From);
             if (isSearch = envelope.Name == nameof(FindRows)) await visitor.Search.WaitAsync();
             start = Stopwatch.GetTimestamp();
             var answer = await reply(visitor, envelope);

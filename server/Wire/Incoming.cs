@@ -9,7 +9,7 @@ namespace Velmora.Server;
 /// What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted. Whoever says more than
 /// anybody has to say, be it nonsense, is read more slowly. Before he has signed in his line has a part of its own: he doesn't wait for neighbours.
 /// </summary>
-sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger, Door door) : PipeReader, IDuplexPipe
+sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger, Turnstile turnstile) : PipeReader, IDuplexPipe
 {
     ReadOnlySequence<byte> read;
     Backlog.Load? begun;
@@ -20,11 +20,11 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     /// <summary>Every line begins here, before anything is said.</summary>
     public static ConnectionDelegate Count(Backlog calls, Ledger ledger, ConnectionDelegate next)
     {
-        var door = new Door();
+        var turnstile = new Turnstile();
         return async line =>
         {
             var visitor = Visitor.Meet(line, line.GetHttpContext()!);
-            var incoming = new Incoming(line.Transport, visitor, calls, ledger, door);
+            var incoming = new Incoming(line.Transport, visitor, calls, ledger, turnstile);
             line.Transport = incoming;
             try { await next(line); }
             finally { incoming.Keep(0); }
@@ -42,7 +42,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     {
         if (ledger.Debt(Limits.Said, from.Who, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
         var result = await line.Input.ReadAsync(end);
-        if (from.Account == null) await door.Enter(from.From);
+        if (from.Account == null) await turnstile.Enter(from.From);
         read = result.Buffer;
         return result;
     }

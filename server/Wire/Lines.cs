@@ -14,7 +14,7 @@ namespace Velmora.Server;
 sealed class Lines(Ledger ledger)
 {
     readonly Backlog strangers = new(Limits.Strangers), players = new(Limits.Connections);
-    readonly Door door = new();
+    readonly Turnstile turnstile = new();
 
     /// <summary>In the newer kind of addresses the first seven bytes name a house. It is given all that begin so, for nothing.</summary>
     public static string HouseOf(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
@@ -45,7 +45,7 @@ sealed class Lines(Ledger ledger)
         Belong(null);
         try
         {
-            await door.Enter(house);
+            await turnstile.Enter(house);
             await use();
         }
         finally

@@ -132,7 +132,7 @@ public sealed class LimitTests
     public async Task What_is_asked_inside_isnt_done_after_the_crowd_at_the_door()
     {
         const int Crowd = 2000;
-        var (door, done) = (new Door(), 0);
+        var (turnstile, done) = (new Turnstile(), 0);
         int meanwhile = await Task.Run(async () =>
         {
             for (int i = 0; i < Crowd; i++) _ = Come();
@@ -145,7 +145,7 @@ public sealed class LimitTests
 
         async Task Come()
         {
-            await door.Enter("house");
+            await turnstile.Enter("house");
             Thread.SpinWait(10_000);
             Interlocked.Increment(ref done);
         }

@@ -4,7 +4,7 @@ namespace Velmora.Server;
 /// Whoever isn't known yet, or asks for much, comes in one after the other, and each once the machine has begun all that was asked before: however
 /// many they are, who plays is answered at once. When little is to be done, nobody waits here.
 /// </summary>
-sealed class Door
+sealed class Turnstile
 {
     readonly Turns turns = new(1);
 
