@@ -1,4 +1,3 @@
-using System.Collections;
 using System.Reflection;
 using Velmora.Running;
 
@@ -21,8 +20,11 @@ static class Traces
     {
         var seen = new HashSet<object>(ReferenceEqualityComparer.Instance);
         var left = new Queue<(string Way, object Thing)>();
-        foreach (var owned in typeof(Game).GetProperties(All).Select(held => held.GetValue(game)).OfType<IDictionary>())
-            foreach (DictionaryEntry entry in owned) left.Enqueue((NameOf(entry.Key), entry.Value!));
+        foreach (object shelf in typeof(Game).GetProperties(All).Select(shelf => shelf.GetValue(game)!))
+        {
+            object?[] held = (object?[])Read(shelf, "held");
+            for (int place = 0; place < held.Length; place++) Look(names.Value.GetValueOrDefault(place, "another"), held[place]);
+        }
         while (left.TryDequeue(out var next))
         {
             if (next.Thing is string text)
@@ -43,9 +45,17 @@ static class Traces
         }
     }
 
-    /// <summary>The field in which a game's own things stand.</summary>
-    static string NameOf(object own) => typeof(MenuManager).Assembly.GetTypes().Where(static type => !type.ContainsGenericParameters)
+    /// <summary>The fields in which a game's own things stand, by their places.</summary>
+    static readonly Lazy<Dictionary<int, string>> names = new(static () => typeof(MenuManager).Assembly.GetTypes()
+        .Where(static type => !type.ContainsGenericParameters)
         .SelectMany(static type => type.GetFields(BindingFlags.Static | BindingFlags.NonPublic | BindingFlags.Public | BindingFlags.DeclaredOnly))
-        .FirstOrDefault(field => field.IsInitOnly && field.FieldType.Name.StartsWith("Per") && field.GetValue(null) == own) is { } found
-            ? $"{found.DeclaringType!.Name}.{found.Name}" : own.GetType().Name;
+        .Where(static field => field.IsInitOnly && field.FieldType.Name.StartsWith("Per") && field.FieldType.Assembly == typeof(Game).Assembly)
+        .ToDictionary(static field => (int)Read(field.GetValue(null)!, "place"), static field => $"{field.DeclaringType!.Name}.{field.Name}"));
+
+    static object Read(object thing, string field)
+    {
+        var type = thing.GetType();
+        while (type.GetField(field, All) == null) type = type.BaseType!;
+        return type.GetField(field, All)!.GetValue(thing)!;
+    }
 }
