@@ -56,9 +56,9 @@ static unsafe class PlaceLaws
             if (!isSteady || cat.Frame.Tick - sway.Since > MatchPlan.TickRate)
                 (sway.Stick, sway.Turns, sway.Since) = (cat.Input.Direction, 0, cat.Frame.Tick);
             if (step.Length < Stir) return null;
-            if (isSteady && FpVec2.Dot(step, sway.Step) < 0) sway.Turns++;
+            if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(cat, isPush: true)) sway.Turns++;
             sway.Step = isSteady ? step : default;
-            return sway.Turns == Sways && !IsUnder(cat, isPush: true)
+            return sway.Turns == Sways
                 ? $"he steers {Input.ConvertDirectionGet(cat.Input.Direction)}, and sways at {cat.At}" : null;
         }),
 
@@ -70,9 +70,9 @@ static unsafe class PlaceLaws
             bool isFree = cat.FreeFor > 1 && step.Length < Leap && cat.Frame.Get<PlayerData>(cat.Entity).AITakeover;
             if (!isFree || cat.Frame.Tick - sway.Since > MatchPlan.TickRate) (sway.Turns, sway.Since) = (0, cat.Frame.Tick);
             if (step.Length < Stir) return null;
-            if (isFree && FpVec2.Dot(step, sway.Step) < 0) sway.Turns++;
+            if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(cat, isPush: true) && !IsUnder(cat, isPush: false)) sway.Turns++;
             sway.Step = isFree ? step : default;
-            return sway.Turns == Trembles && !IsUnder(cat, isPush: true) && !IsUnder(cat, isPush: false)
+            return sway.Turns == Trembles
                 ? $"in \"{StateOf(cat)}\" he runs to and fro at {cat.At}" : null;
         }),
 
