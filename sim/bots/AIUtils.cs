@@ -14,6 +14,9 @@ public static unsafe class AIUtils
     /// <summary>With less of his way left he stands.</summary>
     static readonly Fp LeastStep = (Fp)0.2;
 
+    /// <summary>Ticks for which he keeps to a way that he has turned to.</summary>
+    const int Moment = 15;
+
     const int AttacksInAFight = 3, NearTheFront = 8, MostCorners = 30;
 
     /// <summary>True once a period, for each hero on a tick of its own.</summary>
@@ -48,12 +51,20 @@ public static unsafe class AIUtils
         return isThere ? FpVec2.Zero : way.Normalized;
     }
 
-    /// <summary>Holds the stick that way, if he gets on there: who pushes on against a hedge, a tower or a closed gate sways before it.</summary>
+    /// <summary>
+    /// Holds the stick that way, if he gets on there: who pushes on against a hedge, a tower or a closed gate sways before it. Who has just turned
+    /// round stands before he turns back: between two things that he shuns he would tremble.
+    /// </summary>
     /// <param name="way">of length 1; one that is much shorter isn't worth a step</param>
-    public static void Walk(Frame frame, EntityRef hero, ref Input input, FpVec2 way)
+    public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 way)
     {
         if (way.SqrLength > 1) way = way.Normalized;
-        input.Direction = StepOf(frame, hero, way).Length >= LeastStep ? Input.ConvertDirectionSet(way.Normalized) : (byte)0;
+        bool turns = FpVec2.Dot(way, bot.Heading) < 0;
+        bot.Input.Direction = 0;
+        if (turns && frame.Tick - bot.TurnedAt < Moment || StepOf(frame, hero, way).Length < LeastStep) return;
+        if (turns) bot.TurnedAt = frame.Tick;
+        bot.Heading = way;
+        bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
     }
 
     /// <summary>Where that way really takes him, beside whatever he touches.</summary>

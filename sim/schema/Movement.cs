@@ -142,4 +142,8 @@ public partial struct AiConfig
     public Input Input;
     public int CurrentMode;
     public int PreviousMode;
+
+    /// <summary>Which way he has set out last, and the tick in which he turned round to it.</summary>
+    public FpVec2 Heading;
+    public int TurnedAt;
 }

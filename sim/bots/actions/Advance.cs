@@ -8,9 +8,9 @@ public sealed class Advance : BotAction
     public override void Update(Frame frame, EntityRef entity)
     {
         if (!frame.Has<AiConfig>(entity) || !frame.Has<CharacterData>(entity)) return;
-        ref var input = ref frame.Get<AiConfig>(entity).Input;
-        input.Clear();
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        bot.Input.Clear();
         var way = AIUtils.WayTo(frame, entity, AIUtils.TowerPoint(frame, 1 - frame.Get<CharacterData>(entity).TeamID));
-        AIUtils.Walk(frame, entity, ref input, AIUtils.Among(frame, entity, way));
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.Among(frame, entity, way));
     }
 }

@@ -43,7 +43,7 @@ public sealed unsafe class FindPlace : BotAction
         way = way.Normalized;
         // Who is called passes a mate who stands in a narrow place.
         bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(way, AIUtils.Apart(frame, entity)) < 0;
-        AIUtils.Walk(frame, entity, ref bot.Input, passes ? way : AIUtils.Among(frame, entity, way));
+        AIUtils.Walk(frame, entity, ref bot, passes ? way : AIUtils.Among(frame, entity, way));
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
         frame.Signals.ShopCommand(player.Player, commodity != -1, false, commodity, -1);
     }

@@ -23,7 +23,7 @@ public sealed unsafe class Gank : BotAction
         ref var bot = ref frame.Get<AiConfig>(entity);
         bot.Input.Clear();
         if (ability != null && (ability->Drift.Distance != 0 || IsInReach(frame, entity, *ability, way.Length))) AIUtils.Cast(ref bot.Input, AbilityType, way);
-        else AIUtils.Walk(frame, entity, ref bot.Input, AIUtils.WayTo(frame, entity, place + way));
+        else AIUtils.Walk(frame, entity, ref bot, AIUtils.WayTo(frame, entity, place + way));
     }
 
     /// <summary>Between two blows he stays on his heels. Whom he just reaches he would lose with the next step, and stumble.</summary>

@@ -17,11 +17,11 @@ public sealed unsafe class Linger : BotAction
     {
         if (!frame.Has<CharacterData>(entity) || !frame.Has<PlayerData>(entity) || !frame.Has<AiConfig>(entity)) return;
         var place = frame.Navigation.Nearest(Choose(frame, entity));
-        ref var input = ref frame.Get<AiConfig>(entity).Input;
-        input.Clear();
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        bot.Input.Clear();
         bool isThere = AIUtils.IsThere(frame, entity, FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position), Near);
         var way = isThere ? FpVec2.Zero : AIUtils.WayTo(frame, entity, place);
-        AIUtils.Walk(frame, entity, ref input, AIUtils.Among(frame, entity, way));
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.Among(frame, entity, way));
     }
 
     /// <summary>Another place every few seconds; it follows from the time, so nothing has to be remembered.</summary>

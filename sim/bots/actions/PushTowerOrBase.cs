@@ -20,7 +20,7 @@ public sealed unsafe class PushTowerOrBase : BotAction
             bot.Input.Clear();
             // A flowerbed may lie between.
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range)
-                AIUtils.Walk(frame, entity, ref bot.Input, AIUtils.WayTo(frame, entity, place));
+                AIUtils.Walk(frame, entity, ref bot, AIUtils.WayTo(frame, entity, place));
             else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);
             return;
         }

@@ -8,8 +8,8 @@ public sealed class StepAside : BotAction
     public override void Update(Frame frame, EntityRef entity)
     {
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
-        ref var input = ref frame.Get<AiConfig>(entity).Input;
-        input.Clear();
-        AIUtils.Walk(frame, entity, ref input, AIUtils.Apart(frame, entity, more: Fp.Half));
+        ref var bot = ref frame.Get<AiConfig>(entity);
+        bot.Input.Clear();
+        AIUtils.Walk(frame, entity, ref bot, AIUtils.Apart(frame, entity, more: Fp.Half));
     }
 }

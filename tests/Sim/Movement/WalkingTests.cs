@@ -60,6 +60,7 @@ public class WalkingTests
         readonly TickInput input = new();
         readonly Frame frame;
         readonly EntityRef hero;
+        AiConfig bot;
 
         public Stroll(int speed)
         {
@@ -106,9 +107,8 @@ public class WalkingTests
         /// <summary>As a bot does.</summary>
         public void Walk(FpVec2 way)
         {
-            var wish = new Input();
-            AIUtils.Walk(frame, hero, ref wish, way);
-            Walk(wish.Direction);
+            AIUtils.Walk(frame, hero, ref bot, way);
+            Walk(bot.Input.Direction);
         }
 
         public void Dispose() => frame.Dispose();
@@ -189,10 +189,12 @@ public class WalkingTests
         arena.Hero(2, (Fp)(-2.46));
         arena.Run();
         FpVec2 before = arena.Position(hero), step = default;
+        var bot = new AiConfig();
         int turns = 0;
         for (int tick = 0; tick < 240; tick++)
         {
-            AIUtils.Walk(arena.Frame, hero, ref arena[0], AIUtils.Among(arena.Frame, hero, new((Fp)0.73, (Fp)0.68)));
+            AIUtils.Walk(arena.Frame, hero, ref bot, AIUtils.Among(arena.Frame, hero, new((Fp)0.73, (Fp)0.68)));
+            arena[0] = bot.Input;
             arena.Run();
             var next = arena.Position(hero) - before;
             if (FpVec2.Dot(next, step) < 0) turns++;
