@@ -60,10 +60,10 @@ public sealed class AudioSource(Speaker speaker)
         voice = 0;
     }
 
-    /// <summary>There is another device: it goes on there, from where it is.</summary>
+    /// <summary>There is another device: it goes on there, from where it is by then.</summary>
     internal void Move()
     {
-        (voice, sound) = (0, null);
+        voice = 0;
         file = speaker.Read(Clip);
     }
 
@@ -73,7 +73,7 @@ public sealed class AudioSource(Speaker speaker)
     // Files are read beside the game: a sound that is not there yet starts with the next picture that finds it.
     void Begin()
     {
-        sound = file!.Result;
+        (sound, file) = (file!.Result, null);
         if (sound == null)
         {
             IsPlaying = false;
@@ -97,7 +97,7 @@ public sealed class AudioSource(Speaker speaker)
         fade -= fadeSpeed * seconds;
         if (sound != null) at += seconds * MathF.Pow(2, Pitch);
         if (fade <= 0 || at >= sound?.Seconds && !Loops) Stop();
+        else if (file is { IsCompleted: true }) Begin();
         else if (sound != null) Set();
-        else if (file!.IsCompleted) Begin();
     }
 }

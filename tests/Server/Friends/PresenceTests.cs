@@ -34,11 +34,14 @@ public sealed class PresenceTests
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
         await silo.Join();
+        int begun = 0;
         var before = Enumerable.Range(0, PostgresDatabase.Changers).Select(_ => Ask("greedy", debt: 100, () => database.Change(async _ =>
         {
+            Interlocked.Increment(ref begun);
             await end.Task;
             return true;
         }))).ToArray();
+        await Wait.Until(() => Volatile.Read(ref begun) == before.Length);
         var greedy = Enumerable.Range(0, 20).Select(i => Tell($"greedy{i}", debt: 100)).ToArray();
         await Task.WhenAll(Enumerable.Range(0, 50).Select(i => Tell($"modest{i}", debt: 0)));
         Assert.DoesNotContain(greedy, static one => one.IsCompleted);

@@ -13,8 +13,8 @@ public unsafe class RecordTests
         "AbilityDirection Direction IsAttackMinion IsAttackTowerBase LockHeroId cancelSkillId curPressedSkillId skillId AbilityDistance")]
     [InlineData(typeof(RuntimePlayerData), "HeroIndex TeamID AI ClickToMove IsBanPick Lock UnLockHeroPtr HeroPrototype BanPickTime HeroName Nickname UserId")]
     [InlineData(typeof(Spawner), "TeamID WaveIndex LaneType IsCompleteSpawn Loop RequireAllKilled WavesPtr LastSpawned Time RandomSpread Target")]
-    [InlineData(typeof(AiConfig), "CurrentMode PreviousMode TurnedAt GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime GankTimed Probability " +
-        "RandomNumber RandomTimed ReactionTime Heading RNGDirection Input")]
+    [InlineData(typeof(AiConfig), "CurrentMode PreviousMode TurnedAt GankTeamPtr BlackboardInitializer AiHeroConfig FrameNumber GankTime GankTimed " +
+        "Probability RandomNumber RandomTimed ReactionTime Heading RNGDirection Input")]
     [InlineData(typeof(Abilities), "ScheduleInterval AutoAttackMode MoveDirection IsAttackLockFixed IsAutoAttack AbilitysPtr ReleaseAbilityListPtr " +
         "TargetInViewPtr LockTarget RecallProjectile RecoveryProjectile ShotTarget CurReleaseAbilityFrame " +
         "EndDriftAnimTime EndOfPathFindingTime Direction Passive Recovery")]
