@@ -309,7 +309,7 @@ sealed class Attacks : IAsyncDisposable
         await one.Ask(new FindRows(new Search(Custom.Class).Where("userId", one.SignedIn!.User.Id).AtLeast("score", 4)));
     }
 
-    Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', 1000)));
+    Task Talk(Connection one, int i) => one.Ask(new SendMessage(garden, new string('m', ChatMessage.Longest)));
 
     static Task OpenRoom(Connection one, int i) => one.Ask(new SeekRoom(new("eu", "", one.Id, 1), Environment.TickCount64 + i, Seeking.Create, null, null,
         new(6) { Properties = new() { { "text", new string('r', 3000) } },
