@@ -116,8 +116,9 @@ public static unsafe class AIUtils
             if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero) way += new FpVec2(-from.Y, from.X);
         }
         // A tower may turn it towards a mate again.
+        FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, near, out var from) && FpVec2.Dot(StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
+            if (IsBeside(frame, hero, other, near, out var from) && FpVec2.Dot(step ??= StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
         return way;
     }
 
