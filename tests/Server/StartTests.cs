@@ -95,10 +95,10 @@ public sealed class StartTests
         // What the last of so many newcomers hears.
         async Task<int> Come(string called, byte from, int times = 1)
         {
-            using var line = await Tools.PlainLine.Open(server.Address, called, new([203, 0, 113, from]));
             int code = 0;
             for (; times > 0 && code == 0; times--)
             {
+                using var line = await Tools.PlainLine.Open(server.Address, called, new([203, 0, 113, from]));          // each has his own
                 using var key = DeviceKey.Make();
                 string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
                 code = (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;

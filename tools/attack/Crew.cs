@@ -8,8 +8,11 @@ namespace Velmora.Tools;
 /// <summary>Six accounts that play matches with each other, as quickly as the rules let them. They see what any game sees: closed ticks.</summary>
 sealed class Crew : IAsyncDisposable
 {
-    /// <summary>Updates between two choices of a hero: whoever's turn it isn't is heard later.</summary>
-    const int Pause = 50;
+    /// <summary>
+    /// Ticks between two things that each does: whoever's turn it isn't to choose is heard later. Nobody sees more of them at once, so that on a
+    /// slow machine, too, he has done something before he sees the end.
+    /// </summary>
+    const int Pause = 12;
 
     /// <summary>Ticks, three seconds: who goes as soon as somebody has won hasn't seen it, and perhaps it doesn't count for him.</summary>
     const int Lingers = 180;
@@ -18,7 +21,7 @@ sealed class Crew : IAsyncDisposable
 
     readonly TickInput tick = new();
     NetworkLink[] links = [];
-    int updates;
+    int acted;
 
     Crew(Connection[] players) => Players = players;
 
@@ -50,7 +53,7 @@ sealed class Crew : IAsyncDisposable
     public async Task Begin(MatchModeType mode, int leader = 0, int coming = 6)
     {
         Leave();
-        updates = Calls = 0;
+        (acted, Calls) = (-Pause, 0);
         Connection[] all = [.. Players[leader..], .. Players[..leader]];
         var seats = await Meeting.Of(all, mode);
         Seat = seats[0];
@@ -68,12 +71,13 @@ sealed class Crew : IAsyncDisposable
             if (until()) return true;
             double passed = Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
-            bool isTime = updates++ % Pause == 0;
+            bool isTime = Frame.Tick >= acted + Pause;
+            if (isTime) acted = Frame.Tick;
             for (int i = 0; i < links.Length; i++)
             {
                 var link = links[i];
                 link.Update(passed);
-                while (link.Receive(tick))
+                for (int seen = 0; seen < Pause && link.Receive(tick); seen++)
                     if (i == 0)
                     {
                         Frame.Step(tick, verified: true);

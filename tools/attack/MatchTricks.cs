@@ -79,14 +79,16 @@ static class MatchTricks
         await using var crew = await Enter(server);
         await crew.Begin(MatchModeType.Matching);
         await crew.PlayUntil(GamePlayStatus.Game);
+        await crew.Play(() => crew.Calls > 0, Call);                        // on a busy machine he is heard late
         var end = crew.Frame.Global.GameTime + Seconds;
-        await crew.Play(() => crew.Frame.Global.GameTime > end, (link, i) =>
+        await crew.Play(() => crew.Frame.Global.GameTime > end, Call);
+        return crew.Calls > Most ? $"{crew.Calls} calls in a minute" : null;
+
+        static void Call(NetworkLink link, int i)
         {
             for (int call = 0; i == 0 && call < AtOnce; call++)
                 link.SendCommand(link.Ticket.Slot, tick: 0, new InputMessageCommand { IsEnabled = true, Type = InputMessageType.Gather });
-        });
-        if (crew.Calls == 0) throw new InvalidOperationException("nobody has heard him");
-        return crew.Calls > Most ? $"{crew.Calls} calls in a minute" : null;
+        }
     }
 
     /// <summary>With one small packet he aims all that has happened at somebody who has asked for nothing.</summary>
