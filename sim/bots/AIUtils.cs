@@ -59,11 +59,12 @@ public static unsafe class AIUtils
     public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 way)
     {
         if (way.SqrLength > 1) way = way.Normalized;
-        bool turns = FpVec2.Dot(way, bot.Heading) < 0;
+        var step = StepOf(frame, hero, way);
+        bool turns = FpVec2.Dot(step, bot.Heading) < 0;                       // along a hedge two ways that are much alike may lead apart
         bot.Input.Direction = 0;
-        if (turns && frame.Tick - bot.TurnedAt < Moment || StepOf(frame, hero, way).Length < LeastStep) return;
+        if (turns && frame.Tick - bot.TurnedAt < Moment || step.Length < LeastStep) return;
         if (turns) bot.TurnedAt = frame.Tick;
-        bot.Heading = way;
+        bot.Heading = step;
         bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
     }
 
