@@ -111,10 +111,11 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         }
     }
 
-    /// <summary>They weren't ready for a match.</summary>
+    /// <summary>They weren't ready for a match. Somebody who hasn't even come in has nothing here, and holds up nobody's end.</summary>
     public async Task Suspend(Work work, IEnumerable<string> late)
     {
-        foreach (string who in late) await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin);
+        foreach (string who in late)
+            if (await store.Lock(work, Account.Class, null, who) != null) await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin);
     }
 
     /// <summary>Whatever he hasn't heard of yet.</summary>

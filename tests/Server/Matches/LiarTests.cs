@@ -68,6 +68,25 @@ public sealed class LiarTests
         }
     }));
 
+    /// <summary>His program never comes in, and takes his seat only.</summary>
+    [Fact]
+    public Task A_match_that_is_called_off_ends_for_the_others_though_one_has_no_account() => Task.Run(() => MainLoop.Run(async () =>
+    {
+        await using var server = await TestServer.Start(haste: 8);
+        var ((honest, user), (liar, _)) = (await server.Enter(), await server.Enter());
+        await honest.Ask(new ComeIn());
+        using var link = await NetworkLink.Enter(honest, (await Meeting.Of([honest, liar], MatchModeType.Matching))[0], new MatchRules());
+        var tick = new TickInput();
+        await Wait.Until(async () =>
+        {
+            link.Update(.01);
+            while (link.Receive(tick)) { }
+            link.Flush();
+            return (await server.Only<RunningMatch>()).IsDecided;
+        }, what: "it has ended");
+        Assert.Equal([user.Id], await server.Sql<string>($"select owner from record where class = '{Suspension.Class}'"));
+    }));
+
     /// <summary>What the match hears of him next.</summary>
     static async Task<RuntimePlayer> Next(NetworkLink link)
     {
