@@ -11,17 +11,20 @@ sealed class Backlog(Share most)
     {
         public Visitor Of => of;
         public string? Account { get; } = of.Account;
+        public (string House, string Who) Whose { get; } = (of.From, of.Who);
         public long Size { get; set; }
         public LinkedListNode<Load>? Place { get; set; }
     }
 
     readonly LinkedList<Load> loads = [];
     readonly Dictionary<string, long> accounts = [], houses = [];
+    readonly Dictionary<(string House, string Who), long> each = [];
     long all;
 
     /// <param name="size">so many bytes of it lie here now; 0: it is done</param>
     public void Set(Load load, long size)
     {
+        Queue<Load>? over = null;
         lock (loads)
         {
             Change(load, size);
@@ -30,25 +33,33 @@ sealed class Backlog(Share most)
             while (Exceeds(houses.GetValueOrDefault(load.Of.From), most.House)) Cut(MostOf(load.Of.From));
             while (all > most.All) Cut(MostOf(houses.MaxBy(static house => house.Value).Key));
         }
+        // Much ends with a line. Those who come meanwhile don't wait for it: a thousand of them would have held up the whole server.
+        while (over?.TryDequeue(out var one) == true) one.Of.Close();
+
+        void Cut(Load one)
+        {
+            (over ??= []).Enqueue(one);
+            Change(one, 0);
+        }
     }
 
     /// <param name="most">0: that isn't counted</param>
     static bool Exceeds(long size, long most) => most > 0 && size > most;
 
     /// <summary>The oldest of whoever has most there: his neighbours have done nothing.</summary>
-    Load MostOf(string house) => loads.Where(load => load.Of.From == house).GroupBy(static load => load.Account ?? load.Of.Connection)
-        .MaxBy(static his => his.Sum(static load => load.Size))!.First();
-
-    void Cut(Load load)
+    Load MostOf(string house)
     {
-        load.Of.Close();
-        Change(load, 0);
+        var (oldest, size) = (default(Load), 0L);
+        foreach (var load in loads)
+            if (load.Whose.House == house && each[load.Whose] > size) (oldest, size) = (load, each[load.Whose]);
+        return oldest!;
     }
 
     void Change(Load load, long size)
     {
         if (load.Account is { } account) Add(accounts, account, size - load.Size);
         Add(houses, load.Of.From, size - load.Size);
+        Add(each, load.Whose, size - load.Size);
         all += size - load.Size;
         load.Size = size;
         if (size > 0) load.Place ??= loads.AddLast(load);
@@ -59,7 +70,7 @@ sealed class Backlog(Share most)
         }
     }
 
-    static void Add(Dictionary<string, long> sizes, string whose, long size)
+    static void Add<T>(Dictionary<T, long> sizes, T whose, long size) where T : notnull
     {
         if ((size += sizes.GetValueOrDefault(whose)) > 0) sizes[whose] = size;
         else sizes.Remove(whose);
