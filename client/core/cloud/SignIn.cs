@@ -141,6 +141,7 @@ public sealed class SignIn(Secrets secrets)
         Player.avatarSprites.Clear();
         (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid) = ("", "", "");
         Player.isTestUsers = false;
+        TapDataStorage.Instance.ClearMemoryData();                  // what came while he said goodbye was his, too
         (Player.Chat, Player.CurrentUser, Player.ObjectId) = (null, null, "");
     }
 }
