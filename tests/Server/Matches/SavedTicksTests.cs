@@ -18,6 +18,7 @@ public sealed class SavedTicksTests
 
         var first = Open();
         var match = Play(new(rules, key), first.Of("m"), 150);
+        Assert.True(await first.Of("m").IsFree());              // for whoever has it, once all is written
         await using (var beside = Open()) Assert.False(await beside.Of("m").IsFree());
         await first.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;
