@@ -8,7 +8,7 @@ namespace Velmora.Trials;
 
 /// <summary>
 /// Holds each hero's cards against what happens when he uses the skill. Every number of damage, healing or shield, every share and
-/// every second that the text names has to be seen; and for how long somebody is held or slowed, it has to name.
+/// every second that the text names has to be seen, and so has whoever it says is held or slowed; and for how long, it has to name.
 /// </summary>
 static unsafe partial class Cards
 {
@@ -17,6 +17,11 @@ static unsafe partial class Cards
     const int Level = 8, SkillLevel = 3, Ticks = 20 * MatchPlan.TickRate;
 
     static readonly FpVec2 Middle = new(-11, 5);
+
+    static readonly (Regex Word, string How)[] holds =
+    [
+        (new(@"\bslow(s|ed| of)\b"), Measures.Slow), (new(@"\bstun"), nameof(PlayerState.Stunned)), (new(@"\broots\b"), nameof(PlayerState.Unmovable))
+    ];
 
     static readonly string[] counts = ["two", "three", "four", "five", "six"];
 
@@ -37,7 +42,10 @@ static unsafe partial class Cards
             foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
                 if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble()) && !(skill == Passive && HasCase(content, hero, claim)))
                     yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
-            if (skill == Passive || text.Contains("grow with")) continue;
+            if (skill == Passive) continue;
+            foreach (var (word, how) in holds)                          // what is said behind a semicolon takes his other skills
+                if (word.IsMatch(text.Split(';')[0]) && !near.Held.Contains(how)) yield return $"{hero.Folder}: \"{text}\", and nobody is {how.ToLowerInvariant()}";
+            if (text.Contains("grow with")) continue;
             var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success).Select(static claim => Number(claim, "seconds")).ToArray();
             foreach (var how in near.Held)
                 if (!how.Any(seen => told.Any(time => Measures.IsAsLong(seen, time))))

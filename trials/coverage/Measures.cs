@@ -12,7 +12,7 @@ sealed unsafe class Measures
     /// <summary>So short a dash's end or a blow slows somebody whom nothing else does.</summary>
     const double Moment = 0.1;
 
-    const string Slow = "slow";
+    public const string Slow = "slowed";
 
     readonly HashSet<double> amounts = [], shares = [], seconds = [];
     readonly Dictionary<object, int> begun = [], seen = [];

@@ -34,13 +34,16 @@ public sealed class DataNode
         }
     }
 
-    /// <summary>What lies at the end of a path of names and, in lists, of places; null when it stops on the way.</summary>
+    /// <summary>
+    /// What lies at the end of a path of names and, in lists, of places; null when it stops on the way. A list that only changes its
+    /// base's names kinds in place of places: there the next name tells.
+    /// </summary>
     public DataNode? Find(params ReadOnlySpan<string> path)
     {
         var at = this;
         foreach (string step in path)
             if ((at.IsList ? at.Items.ElementAtOrDefault(int.Parse(step)) : at[step]) is { } next) at = next;
-            else return null;
+            else if (!at.IsObject || !int.TryParse(step, out _)) return null;
         return at;
     }
 

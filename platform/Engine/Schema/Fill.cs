@@ -33,13 +33,19 @@ public sealed unsafe partial class Shape
                     else if (member.IsSetting) shape.Fill(reader, heap, at + member.At, value);
                     else reader.Complain(value, $"\"{name}\" belongs to the match; \"velmora fields {Name}\" says what can be set");
                 break;
+            case ShapeKind.Union when data.IsObject && data.Fields.Count == 1:
+                FillUnion(reader, heap, at, data.Fields[0].Name, data.Fields[0].Value);
+                break;
             case ShapeKind.Union:
-                FillUnion(reader, heap, at, data);
+                ComplainOfUnion(reader, data);
                 break;
             case ShapeKind.List when data.IsList:
                 int list = data.Items.Count == 0 ? 0 : heap.New(Element!.Size, data.Items.Count);
                 foreach (var item in data.Items) Element!.Fill(reader, heap, heap.Append(list), item);
                 *(int*)at = list;
+                break;
+            case ShapeKind.List when data.IsObject && Element!.Kind == ShapeKind.Union:
+                *(int*)at = Change(reader, heap, *(int*)at, data);
                 break;
             case ShapeKind.Array when data.IsList && data.Items.Count <= Length:
                 for (int i = 0; i < data.Items.Count; i++) Element!.Fill(reader, heap, at + i * Element.Size, data.Items[i]);
@@ -53,19 +59,45 @@ public sealed unsafe partial class Shape
         }
     }
 
-    void FillUnion(IDataReader reader, Heap heap, byte* at, DataNode data)
+    /// <summary>
+    /// A list of unions that is written { "NAME": { … } }: what the base's list has of that kind is changed, what it hasn't comes
+    /// first. The base keeps its own list.
+    /// </summary>
+    int Change(IDataReader reader, Heap heap, int old, DataNode data)
     {
-        string tag = data.IsObject && data.Fields.Count == 1 ? data.Fields[0].Name : "";
-        int member = System.Array.FindIndex(Members, m => m.Name.ToUpperInvariant() == tag);
-        if (member < 0)
+        int[] had = [.. Enumerable.Range(0, heap.Count(old)).Select(i => *(int*)heap.At(old, i))];
+        int list = heap.New(Element!.Size, had.Length + data.Fields.Count);
+        foreach (var (name, value) in data.Fields)
+            if (had.Count(tag => tag == Element.TagOf(name)) is var same && same == 0) Element.FillUnion(reader, heap, heap.Append(list), name, value);
+            else if (same > 1) reader.Complain(value, $"the base has {same} of {name}, so nobody knows which is meant; write the whole list, [ … ]");
+        for (int i = 0; i < had.Length; i++)
         {
-            reader.Complain(data, $"{Name} is one of {string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()))}, written {{ \"NAME\": {{ … }} }}");
+            byte* element = heap.Append(list);
+            Buffer.MemoryCopy(heap.At(old, i), element, Element.Size, Element.Size);
+            foreach (var (name, value) in data.Fields)
+                if (Element.TagOf(name) == had[i]) Element.FillUnion(reader, heap, element, name, value);
+        }
+        return list;
+    }
+
+    /// <summary>From 1 on; 0 when no member is called so.</summary>
+    int TagOf(string name) => System.Array.FindIndex(Members, m => m.Name.ToUpperInvariant() == name) + 1;
+
+    void FillUnion(IDataReader reader, Heap heap, byte* at, string name, DataNode data)
+    {
+        int tag = TagOf(name);
+        if (tag == 0)
+        {
+            ComplainOfUnion(reader, data);
             return;
         }
-        if (*(int*)at != member + 1) new Span<byte>(at, Size).Clear();
-        *(int*)at = member + 1;
-        Members[member].Shape.Fill(reader, heap, at + 8, data.Fields[0].Value);
+        if (*(int*)at != tag) new Span<byte>(at, Size).Clear();
+        *(int*)at = tag;
+        Members[tag - 1].Shape.Fill(reader, heap, at + 8, data);
     }
+
+    void ComplainOfUnion(IDataReader reader, DataNode data) =>
+        reader.Complain(data, $"{Name} is one of {string.Join(", ", Members.Select(m => m.Name.ToUpperInvariant()))}, written {{ \"NAME\": {{ … }} }}");
 
     void FillValue(IDataReader reader, byte* at, DataNode data)
     {

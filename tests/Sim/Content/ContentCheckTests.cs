@@ -27,7 +27,9 @@ public class ContentCheckTests
     [InlineData("heroes/yanke/hero.json", "\"Coins\": 2888", "\"Coins\": \"2888\"", "a whole number is wanted")]
     [InlineData("map/units.json", "\"Radius\": 1.25 }", "\"Radius\": 1.25, }]", "']'")]
     [InlineData("heroes/lizi/hero.json", "\"DontWait\": true", "\"AnimationPlayTime\": 1", "\"AnimationPlayTime\" belongs to the match")]
+    [InlineData("heroes/shidun/hero.json", "{ \"STATS\": { \"Value\": -0.3 }", "{ \"STAT\": { \"Value\": -0.3 }", "is one of ")]
     // skill objects and abilities
+    [InlineData("heroes/shidun/hero.json", "\"STATS\": { \"Value\": -0.3 }", "\"STATS\": { \"Flags\": \"Restore\" }", "add the flag MultipleShots")]
     [InlineData("heroes/shidun/hero.json", "\"AirborneGravity\": -20", "\"AirborneGravity\": 20", "must come down")]
     [InlineData("heroes/yueling/hero.json", "\"DamageType\": \"Magic\", \"Value\": -", "\"DamageType\": \"Magic\", \"Value\": ", "damage is negative")]
     [InlineData("heroes/dianmao/hero.json", "\"PlayerStateTime\": 1.2", "\"PlayerStateTime\": 2.2", "lasts 1.3")]

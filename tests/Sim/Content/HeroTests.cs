@@ -6,9 +6,11 @@ namespace Velmora.Sim.Tests;
 /// <summary>What the heroes' numbers must keep to, however they are tuned.</summary>
 public sealed unsafe class HeroTests
 {
-    const int Gloom = 11, Wukong = 13, Roofrunner = 17;
-
     static readonly Content content = Shipped.Content;
+    static readonly int Gloom = Hero("youying"), Wukong = Hero("wukong"), Roofrunner = Hero("yanke");
+
+    /// <summary>His number, by the name of his folder.</summary>
+    static int Hero(string folder) => Array.FindIndex(content.Heroes, hero => hero.Folder == folder);
 
     /// <summary>What one attack takes from a foe, with all that it sets off.</summary>
     static Fp Attack(int hero, int level, int pieces, bool isStrengthened)

@@ -52,6 +52,37 @@ public unsafe class RecordTests
     }
 
     [Fact]
+    public void A_prototype_changes_single_behaviours_of_its_base_which_keeps_its_own()
+    {
+        var assets = new Assets();
+        var prototypes = new Prototypes(assets);
+        Add("ball", """
+            "BehaviorData": [{ "FOLLOW": { "Speed": 12 } }, { "TIMEDDESTROY": { "Timeout": 1 } }], "Active": [{ "STATS": {} }, { "STATS": {} }]
+            """);
+        Add("slow ball", """ "BehaviorData": { "TIMEDDESTROY": { "Timeout": 3 }, "TANK": {} } """);
+        Assert.Equal("FOLLOW 12, TIMEDDESTROY 1", Behaviours("ball"));
+        Assert.Equal("TANK, FOLLOW 12, TIMEDDESTROY 3", Behaviours("slow ball"));
+        Assert.Contains("2 of STATS", Assert.Throws<DataException>(() => Add("odd ball", """ "Active": { "STATS": {} } """)).Message);
+
+        void Add(string name, string item) => prototypes.Add(name, $$"""{ {{(name == "ball" ? "" : "\"base\": \"ball\",")}} "ItemData": { {{item}} } }""");
+
+        string Behaviours(string name)
+        {
+            var prototype = assets.Find<EntityPrototype>(name)!;
+            var all = new List<string>();
+            foreach (ref var one in prototype.Open(prototype.Find<ItemData>()->BehaviorData))
+                all.Add(one.Field switch
+                {
+                    BehaviorData.FOLLOW => $"FOLLOW {one.Follow.Speed}",
+                    BehaviorData.TIMEDDESTROY => $"TIMEDDESTROY {one.TimedDestroy.Timeout}",
+                    BehaviorData.TANK => "TANK",
+                    _ => "?"
+                });
+            return string.Join(", ", all);
+        }
+    }
+
+    [Fact]
     public void Hashes_tell_records_apart()
     {
         Assert.Equal(1063, new Grass().GetHashCode());
