@@ -44,7 +44,8 @@ static unsafe partial class Cards
                     yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
             if (skill == Passive) continue;
             foreach (var (word, how) in holds)                          // what is said behind a semicolon takes his other skills
-                if (word.IsMatch(text.Split(';')[0]) && !near.Held.Contains(how)) yield return $"{hero.Folder}: \"{text}\", and nobody is {how.ToLowerInvariant()}";
+                if (word.IsMatch(text.Split(';')[0]) && !near.Held.Contains(how))
+                    yield return $"{hero.Folder}: \"{text}\", and nobody is {how.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
             var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success).Select(static claim => Number(claim, "seconds")).ToArray();
             foreach (var how in near.Held)
