@@ -238,11 +238,11 @@ public sealed class TeamRoom(GameLobby lobby)
     public bool Invite(FriendRecord friend)
     {
         if (friend.RichPresence?.GetValueOrDefault("appVersion") != MenuManager.matchVersion) return false;
-        if (lobby.Guide.Room is not { } room) return true;
+        if (lobby.Guide is not { HasArrived: true, Here.Room: var room }) return true;
         string id = friend.User.Id;
-        room.SetProperties(new() { { InRoom.Invited, [id] } });
+        lobby.Guide.Room?.SetProperties(new() { { InRoom.Invited, [id] } });              // where his line has just broken it hears that later
         called.Remove(id);
-        called[id] = new(new Invitation(room.Name, id, (int)lobby.Mode, ++calls).ToString(), lobby.App!.Time);
+        called[id] = new(new Invitation(room, id, (int)lobby.Mode, ++calls).ToString(), lobby.App!.Time);
         while (Calls.Length > Invitation.Longest) called.RemoveAt(0);
         TellCalls();
         return true;

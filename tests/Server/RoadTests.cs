@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Net;
 using System.Net.Sockets;
 
@@ -53,7 +54,7 @@ public sealed class RoadTests
         await using var server = await TestServer.Start();
         using var door = new TcpListener(IPAddress.Loopback, 0);
         door.Start();
-        var lines = new List<TaskCompletionSource>();
+        var lines = new ConcurrentQueue<TaskCompletionSource>();
         _ = Answer();
         await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}")) { Patience = Wait.Patience };
         await player.SignIn(DeviceKey.Make(), isNew: true);
@@ -74,7 +75,7 @@ public sealed class RoadTests
             {
                 var (here, there, death) = (await door.AcceptTcpClientAsync(), new TcpClient(), new TaskCompletionSource());
                 await there.ConnectAsync(IPAddress.Loopback, server.Address.Port);
-                lines.Add(death);
+                lines.Enqueue(death);
                 _ = Carry(here.GetStream(), there.GetStream(), death.Task);
                 _ = Carry(there.GetStream(), here.GetStream(), death.Task);
             }

@@ -8,13 +8,17 @@ public sealed class StatusTests
         await using var machines = await Machines.Start();
         await using var mimi = machines.All[0].Connect();
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        string[] Line(string said, int port) =>
-            said.Split('\n').Single(line => line.StartsWith($"127.0.0.1:{port} ")).Split(' ', StringSplitOptions.RemoveEmptyEntries);
+        // Each writes it down every few seconds, so it may say what was so before his last answer.
         string said = "";
-        await Wait.Until(async () => (said = await Operator.Run(["status"], machines.Database)).Contains($":{machines.All[^1].Address.Port} ")
-            && Line(said, machines.All[0].Address.Port)[1] == "1", () => said);
-        if (machines.All.Length > 1) Assert.Equal("0", Line(said, machines.All[^1].Address.Port)[1]);
-        Assert.True(int.Parse(Line(said, machines.All[0].Address.Port)[4]) >= 2);
+        await Wait.Until(async () =>
+        {
+            said = await Operator.Run(["status"], machines.Database);
+            return Line(machines.All[0]) is [_, "1", _, _, var answers, ..] && int.Parse(answers) >= 2
+                && (machines.All.Length == 1 || Line(machines.All[^1]) is [_, "0", ..]);
+        }, () => said, "each server has its line");
+
+        string[]? Line(Machine machine) =>
+            said.Split('\n').SingleOrDefault(line => line.StartsWith(machine.Address.Authority + " "))?.Split(' ', StringSplitOptions.RemoveEmptyEntries);
     }
 
     [Fact, Trait("Long", "")]

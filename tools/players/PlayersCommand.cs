@@ -107,8 +107,9 @@ static class PlayersCommand
     {
         foreach (var (match, sum) in ends.Where(end => end.Key != ""))          // practice has no room
         {
-            for (long start = Environment.TickCount64; !judged.ContainsKey(match) && Environment.TickCount64 - start < 20_000;) await Task.Delay(50);
-            string? seen = judged.GetValueOrDefault(match);
+            string? seen = null;
+            try { await Wait.Until(() => judged.TryGetValue(match, out seen)); }            // on a busy machine it sees a match later than its players
+            catch (TimeoutException) { }
             areApart |= seen != sum;
             Console.WriteLine(seen == sum ? $"the server has seen the same end {sum}" : $"the server has seen {seen ?? "no end"}, the players {sum}");
         }

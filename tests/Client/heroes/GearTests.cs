@@ -170,7 +170,7 @@ public sealed class GearTests
         device.Tap("cashBtn");
         await Task.Delay(milliseconds);         // clock: the game may die at any moment
         await Cloud.Connection.DisposeAsync();
-        Cloud.Connection = new(device.Server.Address);
+        Cloud.Connection = device.Server.Connect();
         Player.ForgetAccount();
         Store.ClearMemoryData();
         Assert.True(await device.Enter());

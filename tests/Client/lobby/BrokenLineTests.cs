@@ -84,12 +84,15 @@ public sealed class BrokenLineTests
     public void Whom_he_invites_while_his_line_breaks_may_come_as_soon_as_he_reads_it() => Device.Play(async device =>
     {
         string room = await Gather(device);
-        var friend = await Mate.Come(device);
+        Mate[] friends = [await Mate.Come(device), await Mate.Come(device)];
         device.IsCutOff = true;
-        Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true, new() { ["appVersion"] = MenuManager.matchVersion })));
-        await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+        foreach (var friend in friends)                                                 // one before his game knows it, and one after
+        {
+            Assert.True(Menu.Team.Invite(new(new(friend.Id, "friend", "", "", "", false), true, new() { ["appVersion"] = MenuManager.matchVersion })));
+            await device.Until(static () => UIMain.Client!.State == RoomClientState.Disconnected);
+        }
         device.IsCutOff = false;
-        await device.Until(() => friend.IsLetInto(room));
+        foreach (var friend in friends) await device.Until(() => friend.IsLetInto(room));
     });
 
     [Fact]

@@ -12,8 +12,7 @@ public sealed class PlayerViewTests
     /// <summary>Another player with so many heroes, credit points, and this rank.</summary>
     static async Task<string> Meet(Device device, int heroes, int credit, int rank)
     {
-        await using var road = new Connection(device.Server.Address);
-        var user = await road.SignIn(DeviceKey.Make(), isNew: true);
+        var (_, user) = await device.Server.Enter();
         var unlocked = GameData.Heroes.ToDictionary(hero => hero.HeroName, hero => hero.Index < heroes);
         await device.Server.Give(user.Id,
             (Account account) => (account.userName, account.unlockHero, account.unlockSkins) = ("x", unlocked, new() { ["圣女_1"] = true }));

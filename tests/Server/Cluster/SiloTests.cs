@@ -105,6 +105,7 @@ public sealed class SiloTests
         Connection player = null!;
         player = new(one.Address, other.Address)
         {
+            Patience = Wait.Patience,
             Road = async (_, send) =>
             {
                 last = await player.Address();

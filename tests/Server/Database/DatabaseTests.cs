@@ -110,7 +110,7 @@ public sealed class DatabaseTests
         await Wait.Until(() => !order.IsEmpty);
         changes.Add(Change("mimi", hers));
         await Wait.For(hers.Looked.Task);
-        await Task.Delay(100);                          // clock: she is about to wait for her turn
+        await Task.Delay(1000);                         // clock: she is about to wait for her turn, on a thread that others may hold up
         end.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
