@@ -26,6 +26,7 @@ static partial class Check
     {
         var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
             .Order().ToArray();
+        if (files.Length == 0) throw new FormatException($"no sound has \"{word}\" in its path");
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
         Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)

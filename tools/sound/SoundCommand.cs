@@ -46,6 +46,7 @@ static class SoundCommand
             jobs.AddRange(Recipe.Read(file, Path.GetFileName(Path.GetDirectoryName(file))).Select(Job));
         if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"{twice.Key} is described twice");
         var chosen = jobs.Where(j => j.Name.Contains(word)).ToArray();
+        if (chosen.Length == 0) throw new FormatException($"no recipe's sound has \"{word}\" in its path");
         Parallel.ForEach(chosen,
             job => job.Render().SaveOgg(Path.Combine(data, job.Name.StartsWith("heroes/") ? "" : "sounds", job.Name + ".ogg"), job.Quality));
         Console.WriteLine($"{chosen.Length} sounds");
