@@ -12,17 +12,22 @@ public sealed partial class MatchScores
 
     public PlayerInfo GetPlayerInfo(HeroResult hero)
     {
-        var (did, team) = (hero.Did, Team(hero.Team));
-        return new()
+        var did = hero.Did;
+        var info = new PlayerInfo
         {
             userName = hero.Nickname, userId = hero.UserId, heroGuid = hero.Info, level = hero.Level, kda = $"{did.HeroKills}/{did.Deaths}/{did.HeroAssists}",
             equipmentId = string.Concat(hero.Items.Select(static item => item + "/")), score = hero.Score, isMvp = GetMvp(hero.Team) == hero,
-            damage = did.TotalDamage.FloorToInt, sufferDamage = did.TotalSufferDamage.FloorToInt, coin = hero.TotalCoins.FloorToInt,
-            damagePercentVal = Share(did.TotalDamage, team.Sum(static mate => mate.Did.TotalDamage.FloorToInt)),
-            sufferDamagePercentVal = Share(did.TotalSufferDamage, team.Sum(static mate => mate.Did.TotalSufferDamage.FloorToInt)),
-            coinPercentVal = Share(hero.TotalCoins, team.Sum(static mate => mate.TotalCoins.FloorToInt)),
         };
+        (info.damage, info.damagePercentVal) = InTeam(hero, static one => one.Did.TotalDamage);
+        (info.sufferDamage, info.sufferDamagePercentVal) = InTeam(hero, static one => one.Did.TotalSufferDamage);
+        (info.coin, info.coinPercentVal) = InTeam(hero, static one => one.TotalCoins);
+        return info;
     }
 
-    static float Share(Fp own, int team) => team < 1 ? 0 : Math.Clamp(own.ToFloat() / team, 0, 1);
+    /// <summary>A number of his, and which share it is of his team's.</summary>
+    (int, float) InTeam(HeroResult hero, Func<HeroResult, Fp> number)
+    {
+        int all = Team(hero.Team).Sum(mate => number(mate).FloorToInt);
+        return (number(hero).FloorToInt, all < 1 ? 0 : Math.Clamp(number(hero).ToFloat() / all, 0, 1));
+    }
 }
