@@ -115,7 +115,8 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     public async Task Suspend(Work work, IEnumerable<string> late)
     {
         foreach (string who in late)
-            if (await store.Lock(work, Account.Class, null, who) != null) await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin);
+            try { await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin); }
+            catch (CloudException stranger) when (stranger.Code == Refused.NotFound) { }
     }
 
     /// <summary>Whatever he hasn't heard of yet.</summary>

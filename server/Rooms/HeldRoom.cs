@@ -119,7 +119,7 @@ sealed class HeldRoom
     public void Invite(string who)
     {
         if (!IsOfFriends || Invited.Contains(who)) return;
-        if (Invited.Count == MostInvited) Invited.RemoveAt(0);
+        if (Invited.Count >= MostInvited) Invited.RemoveRange(0, Invited.Count + 1 - MostInvited);          // its maker may have called more at once
         Invited.Add(who);
         IsChanged = true;
     }

@@ -73,8 +73,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     int crowd = 1;
     int seconds, moved;
 
-    string Key => this.GetPrimaryKeyString();
-    string Rules => Key[..Key.IndexOf('\n')];
+    string Key => field ??= this.GetPrimaryKeyString();
+    string Rules => field ??= Key[..Key.IndexOf('\n')];
 
     public override Task OnActivateAsync(CancellationToken end)
     {
@@ -136,7 +136,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     async Task Show(HeldRoom held, bool isClosed)
     {
         var seen = GrainFactory.Get<IRoomDirectory>(Rules).See(held.See(isClosed));
-        await Task.WhenAny(seen, Task.Delay(longestNews));
+        await ((Task)seen).WaitAsync(longestNews).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         if (!seen.IsCompletedSuccessfully) return;
         (held.IsSeenAnew, (crowd, bool isHalf)) = (false, seen.Result);
         if (isHalf) held.Search!.SendOn(held, [.. held.Members.Select(static m => m.User)]);

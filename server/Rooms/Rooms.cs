@@ -164,9 +164,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
                     room => room.Yield(visit, isForGood: i <= way.Left.Length - Limits.Seats.Account))));
             try
             {
-                var state = await Enter(visit, Stay(rules, way.Room, visit), seek, way, searcher);
-                await left;
-                return state;
+                var entered = Enter(visit, Stay(rules, way.Room, visit), seek, way, searcher);
+                await Task.WhenAll(entered, left);
+                return await entered;
             }
             catch (CloudException changed) when (seek.Name == null && refused.Length < MostTries
                 && (JoinFailure)changed.Code is JoinFailure.GameFull or JoinFailure.GameClosed or JoinFailure.GameDoesNotExist or JoinFailure.AlreadyJoined)

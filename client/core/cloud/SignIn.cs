@@ -132,7 +132,6 @@ public sealed class SignIn(Secrets secrets)
         TapFriendsAPI.Instance.RemoveFriendStatusChangedDelegate();
         TapFriendsAPI.Instance.ForgetRichPresence();
         await Task.WhenAny(end, TapDataStorage.Instance.Settled());
-        TapDataStorage.Instance.ClearMemoryData();
         TapChatAPI.Instance.RemoveListener();
         await Task.WhenAny(end, Task.WhenAll(farewell, TapFriendsAPI.Instance.Offline()));
         await Task.WhenAny(end, Cloud.Alone(Cloud.Connection.SignOut));

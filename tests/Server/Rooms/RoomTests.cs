@@ -32,6 +32,19 @@ public sealed class RoomTests
     }
 
     [Fact]
+    public void Friends_are_called_into_a_room_a_hundred_at_most_however_many_its_maker_names()
+    {
+        var room = new HeldRoom
+        {
+            Name = "team", Rules = "", Options = new(3), Properties = new() { { InRoom.Kind, InRoom.OfFriends } },
+            Invited = [.. Enumerable.Range(0, 150).Select(static i => $"made-up {i}")]
+        };
+        room.Invite("Tom");
+        Assert.Equal(100, room.Invited.Count);
+        Assert.True(room.Admits("Tom"));
+    }
+
+    [Fact]
     public void A_room_remembers_what_somebody_may_still_ask_for_and_nothing_else()
     {
         const int Minute = 60_000;
