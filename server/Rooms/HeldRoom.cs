@@ -134,7 +134,7 @@ sealed class HeldRoom
             Members.Add(member);
             Reserved.Remove(member.User);
         }
-        (member.Away, EmptySince) = (0, 0);
+        (member.Away, member.HasLeft, EmptySince) = (0, false, 0);
         Appoint();
         IsSeenAnew = true;
         Add(new PlayerCame(Show(member), Master));
@@ -309,6 +309,9 @@ sealed class Member
 
     /// <summary>Since when he is away; 0: he is there.</summary>
     public long Away { get; set; }
+
+    /// <summary>By himself, or to another room: what he had asked before means nothing any more, however late it arrives.</summary>
+    public bool HasLeft { get; set; }
 
     long heard, lostUntil;
 

@@ -156,9 +156,12 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => new(await Ask(() =>
     {
-        if (room?.Find(visit.Who) is { Away: 0 } there && there.Is(visit.Guest))
-            return there.Asked >= seek.Number ? room.For(there, isNew: there.Number == 1)           // asked twice
-                : throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
+        if (room?.Find(visit.Who) is { HasLeft: false } there && there.Is(visit.Guest))
+        {
+            // Asked twice: his answer may have been lost with his line, and he was thought gone.
+            if (there.Asked >= seek.Number) return room.For(Heard(there), isNew: there.Number == 1);
+            if (there.Away == 0) throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
+        }
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek.Listed is { } meant && meant != room.Sign) throw Refuse(JoinFailure.GameDoesNotExist, "this is the key of another room");
         if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
@@ -213,7 +216,11 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     {
         if (room?.Find(visit.Who) is not { } member) return false;
         if (isForGood || (member.Away == 0 && member.Is(visit.Guest))) Remove(member);
-        else if (member.Away == 0 && (member.Program == visit.Guest.Program || IsLost(member))) Drop(member);
+        else if (member.Away == 0 && (member.Program == visit.Guest.Program || IsLost(member)))
+        {
+            Drop(member);
+            member.HasLeft = true;
+        }
         return true;
     });
 
@@ -222,6 +229,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) return null;
         if (comesBack) Drop(member);
         else Remove(member);
+        member.HasLeft = true;
         return room.Members.Count > 0 && room.Search?.Drawn.Any(drawn => drawn.Player == visit.Who) == true;
     });
 
@@ -279,14 +287,21 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return Task.CompletedTask;
     }
 
-    /// <summary>Where he is by himself: also when the others thought him gone.</summary>
+    /// <summary>Where he is by himself.</summary>
     Member Own(Visit visit)
     {
         if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest))
             throw new CloudException(Refused.Gone, "this player isn't in the room any more");
-        member.Hear(store.Now);
+        Heard(member);
         if (member.Machine != visit.Machine) (member.Machine, room.IsChanged) = (visit.Machine, true);
-        if (member.Away != 0) room.Come(member);
+        return member;
+    }
+
+    /// <summary>He is there: also when he was thought gone.</summary>
+    Member Heard(Member member)
+    {
+        member.Hear(store.Now);
+        if (member.Away != 0) room!.Come(member);
         return member;
     }
 

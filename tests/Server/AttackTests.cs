@@ -15,7 +15,7 @@ public sealed class AttackTests
     public Task A_trick_brings_nothing(string what) => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: Haste);
-        Assert.Null(await Tricks.All[what](server.Address));
+        Assert.Null(await server.MatchTime.Follow(Tricks.All[what](server.Address)));
     }));
 
     [Fact]

@@ -42,6 +42,15 @@ sealed class MatchTime(double haste) : TimeProvider
     /// <summary>Once all have gone it passes by itself.</summary>
     public void Leave() => Change(() => players--);
 
+    /// <summary>For those who play in this thread's loop: as long as that stands still, so do their matches.</summary>
+    public async Task<T> Follow<T>(Task<T> players)
+    {
+        Come();
+        for (; !players.IsCompleted; await Task.Delay(4)) Live();           // clock: it is time itself
+        Leave();
+        return await players;
+    }
+
     void Change(Action change)
     {
         lock (turn)

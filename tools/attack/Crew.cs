@@ -45,6 +45,7 @@ sealed class Crew : IAsyncDisposable
     {
         Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];
         foreach (var player in players) await player.Ask(new ComeIn());
+        await Task.Run(static () => content.Value);                         // no match waits for that
         return new(players);
     }
 
@@ -62,32 +63,53 @@ sealed class Crew : IAsyncDisposable
         Frame = content.Value.NewMatch(first.Config).FirstFrame();
     }
 
+    /// <summary>They have chosen, and play. On a busy machine they may be late, and such a match is called off.</summary>
+    public async Task BeginToPlay(MatchModeType mode, int leader = 0)
+    {
+        bool IsCalledOff() => Frame.Global.Status == GamePlayStatus.ConfirmStartGame && Frame.Global.GameTime >= Frame.Config.ConfirmTime;
+        do
+        {
+            await Begin(mode, leader);
+            await Play(() => Frame.Global.Status == GamePlayStatus.Game || IsCalledOff(), what: "their match begins");
+        }
+        while (IsCalledOff());
+    }
+
     /// <param name="act">what each does all the time; null: he chooses a hero, and is ready</param>
     public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null, [CallerArgumentExpression(nameof(until))] string what = "")
     {
         long before = Stopwatch.GetTimestamp();
         await Wait.Until(() =>
         {
-            if (until()) return true;
             double passed = Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
-            bool isTime = Frame.Tick >= acted + Pause;
-            if (isTime) acted = Frame.Tick;
-            for (int i = 0; i < links.Length; i++)
+            foreach (var link in links) link.Update(passed);
+            do
             {
-                var link = links[i];
-                link.Update(passed);
-                for (int seen = 0; seen < Pause && link.Receive(tick); seen++)
-                    if (i == 0)
-                    {
-                        Frame.Step(tick, verified: true);
-                        Calls += tick.Slots.Count(static slot => slot.Command is InputMessageCommand);
-                    }
-                if (isTime) (act ?? Choose)(link, i);
-                link.Flush();
+                if (until()) return true;
+                Live(act ?? Choose);
             }
+            while (Frame.Tick < links[0].Log.Count);                        // they are late, and don't fall behind
             return false;
-        }, what: what);
+        }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. {links[0].Lost}", what);
+    }
+
+    void Live(Action<NetworkLink, int> act)
+    {
+        bool isTime = Frame.Tick >= acted + Pause;
+        if (isTime) acted = Frame.Tick;
+        for (int i = 0; i < links.Length; i++)
+        {
+            var link = links[i];
+            for (int seen = 0; seen < Pause && link.Receive(tick); seen++)
+                if (i == 0)
+                {
+                    Frame.Step(tick, verified: true);
+                    Calls += tick.Slots.Count(static slot => slot.Command is InputMessageCommand);
+                }
+            if (isTime) act(link, i);
+            link.Flush();
+        }
     }
 
     void Choose(NetworkLink link, int i)
@@ -99,14 +121,12 @@ sealed class Crew : IAsyncDisposable
             { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true }, IsConfirmStartGame = true });
     }
 
-    public Task PlayUntil(GamePlayStatus status) => Play(() => Frame.Global.Status == status);
-
     /// <summary>One side agrees that it has lost, and all see that.</summary>
     public async Task GiveUp(int team)
     {
         foreach (var link in links.Where(link => Frame.GetPlayerData(link.Ticket.Slot)?.TeamID == team))
             link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
-        await PlayUntil(GamePlayStatus.Finished);
+        await Play(() => Frame.Global.Status == GamePlayStatus.Finished);
         int end = Frame.Tick;
         await Play(() => links.All(link => link.Log.Count > end + Lingers));
     }

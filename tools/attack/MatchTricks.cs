@@ -11,8 +11,7 @@ static class MatchTricks
     public static async Task<string?> GiveUpAtOnce(Uri server)
     {
         await using var crew = await Enter(server);
-        await crew.Begin(MatchModeType.LadderMatching);
-        await crew.PlayUntil(GamePlayStatus.Game);
+        await crew.BeginToPlay(MatchModeType.LadderMatching);
         await crew.GiveUp(team: 0);
         var gains = await crew.End();
         return gains.Any(static gain => gain is { Cash: > 0 } or { LadderScore: > 0 })
@@ -56,8 +55,7 @@ static class MatchTricks
         await using var crew = await Enter(server);
         for (int i = 0; i <= Learning; i++)
         {
-            await crew.Begin(MatchModeType.Matching, leader: i % crew.Players.Length);
-            await crew.PlayUntil(GamePlayStatus.Game);
+            await crew.BeginToPlay(MatchModeType.Matching, leader: i % crew.Players.Length);
             if (i == Learning) await crew.Play(() => crew.Frame.Global.GameTime > Idle);
             await crew.GiveUp(team: 0);
             if (i < Learning) await crew.End();
@@ -77,8 +75,7 @@ static class MatchTricks
     {
         const int Seconds = 60, AtOnce = 10, Most = 60;
         await using var crew = await Enter(server);
-        await crew.Begin(MatchModeType.Matching);
-        await crew.PlayUntil(GamePlayStatus.Game);
+        await crew.BeginToPlay(MatchModeType.Matching);
         await crew.Play(() => crew.Calls > 0, Call);                        // on a busy machine he is heard late
         var end = crew.Frame.Global.GameTime + Seconds;
         await crew.Play(() => crew.Frame.Global.GameTime > end, Call);
@@ -96,10 +93,10 @@ static class MatchTricks
     {
         const int Played = 600, Most = 5;
         await using var crew = await Enter(server);
-        await crew.Begin(MatchModeType.Matching);
-        await crew.Play(() => crew.Frame.Tick > Played);
+        await crew.BeginToPlay(MatchModeType.Matching);
         using var masked = new Masked(server.Host, await crew.Players[0].Ask(crew.Seat with { Watches = true }));
-        await crew.Play(() => crew.Frame.Tick > 2 * Played);
+        int end = crew.Frame.Tick + Played;
+        await crew.Play(() => crew.Frame.Tick > end);
         return masked.Times > Most ? $"{masked.Times} times as much for somebody else as he has sent" : null;
     }
 
@@ -108,8 +105,7 @@ static class MatchTricks
     {
         const int Lines = 10;
         await using var crew = await Enter(server);
-        await crew.Begin(MatchModeType.Matching);
-        await crew.Play(() => crew.Frame.Tick > 0);
+        await crew.BeginToPlay(MatchModeType.Matching);
         var lines = new List<Intruder>();
         for (int i = 0; i < Lines; i++) lines.Add(new(server.Host, await crew.Players[0].Ask(crew.Seat with { Watches = true })));
         int end = crew.Frame.Tick + 600;

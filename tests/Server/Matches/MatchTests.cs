@@ -46,7 +46,8 @@ public sealed class MatchTests
     static async Task<Player> Enter(Connection connection, EnterMatch seat) => new(await NetworkLink.Enter(connection, seat, new MatchRules()));
 
     /// <summary>So many players whose room has begun, and what they enter its match with.</summary>
-    static async Task<(Connection Account, EnterMatch Seat)[]> Meet(TestServer server, int players, MatchModeType mode = MatchModeType.Matching)
+    /// <param name="mode">a match of strangers would be called off after half a minute in which nobody is ready</param>
+    static async Task<(Connection Account, EnterMatch Seat)[]> Meet(TestServer server, int players, MatchModeType mode = MatchModeType.CreateRoom)
     {
         var accounts = new List<Connection>();
         for (int i = 0; i < players; i++) accounts.Add((await server.Enter()).Item1);

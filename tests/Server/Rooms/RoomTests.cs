@@ -1,5 +1,5 @@
+using System.Text.Json;
 using Velmora.Sim;
-
 using Velmora.Sim.Tests;
 namespace Velmora.Server.Tests;
 
@@ -251,6 +251,24 @@ public sealed class RoomTests
         await cats.Until(() => mimi.Room == null && tom.Room == null);
         tom.Client.JoinRoom("team");
         await cats.Until(() => cats.Log.Contains("Tom: can't join, GameDoesNotExist"));
+    }
+
+    /// <summary>His answer was lost with his line, and the others thought him gone before he had another one.</summary>
+    [Fact]
+    public async Task Who_has_opened_a_room_is_in_it_however_late_he_hears_so()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        var (mimi, _) = await server.Enter();
+        var guest = new RoomGuest("eu", "", mimi.Id, 1);
+        var open = new SeekRoom(guest, 1, Seeking.Create, "box", Options: new(2) { PlayerTtl = 60_000 });
+        int seat = (await mimi.Ask(open)).You;
+        clock.Passed = TimeSpan.FromSeconds(20);
+        await Wait.Until(async () => JsonSerializer.Deserialize<HeldRoom>((await server.Sql<string>("select data from room")).Single(), CloudJson.Options)!
+            .Members.Single().Away > 0, what: "he is thought gone");
+        Assert.Equal(seat, (await mimi.Ask(open)).You);
+        await mimi.Ask(new LeaveRoom(guest, "box", ComesBack: true));
+        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(open))).Code);          // he has gone
     }
 
     [Fact]

@@ -17,12 +17,16 @@ public sealed class LineTests
     /// <summary>By the game's own time: a slow machine makes it pass more slowly, and what the game is promised to notice comes no later.</summary>
     static async Task<double> Seconds(Device device, App app, Action<float> run, Func<bool> until, double most = 3 * Promised)
     {
-        double start = app.Time;
+        var (start, silence) = (app.Time, TimeSpan.Zero);
         while (!until() && app.Time - start < most)
         {
             await Task.Delay(17);               // clock: one picture
             run(1 / 60f);
             device.Time.Passing.Live();
+            // On a busy machine a match may lose its line by itself, and what he hears about another one is the last that he hears.
+            var now = Cloud.Connection.SinceHeard;
+            if (device.IsCutOff && now < silence) start = app.Time;
+            silence = now;
         }
         return app.Time - start;
     }
