@@ -11,6 +11,11 @@ public sealed class LiarTests
 {
     const int Doors = 8, Variants = 14;
 
+    /// <summary>By which no day and no season ends meanwhile.</summary>
+    static readonly Clock noon = new(runs: true) { Ahead = TimeSpan.FromHours(12) - Beijing.Time(DateTime.UtcNow).TimeOfDay };
+
+    static DateTime Noon => noon.GetUtcNow().UtcDateTime;
+
     /// <summary>What players write themselves; then what an account is called, and what chance has chosen for it.</summary>
     static readonly HashSet<string> taste = [Custom.Class, LastSearch.Class, Community.Class, Permissions.Class],
         own =
@@ -66,7 +71,7 @@ public sealed class LiarTests
     static readonly Func<TestServer, Player, Task<object>>[] honest =
     [
         Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)),
-        Says(new TakeTasks(Beijing.Day(Beijing.Time(DateTime.UtcNow)), "start_match")), Says(new OpenChests(0, 0)),
+        Says(new TakeTasks(Beijing.Day(Beijing.Time(Noon)), "start_match")), Says(new OpenChests(0, 0)),
         Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(Now, SeasonPass.ElitePrice)), Says(new BuyLevels(Now, 41, 43, 40)),
         Says(new ClaimLevels(Now, [1, 2], [1])), Says(new ChooseHero(Now, "悟空")),
         Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)), Says(new GivePocketMoney(0, 50, 0)), Says(new RollDice(0, 1)),
@@ -79,7 +84,7 @@ public sealed class LiarTests
         }
     ];
 
-    static int Now => Season.At(DateTime.UtcNow).Id;
+    static int Now => Season.At(Noon).Id;
 
     static Func<TestServer, Player, Task<object>> Says(object deed) => (_, _) => Task.FromResult(deed);
 
@@ -89,14 +94,14 @@ public sealed class LiarTests
         await player.Have<Gear>(static gear => (gear.keyCount, gear.infos) = (300, [new() { id = 101, level = 1, debris = 100 }]));
         await player.Have<SeasonPass>(static season => season.level = 40);
         await player.Have(TodaysTasks.Class,
-            new() { ["day"] = Beijing.Day(Beijing.Time(DateTime.UtcNow)),
+            new() { ["day"] = Beijing.Day(Beijing.Time(Noon)),
                 ["challenges"] = new DailyChallenge[] { new() { challengeId = "start_match", completed = true, rewardId = "coin", rewardAmount = 50 } } });
     }
 
     [Fact]
     public async Task What_is_asked_for_at_eight_doors_at_once_is_had_once()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(noon);
         var (fair, greedy) = (await Player.Enter(server, 1), await Player.Enter(server, Doors));
         foreach (var player in (Player[])[fair, greedy]) await MakeRich(player);
         foreach (var deed in honest)
@@ -115,7 +120,7 @@ public sealed class LiarTests
     [Fact]
     public async Task Of_eight_who_want_a_name_at_once_one_is_called_so()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(noon);
         var all = await Task.WhenAll(Enumerable.Range(0, Doors).Select(_ => Player.Enter(server, 1)));
         int[] answers = await Task.WhenAll(all.Select(static player => Ask(player.Doors[0], new Rename("Tom", 0))));
         Assert.Equal((1, Doors - 1), (answers.Count(static answer => answer == 0), answers.Count(static answer => answer == Refused.Already)));
@@ -130,7 +135,7 @@ public sealed class LiarTests
     [Fact]
     public async Task Odd_wishes_give_nothing_and_break_nothing()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(noon);
         var (poor, other) = (await Player.Enter(server, Doors), await Player.Enter(server, 1));
         foreach (object free in (object[])[new ClaimDay(0), new ClaimDay(1), new TakeDailyGift(), new FinishLesson(),
             new SignInWeek(Now), new Rename("cat" + poor.Id[^8..], 0)])
@@ -181,14 +186,14 @@ public sealed class LiarTests
     [Fact]
     public async Task Nobody_writes_down_what_he_would_like_to_own()
     {
-        await using var server = await TestServer.Start();
+        await using var server = await TestServer.Start(noon);
         var (liar, other) = (await Player.Enter(server, 1), await Player.Enter(server, 1));
         foreach (var player in (Player[])[liar, other])
         {
             await MakeRich(player);
             await player.Have(PlayerRank.Class, new() { ["level"] = 3, ["stars"] = 1, ["integral"] = 5 });
             await player.Have(Person.Class, new() { ["score"] = 5 });
-            await player.Have(MonthlyCard.Class, new() { ["endTime"] = DateTime.UtcNow });
+            await player.Have(MonthlyCard.Class, new() { ["endTime"] = Noon });
             await player.Have(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
         var before = (await liar.Books(), await other.Books());
