@@ -241,17 +241,20 @@ public sealed class RefereeTests
         await account.Ask(new ComeIn());
         var hero = Shipped.Content.Heroes.First(static hero => hero.Price == null);
         using var player = await Player.Enter(server, account, (await Meeting.Of([account], MatchModeType.AIMatching))[0], hero);
+        int said = 0;
         while (player.Heard == null)
         {
             await Play([player], () => !player.Link.IsAway);
             await server.Sql<int>("alter table record rename to away");
+            player.Update();                            // he sees what has happened meanwhile
+            said = player.Link.Log.Count;
             player.Say(isReady: false);
             // A busy machine may break his line, and now nobody could give him another one.
             await Play([player], () => player.Heard != null || player.Link.IsAway);
             await server.Sql<int>("alter table away rename to record");
         }
         Assert.Equal((hero.Index, true), (player.Heard.HeroIndex, player.Heard.Lock));
-        Assert.InRange(player.Link.Log.Count, 1, 10 * RelayPackets.TicksPerSecond);
+        Assert.InRange(player.Link.Log.Count - said, 1, 10 * RelayPackets.TicksPerSecond);
     }));
 
     /// <summary>Also when he closes his game, and leaves the others to it. Whoever says no does so while another one has yet to answer.</summary>
