@@ -9,13 +9,10 @@ public enum UIElementPropertyType { Health, Energy, Nick, Level, Stats, AutoAtta
 public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
 {
     const float Jump = .005f, GlideSpeed = 14, NotchHealth = 1000;
-    static readonly Fp backToCityTime = (Fp)5.5;
 
+    readonly NameLine? line = type == UIElementPropertyType.State ? new(fill) : null;
     float lastFill = -1000;
     int lastNumber = -1;
-    string? name;
-    string? recall;
-    (PlayerState State, string Text) said;
 
     public UIElementPropertyType Type => type;
 
@@ -46,7 +43,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
                 int left = data.IsDead && GameManager.IsLocalPlayer(unit.Entity, true) ? (int)data.Cooldown + 1 : 0;
                 if (Changes(left)) fill.Text = left == 0 ? "" : Numbers.Of(left);
                 break;
-            case UIElementPropertyType.State when unit.PlayerData != null: ShowState(unit); break;
+            case UIElementPropertyType.State when unit.PlayerData != null: line!.Update(unit); break;
         }
     }
 
@@ -79,35 +76,4 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         bool jumps = isDead || share > .999f || Math.Abs(way) <= Jump || lastFill < 0;
         SetFill(jumps ? share : lastFill + way * Math.Min(1, time * GlideSpeed));
     }
-
-    // ---- the line over a hero's bar: his name, or what is happening to him
-
-    void ShowState(in CharacterProxy unit)
-    {
-        ref readonly var data = ref *unit.CharacterData;
-        string text;
-        float share = 0;
-        if (data.PlayerState != PlayerState.Normal)
-        {
-            text = Say(data.PlayerState);
-            share = Fp.SafeDiv(data.StateTime, data.Held.Whole).ToFloat();
-        }
-        else text = name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
-        fill.Tint = data.PlayerState == PlayerState.Disappear ? StatePositiveColor : StateNegativeColor;
-        if (data.IsBackToCity && data.BackToCityTime > 0)
-        {
-            text = recall ??= MenuManager.Localization("Recall");
-            share = (data.BackToCityTime / backToCityTime).ToFloat();
-        }
-        fill.Text = text;
-        SetFill(share);
-    }
-
-    string Say(PlayerState state)
-    {
-        if (state != said.State) said = (state, MenuManager.Localization(state.ToString()));
-        return said.Text;
-    }
-
-    static readonly Color StateNegativeColor = new(71, 50, 99), StatePositiveColor = new(0, 255, 255);
 }
