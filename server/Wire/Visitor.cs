@@ -60,7 +60,8 @@ sealed class Visitor(string connection, string address, string from, Action clos
     public string? Session { get; set; }
     public string? Challenge { get; set; }
 
-    readonly ConcurrentDictionary<Guid, Lazy<Task<Answer>>> answers = [], underWay = [];
+    /// <summary>Small at first: there are thousands of lines over which nobody asks anything.</summary>
+    readonly ConcurrentDictionary<Guid, Lazy<Task<Answer>>> answers = new(concurrencyLevel: 1, capacity: 1), underWay = new(concurrencyLevel: 1, capacity: 1);
 
     public async Task<Answer> Once(Guid number, Func<Task<Answer>> answer)
     {
