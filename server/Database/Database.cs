@@ -12,6 +12,9 @@ namespace Velmora.Server;
 /// </summary>
 abstract class Database : IAsyncDisposable
 {
+    /// <summary>All databases have the same tables: what Dapper has compiled for one of them, each statement's parameters and rows, is good for all.</summary>
+    static Database() => SqlMapper.ConnectionStringComparer = EqualityComparer<string>.Create(static (_, _) => true, static _ => 0);
+
     /// <summary>A connection string names a PostgreSQL server, anything else is a file.</summary>
     public static Database At(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
