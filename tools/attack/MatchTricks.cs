@@ -32,7 +32,7 @@ static class MatchTricks
     }
 
     static SeekRoom Search(Connection player) =>
-        new(Tricks.Guest(player), Environment.TickCount64, Seeking.Match, Match: new((int)MatchModeType.Matching));
+        new(Tricks.Guest(player), Meeting.Next(), Seeking.Match, Match: new((int)MatchModeType.Matching));
 
     /// <summary>He says that he is ready until it counts for all.</summary>
     public static async Task<string?> BeReadyForOthers(Uri server)

@@ -17,8 +17,17 @@ static class Meeting
         properties.Take(has ?? []);
         var guests = players.Select(player => new RoomGuest("eu", rules, player.Id, 1)).ToArray();
         for (int i = 0; i < players.Count; i++)
-            await players[i].Ask(new SeekRoom(guests[i], Environment.TickCount64, i == 0 ? Seeking.Create : Seeking.Join, room,
+            await players[i].Ask(new SeekRoom(guests[i], Next(), i == 0 ? Seeking.Create : Seeking.Join, room,
                 Options: new(Math.Max(MatchMode.Of(mode).Seats, players.Count)) { Properties = properties, PlayerTtl = 60_000, EmptyRoomTtl = 60_000 }));
         return [.. guests.Select(guest => new EnterMatch(guest, room))];
+    }
+
+    static readonly Lock turn = new();
+    static long last;
+
+    /// <summary>A question's number: higher than the one before, also where the clock stands between them. The same one would lead to the same room.</summary>
+    public static long Next()
+    {
+        lock (turn) return last = Math.Max(last + 1, Environment.TickCount64);
     }
 }
