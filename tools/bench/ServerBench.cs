@@ -53,7 +53,7 @@ static class ServerBench
         var starting = Task.Run(
             () => VelmoraServer.Start(new()
                 { Database = Path.Combine(folder, "bench.db"), Content = static () => GameData.Reading, Opened = address => opened.SetResult([address]) }));
-        var player = new Connection(opened.Task);
+        var player = new Connection(opened.Task) { Patience = Wait.Patience };
         using var key = DeviceKey.Make();
         await player.SignIn(key, isNew: true);
         await player.Ask(new SaveRows(new Change(Custom.Class) { First = [] }));

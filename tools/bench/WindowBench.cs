@@ -11,7 +11,8 @@ static partial class WindowBench
 
     public static IEnumerable<Bar> Run(bool isOnce)
     {
-        const string enter = "1 wait startButton\n+0 tap startButton\n+0 wait play\n+1 ",
+        // On a busy machine he is asked meanwhile whether to try again, until it is known who he is.
+        const string enter = "1 wait startButton\n+0 wait !shade\n+0 tap startButton\n+0 wait creditScoreTxt\n+1 ",
             choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
         string program = Find();
         var runs = Enumerable.Range(0, isOnce ? 1 : Runs);
