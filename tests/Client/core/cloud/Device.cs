@@ -27,8 +27,8 @@ sealed class Device : IAsyncDisposable
 
     public required TestServer Server { get; init; }
     public required TimeThere Time { get; init; }
-    public SignIn SignIn => field ??= new(new Secrets(secrets ?? Path.Combine(folder.FullName, "secrets.json"))) { Farewell = Wait.Patience };
-    string? secrets;
+    public SignIn SignIn => field ??= new(new Secrets(SecretsFile)) { Farewell = Wait.Patience };
+    string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
 
     /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>
     public TestScene Screen
@@ -142,7 +142,7 @@ sealed class Device : IAsyncDisposable
         Game.Begin();
         if (clock != null) DateTimeUtil.Clock = clock;
         await using var next = Start(Server, Time);
-        (next.secrets, next.Screen, next.IsDeafTo) = (Path.Combine(folder.FullName, "secrets.json"), new(Screen.Remembered), isDeafTo);
+        (next.SecretsFile, next.Screen, next.IsDeafTo) = (SecretsFile, new(Screen.Remembered), isDeafTo);
         next.IsCutOff = isCutOff;
         Assert.Equal(!isCutOff, await next.Enter());
         await play(next);
