@@ -6,7 +6,7 @@ namespace Velmora.Server.Tests;
 
 /// <summary>
 /// A server with a database of its own, and players who come to it. That is a file, or lies on the PostgreSQL server that
-/// VELMORA_TEST_DATABASE names: ./test runs everything on both.
+/// VELMORA_TEST_DATABASE names: CI tries everything on both.
 /// </summary>
 sealed class TestServer : IAsyncDisposable
 {

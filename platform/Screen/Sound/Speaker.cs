@@ -84,21 +84,24 @@ public sealed class Speaker(string data, bool silent = false, Func<Output?>? fin
     {
         if (files.TryGetValue(name, out var task)) return task;
         var to = output;
-        return files[name] = Task.Run<Loaded?>(() =>
+        // A silent game reads no more than a few bytes, and hears the same on every machine: whatever still waited would take the place of others.
+        return files[name] = silent ? Task.FromResult(Load(name, null)) : Task.Run(() => Load(name, to));
+    }
+
+    Loaded? Load(string name, Output? to)
+    {
+        if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
+        try
         {
-            if (FileOf(name) is not { } file) { Console.Error.WriteLine($"There is no sound \"{name}\"."); return null; }
-            try
-            {
-                if (to == null) return new(Recording.LengthOf(file));
-                var recording = Recording.Read(file);
-                return new(recording.Seconds, to, to.Keep(recording));
-            }
-            catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException)
-            {
-                Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}");
-                return null;
-            }
-        });
+            if (to == null) return new(Recording.LengthOf(file));
+            var recording = Recording.Read(file);
+            return new(recording.Seconds, to, to.Keep(recording));
+        }
+        catch (Exception e) when (e is IOException or InvalidDataException or ArgumentException)
+        {
+            Console.Error.WriteLine($"The sound \"{name}\" can't be read: {e.Message}");
+            return null;
+        }
     }
 
     internal void Started(AudioSource source)

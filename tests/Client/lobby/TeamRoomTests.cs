@@ -29,11 +29,12 @@ public sealed class TeamRoomTests
         var friend = new Mate(road, user);
         string room = await Gather(device);
         async Task<bool> IsCalled() => (await road.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
-        async Task Invite()
+        // Where the server is slow, that friend has been silent for long before he hears it: then he is called again.
+        Task Invite() => device.Until(() =>
         {
-            await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known && Menu.Team.Invite(known));
-            await device.Until(IsCalled);
-        }
+            if (!Menu.Team.HasCalled(user.Id) && TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known) Menu.Team.Invite(known);
+            return IsCalled();
+        });
 
         await Invite();
         device.Screen.Run(31, 1);

@@ -7,7 +7,7 @@ using Player = Velmora.Server.Tests.Matches.RefereeTests.Player;
 namespace Velmora.Server.Tests.Matches;
 
 /// <summary>Lines are away and programs die at any moment of a match. Everybody stays who he is in it, and it counts for him.</summary>
-[Trait("Long", ""), Trait("Plays", "match")]
+[Trait("Long", "")]
 public sealed class AwayTests
 {
     const int Haste = 10, PlayTime = 60, Pause = 60;

@@ -8,7 +8,7 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests.Matches;
 
 /// <summary>Matches that somebody else ends: the server plays them along, whatever becomes of their players.</summary>
-[Trait("Long", ""), Trait("Plays", "match")]
+[Trait("Long", "")]
 public sealed class RefereeTests
 {
     const int Haste = 20, Begun = 60 * 60;
