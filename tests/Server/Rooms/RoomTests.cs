@@ -1,6 +1,7 @@
 using System.Text.Json;
 using Velmora.Sim;
 using Velmora.Sim.Tests;
+
 namespace Velmora.Server.Tests;
 
 public sealed class RoomTests
