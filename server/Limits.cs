@@ -101,6 +101,12 @@ static class Limits
     /// <summary>Connections over which nobody has said yet what he wants.</summary>
     public const int Unopened = 5000;
 
+    /// <summary>
+    /// Connections that begin, on one machine. Each is so much memory that tidying up behind thousands would hold up all matches. Whoever has to wait
+    /// takes turns with other addresses: they come in at once.
+    /// </summary>
+    public static readonly Rate Entered = new(500, 100);
+
     /// <summary>Bytes that a connection takes from the network before somebody reads them, twice: without that it would be a megabyte.</summary>
     public const int Unread = 16 << 10;
 

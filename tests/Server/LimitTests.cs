@@ -151,11 +151,21 @@ public sealed class LimitTests
         }
     }
 
+    /// <summary>Whoever comes too late to be let in at once is let in later; a crowd that has given up takes no time from him.</summary>
+    [Fact]
+    public async Task At_the_door_nobody_waits_for_who_has_hung_up()
+    {
+        var turnstile = new Turnstile(new(new(1 / Rate.Hour, 1, LongestWait: 2 * Rate.Hour), TimeProvider.System));
+        await turnstile.Enter("house");
+        for (int i = 0; i < 100; i++) await turnstile.Enter("house", new(canceled: true)).WaitAsync(Wait.Patience);
+        Assert.False(turnstile.Enter("house").IsCompleted);
+    }
+
     /// <summary>A machine has only so many lines, and each takes one of them before anything is said.</summary>
     [Fact]
     public void Who_says_nothing_over_his_lines_keeps_no_neighbour_out()
     {
-        var (lines, end) = (new Lines(new(TimeProvider.System)), new TaskCompletionSource());
+        var (lines, end) = (new Lines(new(TimeProvider.System), TimeProvider.System), new TaskCompletionSource());
         var open = lines.Count(_ => end.Task);
         PlainLine Open(string from)
         {
