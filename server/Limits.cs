@@ -101,12 +101,6 @@ static class Limits
     /// <summary>Connections over which nobody has said yet what he wants.</summary>
     public const int Unopened = 5000;
 
-    /// <summary>
-    /// Connections that begin, on one machine. Each is so much memory that tidying up behind thousands would hold up all matches. Whoever has to wait
-    /// takes turns with other addresses: they come in at once.
-    /// </summary>
-    public static readonly Rate Entered = new(500, 100);
-
     /// <summary>Bytes that a connection takes from the network before somebody reads them, twice: without that it would be a megabyte.</summary>
     public const int Unread = 16 << 10;
 
@@ -137,6 +131,12 @@ static class Limits
 
     /// <summary>The same before anybody has signed in: what other platforms say of him is the longest that he has to say.</summary>
     public const int LargestOfStrangers = 48 << 10;
+
+    /// <summary>
+    /// How often a machine reads on where a stranger has begun something long: hardly anybody has to, and tidying up the memory of thousands who do it
+    /// for fun would hold up all matches. Addresses take turns.
+    /// </summary>
+    public static readonly Rate LongOfStrangers = new(200, 50);
 
     /// <summary>What a notice to one player counts for beside its length.</summary>
     public const int Notice = 500;

@@ -145,7 +145,7 @@ public sealed class VelmoraServer : IAsyncDisposable
     static WebApplication Build(ServerOptions options, Desk desk, Players players, Ledger ledger, ILoggerFactory logs)
     {
         var builder = WebApplication.CreateEmptyBuilder(new());
-        var lines = new Lines(ledger, options.Clock);
+        var lines = new Lines(ledger);
         builder.WebHost.UseKestrelCore().UseSockets(static s => s.MaxReadBufferSize = Limits.Unread).ConfigureKestrel(k =>
         {
             (k.Limits.MaxConcurrentConnections, k.Limits.MaxConcurrentUpgradedConnections) = (Limits.Unopened, Limits.Connections.All + Limits.Strangers.All);

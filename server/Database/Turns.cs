@@ -104,6 +104,18 @@ sealed class Turns(int atOnce)
         return turn.Task;
     }
 
+    /// <param name="longest">What takes longer may wait for something itself, and the next one begins meanwhile.</param>
+    public async Task<T> Run<T>(string who, TimeSpan longest, Func<Task<T>> work)
+    {
+        Task<T> doing;
+        using (await Take(who, hasHadMuch: false))
+        {
+            doing = work();
+            await ((Task)doing).WaitAsync(longest).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
+        }
+        return await doing;
+    }
+
     void Pass()
     {
         lock (waiting)

@@ -11,6 +11,13 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     const int MostTries = 10;
 
+    /// <summary>
+    /// So many look for a room at once, and the others after them: were all begun, each would take longer than anybody waits for it, and nobody had
+    /// a room. Who isn't done after a moment may wait for a machine that hangs, and keeps nobody from beginning.
+    /// </summary>
+    const int AtOnce = 100;
+    static readonly TimeSpan moment = TimeSpan.FromSeconds(0.25);
+
     /// <summary>The nearest first, where all are as near.</summary>
     static readonly string[] regions = ["asia", "eu", "us", "sa", "cn"];
 
@@ -20,6 +27,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     /// <summary>In which rooms the players here are.</summary>
     readonly ConcurrentDictionary<string, (string Room, Visit Visit)> inside = [];
+
+    readonly Turns searches = new(AtOnce);
 
     public string AddressOf(string player) => players.AddressOf(player);
 
@@ -38,18 +47,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             var view = await Look(await Rules());
             return news with { Lobbies = view.Lobbies, List = view.Number, Rooms = hear.List == null || hear.List == view.Number ? null : view.Rooms };
         });
-        desk.Answers<SeekRoom, RoomState>(async (who, seek) =>
-        {
-            seek = Check(seek);
-            string rules = await RulesOf(seek.Guest);
-            // Whose match has begun before an update comes back to it. Nobody begins another one by old rules, or by his own.
-            if (seek.How != Seeking.Rejoin && !await Admits(seek.Guest)) throw new CloudException(Refused.Outdated, "here other rules hold");
-            if (seek.Match != null && await Directory(rules, directory => directory.DrawnIn(who)) is { } drawn
-                && !await searchers.IsDecided(HeldRoom.KeyOf(rules, drawn)))
-                throw new CloudException(Refused.Later, "others may still wait for him in a match");
-            var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, rules, seek.Match));
-            return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, rules, seek) : await Seek(visit, rules, seek, searcher);
-        });
+        desk.Answers<SeekRoom, RoomState>((who, seek) => searches.Run(who, moment, () => Seek(who, seek)));
         desk.Answers<LeaveRoom, bool>(async (who, leave) =>
         {
             var visit = await Visit(who, leave.Guest);
@@ -150,6 +148,19 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         var room = await Seek(visit, rules, seek, null);
         if (!comesBack && !room.IsNew) ledger.Add(Limits.Keys, visit.Who, visit.House, -1);         // a new one: so there was none with this key
         return room;
+    }
+
+    async Task<RoomState> Seek(string who, SeekRoom seek)
+    {
+        seek = Check(seek);
+        string rules = await RulesOf(seek.Guest);
+        // Whose match has begun before an update comes back to it. Nobody begins another one by old rules, or by his own.
+        if (seek.How != Seeking.Rejoin && !await Admits(seek.Guest)) throw new CloudException(Refused.Outdated, "here other rules hold");
+        if (seek.Match != null && await Directory(rules, directory => directory.DrawnIn(who)) is { } drawn
+            && !await searchers.IsDecided(HeldRoom.KeyOf(rules, drawn)))
+            throw new CloudException(Refused.Later, "others may still wait for him in a match");
+        var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, rules, seek.Match));
+        return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, rules, seek) : await Seek(visit, rules, seek, searcher);
     }
 
     async Task<RoomState> Seek(Visit visit, string rules, SeekRoom seek, Searcher? searcher)

@@ -9,9 +9,13 @@ namespace Velmora.Server;
 /// What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted. Whoever says more than
 /// anybody has to say, be it nonsense, is read more slowly. Before he has signed in his line has a part of its own: he doesn't wait for neighbours.
 /// </summary>
-sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger, Turnstile turnstile) : PipeReader, IDuplexPipe
+sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger, Turnstile turnstile, Turnstile slow, CancellationToken gone)
+    : PipeReader, IDuplexPipe
 {
     ReadOnlySequence<byte> read;
+
+    /// <summary>Of a call that hasn't ended.</summary>
+    long left;
     Backlog.Load? begun;
 
     public PipeReader Input => this;
@@ -20,11 +24,11 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     /// <summary>Every line begins here, before anything is said.</summary>
     public static ConnectionDelegate Count(Backlog calls, Ledger ledger, ConnectionDelegate next)
     {
-        var turnstile = new Turnstile();
+        var (turnstile, slow) = (new Turnstile(), new Turnstile(new(Limits.LongOfStrangers, TimeProvider.System)));
         return async line =>
         {
             var visitor = Visitor.Meet(line, line.GetHttpContext()!);
-            var incoming = new Incoming(line.Transport, visitor, calls, ledger, turnstile);
+            var incoming = new Incoming(line.Transport, visitor, calls, ledger, turnstile, slow, line.ConnectionClosed);
             line.Transport = incoming;
             try { await next(line); }
             finally { incoming.Keep(0); }
@@ -42,7 +46,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     {
         if (ledger.Debt(Limits.Said, from.Who, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
         var result = await line.Input.ReadAsync(end);
-        if (from.Account == null) await turnstile.Enter(from.From);
+        if (from.Account == null) await (left > Limits.SizeOfCall ? slow : turnstile).Enter(from.From, gone);
         read = result.Buffer;
         return result;
     }
@@ -58,7 +62,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
 
     public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
     {
-        long left = read.Slice(consumed).Length;
+        left = read.Slice(consumed).Length;
         ledger.Add(Limits.Said, from.Who, from.From, (read.Length - left) / 1024.0);
         Keep(left);
         if (from.Account == null && left > Limits.LargestOfStrangers) from.Close();

@@ -11,10 +11,10 @@ namespace Velmora.Server;
 /// Counts the lines from each address from their first moment on: a machine has so many, and dies when it has no more. Over which somebody
 /// signs in, that one is his. Of the others the oldest makes room for the next: who wants to play does so at once.
 /// </summary>
-sealed class Lines(Ledger ledger, TimeProvider clock)
+sealed class Lines(Ledger ledger)
 {
     readonly Backlog strangers = new(Limits.Strangers), players = new(Limits.Connections);
-    readonly Turnstile turnstile = new(new(Limits.Entered, clock));
+    readonly Turnstile turnstile = new();
 
     /// <summary>In the newer kind of addresses the first seven bytes name a house. It is given all that begin so, for nothing.</summary>
     public static string HouseOf(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
@@ -24,7 +24,7 @@ sealed class Lines(Ledger ledger, TimeProvider clock)
     public ConnectionDelegate Count(ConnectionDelegate next) => async line =>
     {
         if (line.RemoteEndPoint is not IPEndPoint { Address: var from } || IPAddress.IsLoopback(from)) await next(line);
-        else if (!await Hold(line.Items, line.ConnectionId, HouseOf(from), line.Abort, line.ConnectionClosed, () => next(line))) line.Abort();
+        else if (!await Hold(line.Items, line.ConnectionId, HouseOf(from), line.Abort, () => next(line))) line.Abort();
     };
 
     /// <summary>Games open one line and speak over it. There is no other way in, and none that has to be kept open before.</summary>
@@ -32,12 +32,12 @@ sealed class Lines(Ledger ledger, TimeProvider clock)
     {
         if (line.Features.Get<IHttpUpgradeFeature>() is not { IsUpgradableRequest: true }) line.Response.StatusCode = StatusCodes.Status404NotFound;
         else if (ItemsOf(line) is var items && items.ContainsKey(typeof(Lines))) await next(line);
-        else if (!await Hold(items, line.Connection.Id, HouseOf(line.Connection.RemoteIpAddress), line.Abort, line.RequestAborted, () => next(line)))
+        else if (!await Hold(items, line.Connection.Id, HouseOf(line.Connection.RemoteIpAddress), line.Abort, () => next(line)))
             line.Response.StatusCode = StatusCodes.Status429TooManyRequests;
     }
 
     /// <returns>false: too many come from there</returns>
-    async Task<bool> Hold(IDictionary<object, object?> items, string id, string house, Action close, CancellationToken gone, Func<Task> use)
+    async Task<bool> Hold(IDictionary<object, object?> items, string id, string house, Action close, Func<Task> use)
     {
         if (!ledger.Admits(Limits.Opened, house)) return false;
         Backlog.Load? line = null;
@@ -45,8 +45,8 @@ sealed class Lines(Ledger ledger, TimeProvider clock)
         Belong(null);
         try
         {
-            await turnstile.Enter(house, gone);
-            if (!gone.IsCancellationRequested) await use();
+            await turnstile.Enter(house);
+            await use();
         }
         finally
         {

@@ -151,13 +151,12 @@ public sealed class LimitTests
         }
     }
 
-    /// <summary>Whoever comes too late to be let in at once is let in later; a crowd that has given up takes no time from him.</summary>
     [Fact]
-    public async Task At_the_door_nobody_waits_for_who_has_hung_up()
+    public async Task Where_only_so_many_come_in_nobody_waits_for_who_has_hung_up()
     {
         var turnstile = new Turnstile(new(new(1 / Rate.Hour, 1, LongestWait: 2 * Rate.Hour), TimeProvider.System));
         await turnstile.Enter("house");
-        for (int i = 0; i < 100; i++) await turnstile.Enter("house", new(canceled: true)).WaitAsync(Wait.Patience);
+        for (int i = 0; i < 100; i++) await turnstile.Enter("house", new(canceled: true));
         Assert.False(turnstile.Enter("house").IsCompleted);
     }
 
@@ -165,7 +164,7 @@ public sealed class LimitTests
     [Fact]
     public void Who_says_nothing_over_his_lines_keeps_no_neighbour_out()
     {
-        var (lines, end) = (new Lines(new(TimeProvider.System), TimeProvider.System), new TaskCompletionSource());
+        var (lines, end) = (new Lines(new(TimeProvider.System)), new TaskCompletionSource());
         var open = lines.Count(_ => end.Task);
         PlainLine Open(string from)
         {
@@ -217,6 +216,16 @@ public sealed class LimitTests
             turn = await next.Turn;
         }
         Assert.Equal((0, Greedy + 1), (order.IndexOf("tom"), order.IndexOf("mimi")));
+    }
+
+    [Fact]
+    public async Task Who_waits_for_a_machine_that_hangs_keeps_nobody_from_his_turn()
+    {
+        var (turns, hanging) = (new Turns(1), new TaskCompletionSource<int>());
+        var first = turns.Run("first", TimeSpan.FromMilliseconds(50), () => hanging.Task);
+        Assert.Equal(2, await Wait.For(turns.Run("next", TimeSpan.FromMilliseconds(50), static () => Task.FromResult(2))));
+        hanging.SetResult(1);
+        Assert.Equal(1, await first);
     }
 
     /// <summary>Or for little, however many ask for much all the time.</summary>
@@ -465,7 +474,8 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System), new());
+            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System),
+                new(), new(), CancellationToken.None);
             return async said =>
             {
                 await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));

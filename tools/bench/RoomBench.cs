@@ -11,7 +11,7 @@ static class RoomBench
     const int Evening = 60;
 
     /// <summary>A server runs for weeks; at first it still compiles what it does, and finds more from one moment to the next.</summary>
-    const int Warming = 10;
+    const int Warming = 25;
     const double Rises = 1.05;
 
     static readonly TimeSpan hangs = TimeSpan.FromSeconds(3);
