@@ -392,14 +392,26 @@ public sealed class MatchTests
     /// <summary>A program that speaks to a relay as it likes.</summary>
     sealed class Caller : IDisposable
     {
+        ulong number;
+        bool isWelcome;
+
         public Caller(int port, byte[] hello)
         {
             Listener.NetworkReceiveEvent += (relay, packet, _) =>
             {
                 var kind = (FromRelay)packet.GetByte();
-                if (kind == FromRelay.WhoIsThere) relay.Send(RelayPackets.Here(packet.GetULong()), DeliveryMethod.Unreliable);
-                if (kind == FromRelay.Welcome) Welcome?.Invoke(relay);
+                if (kind == FromRelay.WhoIsThere) relay.Send(RelayPackets.Here(number = packet.GetULong()), DeliveryMethod.Unreliable);
+                if (kind == FromRelay.Welcome)
+                {
+                    isWelcome = true;
+                    Welcome?.Invoke(relay);
+                }
                 if (kind == FromRelay.Ticks) Heard++;
+            };
+            // Once a second: the question or its answer may be lost.
+            Listener.NetworkLatencyUpdateEvent += (relay, _) =>
+            {
+                if (!isWelcome) relay.Send(RelayPackets.Here(number), DeliveryMethod.Unreliable);
             };
             Net = new(Listener);
             Net.Start();
