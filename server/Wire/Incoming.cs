@@ -13,9 +13,6 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     : PipeReader, IDuplexPipe
 {
     ReadOnlySequence<byte> read;
-
-    /// <summary>Of a call that hasn't ended.</summary>
-    long left;
     Backlog.Load? begun;
 
     public PipeReader Input => this;
@@ -46,7 +43,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     {
         if (ledger.Debt(Limits.Said, from.Who, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
         var result = await line.Input.ReadAsync(end);
-        if (from.Account == null) await (left > Limits.SizeOfCall ? slow : turnstile).Enter(from.From, gone);
+        if (from.Account == null) await (begun is { Size: > Limits.SizeOfCall } ? slow : turnstile).Enter(from.From, gone);
         read = result.Buffer;
         return result;
     }
@@ -62,7 +59,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
 
     public override void AdvanceTo(SequencePosition consumed, SequencePosition examined)
     {
-        left = read.Slice(consumed).Length;
+        long left = read.Slice(consumed).Length;
         ledger.Add(Limits.Said, from.Who, from.From, (read.Length - left) / 1024.0);
         Keep(left);
         if (from.Account == null && left > Limits.LargestOfStrangers) from.Close();
