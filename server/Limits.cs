@@ -101,7 +101,7 @@ static class Limits
     /// <summary>Connections over which nobody has said yet what he wants.</summary>
     public const int Unopened = 5000;
 
-    /// <summary>Bytes that a connection takes from the network before somebody reads them, twice: without that it would be a megabyte.</summary>
+    /// <summary>Bytes that a connection takes from the network before somebody reads them: without that it would be a megabyte.</summary>
     public const int Unread = 16 << 10;
 
     /// <summary>Bytes of a call and its answer: longer ones count for several.</summary>

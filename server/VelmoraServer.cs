@@ -1,5 +1,6 @@
 using System.Net;
 using Microsoft.AspNetCore.Builder;
+using Microsoft.AspNetCore.Connections;
 using Microsoft.AspNetCore.Hosting;
 using Microsoft.AspNetCore.Hosting.Server;
 using Microsoft.AspNetCore.Hosting.Server.Features;
@@ -165,8 +166,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         });
         web.UseWhen(static line => line.Request.Path.StartsWithSegments(Door), door => door.Use(lines.Open));
         web.UseRouting();
-        web.MapConnections(Door, new() { ApplicationMaxBufferSize = Limits.Unread },
-            line => line.Use(next => Incoming.Count(players.Calls, ledger, next)).UseHub<PlayerHub>());
+        web.UseWebSockets(new() { KeepAliveInterval = TimeSpan.Zero });
+        var hub = new ConnectionBuilder(web.Services).UseHub<PlayerHub>().Build();
+        web.Map(Door, PlayerLine.Hold(players.Calls, ledger, hub, web.Lifetime.ApplicationStopping));
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();
         return web;
     }

@@ -1,7 +1,6 @@
 using System.Buffers;
 using System.IO.Pipelines;
-using Microsoft.AspNetCore.Connections;
-using Microsoft.AspNetCore.Http.Connections;
+using System.Net.WebSockets;
 
 namespace Velmora.Server;
 
@@ -9,28 +8,12 @@ namespace Velmora.Server;
 /// What comes over a player's line. As long as he hasn't ended a call, its beginning lies here, and is counted. Whoever says more than
 /// anybody has to say, be it nonsense, is read more slowly. Before he has signed in his line has a part of its own: he doesn't wait for neighbours.
 /// </summary>
-sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledger, Turnstile turnstile, Turnstile slow, CancellationToken gone)
-    : PipeReader, IDuplexPipe
+/// <param name="slow">the turnstile for those who say long things</param>
+/// <param name="gone">he doesn't wait there any more</param>
+sealed class Incoming(PipeReader line, Visitor from, Backlog calls, Ledger ledger, Turnstile turnstile, Turnstile slow, CancellationToken gone) : PipeReader
 {
     ReadOnlySequence<byte> read;
     Backlog.Load? begun;
-
-    public PipeReader Input => this;
-    public PipeWriter Output => line.Output;
-
-    /// <summary>Every line begins here, before anything is said.</summary>
-    public static ConnectionDelegate Count(Backlog calls, Ledger ledger, ConnectionDelegate next)
-    {
-        var (turnstile, slow) = (new Turnstile(), new Turnstile(new(Limits.LongOfStrangers, TimeProvider.System)));
-        return async line =>
-        {
-            var visitor = Visitor.Meet(line, line.GetHttpContext()!);
-            var incoming = new Incoming(line.Transport, visitor, calls, ledger, turnstile, slow, line.ConnectionClosed);
-            line.Transport = incoming;
-            try { await next(line); }
-            finally { incoming.Keep(0); }
-        };
-    }
 
     void Keep(long size)
     {
@@ -42,7 +25,9 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
     public override async ValueTask<ReadResult> ReadAsync(CancellationToken end = default)
     {
         if (ledger.Debt(Limits.Said, from.Who, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
-        var result = await line.Input.ReadAsync(end);
+        ReadResult result;
+        try { result = await line.ReadAsync(end); }
+        catch (Exception fault) when (fault is WebSocketException or IOException) { return new(default, isCanceled: false, isCompleted: true); }
         if (from.Account == null) await (begun is { Size: > Limits.SizeOfCall } ? slow : turnstile).Enter(from.From, gone);
         read = result.Buffer;
         return result;
@@ -50,7 +35,7 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
 
     public override bool TryRead(out ReadResult result)
     {
-        bool isRead = line.Input.TryRead(out result);
+        bool isRead = line.TryRead(out result);
         read = result.Buffer;
         return isRead;
     }
@@ -64,9 +49,14 @@ sealed class Incoming(IDuplexPipe line, Visitor from, Backlog calls, Ledger ledg
         Keep(left);
         if (from.Account == null && left > Limits.LargestOfStrangers) from.Close();
         read = default;
-        line.Input.AdvanceTo(consumed, examined);
+        line.AdvanceTo(consumed, examined);
     }
 
-    public override void CancelPendingRead() => line.Input.CancelPendingRead();
-    public override void Complete(Exception? why = null) => line.Input.Complete(why);
+    public override void CancelPendingRead() => line.CancelPendingRead();
+
+    public override void Complete(Exception? why = null)
+    {
+        Keep(0);
+        line.Complete(why);
+    }
 }

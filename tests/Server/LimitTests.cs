@@ -455,8 +455,6 @@ public sealed class LimitTests
         Closes();
     }
 
-    sealed record Line(PipeReader Input, PipeWriter Output) : IDuplexPipe;
-
     [Fact]
     public async Task A_call_is_counted_until_all_of_it_has_come()
     {
@@ -473,7 +471,7 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var line = new Incoming(new Line(pipe.Reader, pipe.Writer), new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System),
+            var line = new Incoming(pipe.Reader, new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System),
                 new(), new(), CancellationToken.None);
             return async said =>
             {

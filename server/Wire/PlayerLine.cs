@@ -1,0 +1,63 @@
+using System.IO.Pipelines;
+using System.Net.WebSockets;
+using Microsoft.AspNetCore.Connections;
+using Microsoft.AspNetCore.Connections.Features;
+using Microsoft.AspNetCore.Http;
+using Microsoft.AspNetCore.Http.Features;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// The line between a player's device and the hub. Nothing lies between them: buffers for each message and each sign of life were half of the
+/// memory that a busy server has to tidy up.
+/// </summary>
+sealed class PlayerLine : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFeature
+{
+    static readonly TimeSpan beat = TimeSpan.FromSeconds(1), longestParting = TimeSpan.FromSeconds(5);
+
+    readonly IHttpRequestLifetimeFeature life;
+    Action? beats;
+
+    PlayerLine(HttpContext http, WebSocket socket, Func<PipeReader, Visitor, CancellationToken, Incoming> read)
+    {
+        life = http.Features.GetRequiredFeature<IHttpRequestLifetimeFeature>();
+        (ConnectionId, ConnectionClosed, Transport) = (http.Connection.Id, life.RequestAborted, this);
+        Features.Set<IConnectionHeartbeatFeature>(this);
+        Input = read(PipeReader.Create(WebSocketStream.Create(socket, WebSocketMessageType.Text), new(useZeroByteReads: true)),
+            Visitor.Meet(this, http), ConnectionClosed);
+        Output = new Outgoing(socket);
+    }
+
+    public override string ConnectionId { get; set; }
+    public override IFeatureCollection Features { get; } = new FeatureCollection();
+    public override IDictionary<object, object?> Items { get; set; } = new ConnectionItems();
+    public override IDuplexPipe Transport { get; set; }
+    public PipeReader Input { get; }
+    public PipeWriter Output { get; }
+
+    /// <summary>Every line begins here, before anything is said.</summary>
+    /// <param name="end">all of them end then</param>
+    public static RequestDelegate Hold(Backlog calls, Ledger ledger, ConnectionDelegate use, CancellationToken end)
+    {
+        var (turnstile, slow) = (new Turnstile(), new Turnstile(new(Limits.LongOfStrangers, TimeProvider.System)));
+        return async http =>
+        {
+            using var socket = await http.WebSockets.AcceptWebSocketAsync();
+            var line = new PlayerLine(http, socket, (input, visitor, gone) => new(input, visitor, calls, ledger, turnstile, slow, gone));
+            try
+            {
+                await using var ending = end.Register(line.Abort);
+                await using var heart = new Timer(_ => line.beats?.Invoke(), null, beat, beat);
+                await use(line);
+            }
+            finally { line.Input.Complete(); }
+            using var patience = new CancellationTokenSource(longestParting);
+            try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, patience.Token); }
+            catch (Exception fault) when (fault is WebSocketException or IOException or OperationCanceledException) { }     // he has gone without a word
+        };
+    }
+
+    public void OnHeartbeat(Action<object> action, object state) => beats += () => action(state);
+
+    public override void Abort(ConnectionAbortedException why) => life.Abort();
+}
