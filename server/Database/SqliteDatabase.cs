@@ -16,7 +16,11 @@ sealed class SqliteDatabase : Database
     readonly SavedFile saved;
     volatile bool isClosed;
 
-    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10);
+    /// <summary>Connections to the file, and one more until it is closed.</summary>
+    int users = 1;
+    readonly TaskCompletionSource unused = new(TaskCreationOptions.RunContinuationsAsynchronously);
+
+    static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10), longestParting = TimeSpan.FromSeconds(10);
 
     /// <summary>So long the disk took for the last commit, and the next one takes in who comes: those who are in it wait for the others.</summary>
     TimeSpan lasted = longest;
@@ -42,10 +46,35 @@ sealed class SqliteDatabase : Database
 
     public override async Task<DbConnection> Open()
     {
-        ObjectDisposedException.ThrowIf(isClosed, this);
-        var connection = new SqliteConnection(address);
-        await connection.OpenAsync();
-        return connection;
+        Interlocked.Increment(ref users);
+        var connection = new Use(address, Leave);
+        try
+        {
+            ObjectDisposedException.ThrowIf(isClosed, this);
+            await connection.OpenAsync();
+            return connection;
+        }
+        catch
+        {
+            await connection.DisposeAsync();
+            throw;
+        }
+    }
+
+    void Leave()
+    {
+        if (Interlocked.Decrement(ref users) == 0) unused.TrySetResult();
+    }
+
+    sealed class Use(string address, Action end) : SqliteConnection(address)
+    {
+        Action? end = end;
+
+        protected override void Dispose(bool isDisposing)
+        {
+            base.Dispose(isDisposing);
+            Interlocked.Exchange(ref end, null)?.Invoke();
+        }
     }
 
     /// <summary>
@@ -140,12 +169,14 @@ sealed class SqliteDatabase : Database
 
     public override Task Copy() => saved.Copy();
 
-    /// <summary>What is being written ends first; what comes after it would open the file again.</summary>
+    /// <summary>Who writes or reads ends first; whoever came later would open the file again.</summary>
     public override async ValueTask DisposeAsync()
     {
         await writer.WaitAsync();
         isClosed = true;
         writer.Release();
+        Leave();
+        await Task.WhenAny(unused.Task, Task.Delay(longestParting));
         using var any = new SqliteConnection(address);
         SqliteConnection.ClearPool(any);
     }

@@ -33,6 +33,30 @@ public sealed class DatabaseTests
     }
 
     [Fact]
+    public async Task A_file_is_closed_after_its_last_reader_and_nobody_opens_it_again()
+    {
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        var database = Server.Database.At(Path.Combine(folder, "test.db"));
+        await database.Prepare();
+        var (looks, goes) = (new TaskCompletionSource(), new TaskCompletionSource());
+        var reading = database.Read(async c =>
+        {
+            looks.SetResult();
+            await goes.Task;
+            return await c.ExecuteScalarAsync<int>("select count(*) from record");
+        });
+        await looks.Task;
+        var closing = database.DisposeAsync().AsTask();
+        await Assert.ThrowsAsync<ObjectDisposedException>(() => database.Read(c => c.ExecuteAsync("select 1")));
+        Assert.False(closing.IsCompleted);
+        goes.SetResult();
+        Assert.Equal(0, await reading);
+        await closing;
+        Assert.Equal(["test.db"], Directory.EnumerateFiles(folder).Select(Path.GetFileName));
+        Directory.Delete(folder, true);
+    }
+
+    [Fact]
     public async Task What_is_old_goes_and_a_match_that_runs_here_stays_while_the_machine_sleeps()
     {
         var clock = new Clock(runs: true);
