@@ -166,7 +166,6 @@ public sealed class VelmoraServer : IAsyncDisposable
         });
         web.UseWhen(static line => line.Request.Path.StartsWithSegments(Door), door => door.Use(lines.Open));
         web.UseRouting();
-        web.UseWebSockets(new() { KeepAliveInterval = TimeSpan.Zero });
         var hub = new ConnectionBuilder(web.Services).UseHub<PlayerHub>().Build();
         web.Map(Door, PlayerLine.Hold(players.Calls, ledger, hub, web.Lifetime.ApplicationStopping));
         players.Hub = web.Services.GetRequiredService<IHubContext<PlayerHub>>();

@@ -1,9 +1,13 @@
 using System.IO.Pipelines;
 using System.Net.WebSockets;
+using Microsoft.AspNetCore.Builder;
 using Microsoft.AspNetCore.Connections;
 using Microsoft.AspNetCore.Connections.Features;
 using Microsoft.AspNetCore.Http;
 using Microsoft.AspNetCore.Http.Features;
+using Microsoft.AspNetCore.WebSockets;
+using Microsoft.Extensions.Logging.Abstractions;
+using Microsoft.Extensions.Options;
 
 namespace Velmora.Server;
 
@@ -18,32 +22,42 @@ sealed class PlayerLine : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFe
     readonly IHttpRequestLifetimeFeature life;
     Action? beats;
 
-    PlayerLine(HttpContext http, WebSocket socket, Func<PipeReader, Visitor, CancellationToken, Incoming> read)
+    PlayerLine(HttpContext http)
     {
         life = http.Features.GetRequiredFeature<IHttpRequestLifetimeFeature>();
         (ConnectionId, ConnectionClosed, Transport) = (http.Connection.Id, life.RequestAborted, this);
         Features.Set<IConnectionHeartbeatFeature>(this);
-        Input = read(PipeReader.Create(WebSocketStream.Create(socket, WebSocketMessageType.Text), new(useZeroByteReads: true)),
-            Visitor.Meet(this, http), ConnectionClosed);
-        Output = new Outgoing(socket);
     }
 
     public override string ConnectionId { get; set; }
     public override IFeatureCollection Features { get; } = new FeatureCollection();
     public override IDictionary<object, object?> Items { get; set; } = new ConnectionItems();
     public override IDuplexPipe Transport { get; set; }
-    public PipeReader Input { get; }
-    public PipeWriter Output { get; }
+    public PipeReader Input { get; private set; } = null!;
+    public PipeWriter Output { get; private set; } = null!;
 
     /// <summary>Every line begins here, before anything is said.</summary>
     /// <param name="end">all of them end then</param>
     public static RequestDelegate Hold(Backlog calls, Ledger ledger, ConnectionDelegate use, CancellationToken end)
     {
         var (turnstile, slow) = (new Turnstile(), new Turnstile(new(Limits.LongOfStrangers, TimeProvider.System)));
+        var sockets = new WebSocketMiddleware(static _ => Task.CompletedTask,
+            Options.Create(new WebSocketOptions { KeepAliveInterval = TimeSpan.Zero }), NullLoggerFactory.Instance);
         return async http =>
         {
+            var line = new PlayerLine(http);
+            var visitor = Visitor.Meet(line, http);
+            http.Features.Set<IHttpUpgradeFeature>(new RawLine(http.Features.GetRequiredFeature<IHttpUpgradeFeature>(), visitor, ledger));
+            await sockets.Invoke(http);
+            if (!http.WebSockets.IsWebSocketRequest)
+            {
+                http.Response.StatusCode = StatusCodes.Status400BadRequest;
+                return;
+            }
             using var socket = await http.WebSockets.AcceptWebSocketAsync();
-            var line = new PlayerLine(http, socket, (input, visitor, gone) => new(input, visitor, calls, ledger, turnstile, slow, gone));
+            line.Input = new Incoming(PipeReader.Create(WebSocketStream.Create(socket, WebSocketMessageType.Text), new(useZeroByteReads: true)),
+                visitor, calls, turnstile, slow, line.ConnectionClosed);
+            line.Output = new Outgoing(socket);
             try
             {
                 await using var ending = end.Register(line.Abort);

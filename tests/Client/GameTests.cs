@@ -45,7 +45,8 @@ public sealed partial class GameTests
         {
             MethodInfo { DeclaringType: { } type } => ((MethodInfo)member).IsVirtual || type.Name == "EventRaising"
                 || type.GetInterfaces().Any(way => way.GetMethod(member.Name) != null),
-            PropertyInfo property => property.DeclaringType!.GetConstructors().Any(made => made.GetParameters().Any(part => part.Name == property.Name)),
+            PropertyInfo property => property.GetMethod is { } read && read.GetBaseDefinition() != read
+                || property.DeclaringType!.GetConstructors().Any(made => made.GetParameters().Any(part => part.Name == property.Name)),
             FieldInfo field => !field.DeclaringType!.IsAssignableTo(typeof(Asset)),
             _ => false
         };

@@ -471,8 +471,7 @@ public sealed class LimitTests
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
-            var line = new Incoming(pipe.Reader, new(name, "", "house", () => closed.Add(name)), calls, new(TimeProvider.System),
-                new(), new(), CancellationToken.None);
+            var line = new Incoming(pipe.Reader, new(name, "", "house", () => closed.Add(name)), calls, new(), new(), CancellationToken.None);
             return async said =>
             {
                 await pipe.Writer.WriteAsync(Encoding.UTF8.GetBytes(said));

@@ -48,6 +48,7 @@ sealed class Attacks : IAsyncDisposable
         ("coming over new lines, and leaving", ComeAndGo),
         ("matches begun, talked in and left", LeaveMatches),
         ("lines that say nothing", OpenSilent),
+        ("nothing said, as fast as the network carries it", SayNothing),
         ("lines to watch matches, without end", WatchMatches),
         ("single letters to somebody who plays", end => Everybody(end, WriteLetters, "lines written"))
     ];
@@ -268,6 +269,19 @@ sealed class Attacks : IAsyncDisposable
                 }
         }));
         return $"{opened} lines, {refused} times refused or cut off";
+    }
+
+    /// <summary>Whoever is cut off comes again.</summary>
+    async Task<string> SayNothing(CancellationToken end)
+    {
+        long sent = 0;
+        await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
+        {
+            while (!end.IsCancellationRequested)
+                try { Interlocked.Add(ref sent, await EmptyFrames.Send(server, house, end)); }
+                catch (Exception fault) when (fault is SocketException or OperationCanceledException) { }
+        }));
+        return $"{sent} times nothing";
     }
 
     /// <summary>Each would get all ticks.</summary>

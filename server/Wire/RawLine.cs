@@ -1,0 +1,54 @@
+using Microsoft.AspNetCore.Http.Features;
+
+namespace Velmora.Server;
+
+/// <summary>
+/// All that comes over a player's line, also what says nothing: signs of life, and messages without a letter. Whoever sends more than anybody has
+/// to say is read more slowly.
+/// </summary>
+sealed class RawLine(IHttpUpgradeFeature http, Visitor from, Ledger ledger) : Stream, IHttpUpgradeFeature
+{
+    /// <summary>KB. Many messages that say nothing come at a time, and each may want an answer.</summary>
+    const double Least = 1;
+
+    Stream line = Null;
+
+    public bool IsUpgradableRequest => http.IsUpgradableRequest;
+
+    public async Task<Stream> UpgradeAsync()
+    {
+        line = await http.UpgradeAsync();
+        return this;
+    }
+
+    public override bool CanRead => true;
+    public override bool CanWrite => true;
+    public override bool CanSeek => false;
+    public override long Length => throw new NotSupportedException();
+    public override long Position { get => throw new NotSupportedException(); set => throw new NotSupportedException(); }
+
+    public override async ValueTask<int> ReadAsync(Memory<byte> part, CancellationToken end = default)
+    {
+        if (part.IsEmpty) return await line.ReadAsync(part, end);                       // so he is waited for
+        if (ledger.Debt(Limits.Said, from.Who, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
+        var reading = line.ReadAsync(part, end);
+        bool goesOn = reading.IsCompleted;
+        int read = await reading;
+        ledger.Add(Limits.Said, from.Who, from.From, Math.Max(Least, read / 1024.0));
+        if (goesOn) await Task.Yield();                                                 // others have said something, too
+        return read;
+    }
+
+    public override ValueTask WriteAsync(ReadOnlyMemory<byte> part, CancellationToken end = default) => line.WriteAsync(part, end);
+    public override Task FlushAsync(CancellationToken end) => line.FlushAsync(end);
+    public override int Read(byte[] part, int start, int count) => throw new NotSupportedException();
+    public override void Write(byte[] part, int start, int count) => throw new NotSupportedException();
+    public override long Seek(long where, SeekOrigin from) => throw new NotSupportedException();
+    public override void SetLength(long length) => throw new NotSupportedException();
+    public override void Flush() { }
+
+    protected override void Dispose(bool isDisposing)
+    {
+        if (isDisposing) line.Dispose();
+    }
+}
