@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.IO.Pipelines;
 using System.Net.WebSockets;
 using Microsoft.AspNetCore.Builder;
@@ -43,6 +44,12 @@ sealed class PlayerLine : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFe
         var (turnstile, slow) = (new Turnstile(), new Turnstile(new(Limits.LongOfStrangers, TimeProvider.System)));
         var sockets = new WebSocketMiddleware(static _ => Task.CompletedTask,
             Options.Create(new WebSocketOptions { KeepAliveInterval = TimeSpan.Zero }), NullLoggerFactory.Instance);
+        var lines = new ConcurrentDictionary<PlayerLine, bool>();
+        var heart = new Timer(_ =>                                      // one for all: to wake for each took as long as what it says
+        {
+            foreach (var (line, _) in lines) line.beats?.Invoke();
+        }, null, beat, beat);
+        end.Register(heart.Dispose);
         return async http =>
         {
             var line = new PlayerLine(http);
@@ -61,10 +68,14 @@ sealed class PlayerLine : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFe
             try
             {
                 await using var ending = end.Register(line.Abort);
-                await using var heart = new Timer(_ => line.beats?.Invoke(), null, beat, beat);
+                lines[line] = true;
                 await use(line);
             }
-            finally { line.Input.Complete(); }
+            finally
+            {
+                lines.TryRemove(line, out _);
+                line.Input.Complete();
+            }
             using var patience = new CancellationTokenSource(longestParting);
             try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, patience.Token); }
             catch (Exception fault) when (fault is WebSocketException or IOException or OperationCanceledException) { }     // he has gone without a word
