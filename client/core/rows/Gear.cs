@@ -9,7 +9,7 @@ public partial class TapDataStorage
     public Task<Row?> ReadInheritData() => If(() => Of<Gear>().InLine(() => Of<Gear>().Read(isFresh: true)));
 
     /// <summary>What stands where in a set, and what it is called.</summary>
-    public Task UpdateInheritPage(int page) => Tell<Gear>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] });
+    public Task UpdateInheritPage(int page, App? app = null) => Tell<Gear>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] }, app);
 
     Task SetPages(Fields pages) => Together([Account.Class, Gear.Class],
         () => Cloud.Connection.Ask(

@@ -68,8 +68,17 @@ public sealed partial class TapDataStorage
     static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
 
     /// <summary>Writes what is a matter of taste, in the player's row. It counts at once, also while he is still being signed in.</summary>
-    public Task Tell<T>(Fields fields) where T : IRow =>
-        IsSignedIn || LoginManager.Instance is { IsWelcome: true } ? Cloud.Alone(() => Of<T>().Choices.Make(fields)) : Task.CompletedTask;
+    /// <param name="app">where he reads why, should the server not have it. What is only late arrives by itself</param>
+    public Task Tell<T>(Fields fields, App? app = null) where T : IRow =>
+        !IsSignedIn && LoginManager.Instance is not { IsWelcome: true } ? Task.CompletedTask : Cloud.Alone(async () =>
+        {
+            try { await Of<T>().Choices.Make(fields); }
+            catch (CloudException refusal) when (app != null && !refusal.MayPass)
+            {
+                MessagesUI.Tell(app, Reason.Of(refusal.Code));
+                throw;
+            }
+        });
 
     /// <summary>Entries of a map: what else stands there stays.</summary>
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>

@@ -33,12 +33,13 @@ sealed class InheritPageItems
         items.OnTap(i =>
         {
             int number = shown[i];
-            NewNameView.Of(window.Scene!).Show(Pages[number].name is { Length: > 0 } own ? own : GearPage.NameOf(Pages[number]), name =>
+            var scene = window.Scene!;
+            NewNameView.Of(scene).Show(Pages[number].name is { Length: > 0 } own ? own : GearPage.NameOf(Pages[number]), name =>
             {
                 Pages[number].name = name;
                 items.Refresh();
                 renamed();
-                _ = TapDataStorage.Instance.UpdateInheritPage(number);
+                _ = TapDataStorage.Instance.UpdateInheritPage(number, scene.App);
             }, filter: SetPages.Cut);
         }, "changeNameBtn");
     }

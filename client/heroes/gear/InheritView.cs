@@ -149,7 +149,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     void Save()
     {
-        _ = TapDataStorage.Instance.UpdateInheritPage(pageIndex);
+        _ = TapDataStorage.Instance.UpdateInheritPage(pageIndex, App);
         UpdateInfo();
     }
 }
