@@ -5,21 +5,19 @@ using System.Text;
 namespace Velmora.Tools;
 
 /// <summary>A line over which nothing is said, as often as the network carries it: signs of life that want an answer, and messages without a letter.</summary>
-sealed class EmptyFrames : IDisposable
+static class EmptyFrames
 {
     const int Many = 10_000;
 
     /// <summary>The last four bytes of each would hide its text, if it had one.</summary>
     static readonly byte[] frames = [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0], Many / 2).SelectMany(static both => both)];
 
-    readonly TcpClient line = new();
-
     /// <returns>how many</returns>
     public static async Task<long> Send(Uri server, IPAddress from, CancellationToken end)
     {
-        using var one = new EmptyFrames();
-        await one.line.ConnectAsync(server.Host, server.Port, end);
-        var stream = one.line.GetStream();
+        using var line = new TcpClient();
+        await line.ConnectAsync(server.Host, server.Port, end);
+        var stream = line.GetStream();
         await stream.WriteAsync(Encoding.ASCII.GetBytes($"""
             GET /players HTTP/1.1
             Host: {server.Authority}
@@ -37,6 +35,4 @@ sealed class EmptyFrames : IDisposable
         catch (Exception fault) when (fault is IOException or OperationCanceledException) { }
         return sent;
     }
-
-    public void Dispose() => line.Dispose();
 }
