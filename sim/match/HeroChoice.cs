@@ -27,8 +27,8 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>
-    /// Friends never play the same hero; foes may, unless the teams choose in turns: then a locked one is gone for all. In
-    /// clone mode nobody asks.
+    /// Friends never play the same hero; foes may, unless the teams choose in turns: then a locked one is gone for all. Bots take
+    /// nobody's away: they give way. In clone mode nobody asks.
     /// </summary>
     /// <param name="slot">who wants him: what he has himself isn't taken</param>
     public static bool IsTaken(Frame frame, int slot, int team, int hero)
@@ -98,6 +98,18 @@ public sealed partial class LobbySystem
         count--;
     }
 
+    /// <summary>Takes out of a pool whom somebody has, person or bot.</summary>
+    /// <param name="ofTeam">only those of this team count; -1: of both</param>
+    static int LeaveFree(Frame frame, Span<int> pool, int count, int ofTeam = -1)
+    {
+        for (int slot = 0; slot < frame.PlayerCount; slot++)
+            if (frame.GetPlayerData(slot) is { } player && (ofTeam < 0 || player.TeamID == 0 == (ofTeam == 0))) Take(pool, ref count, player.HeroIndex);
+        for (int team = 0; team < Globals.Teams; team++)
+            if (ofTeam < 0 || team == ofTeam)
+                foreach (ref var bot in frame.Open(frame.Global.Bots(team))) Take(pool, ref count, bot.HeroIndex);
+        return count;
+    }
+
     static int Draw(Frame frame, Span<int> pool, ref int count)
     {
         if (count == 0) return -1;
@@ -147,9 +159,7 @@ public sealed partial class LobbySystem
         int count = matched && config.TotalField < FirstMatches.Count ? Fill(pool, team == 0 ? first.Friends : first.Foes)
             : matched && config.MatchLevel == 2 ? Fill(pool, first.Later)
             : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice);
-        foreach (ref var seat in frame.Open(global.CallbackPlayers)) Take(pool, ref count, seat.Value.HeroIndex);
-        for (int side = 0; side < Globals.Teams; side++)
-            foreach (ref var bot in frame.Open(global.Bots(side))) Take(pool, ref count, bot.HeroIndex);
+        count = LeaveFree(frame, pool, count);
         if ((uint)position > 2) return;
         ref bool isLocked = ref global.BotLocks(team)[position];
         ref int chosen = ref global.BotHeroes(team)[position];
@@ -159,15 +169,18 @@ public sealed partial class LobbySystem
         else isLocked = true;
     }
 
-    /// <summary>A bot that isn't sure yet leaves its hero to the friend who wants him, and thinks again.</summary>
+    /// <summary>People come first: a bot leaves its hero to the friend who wants him, also when it was sure, and draws another one.</summary>
     static void GiveWay(Frame frame, RuntimePlayer player)
     {
         if (player.HeroIndex < 0 || (uint)player.TeamID >= Globals.Teams || frame.Config.IsClone || frame.Global.Status != GamePlayStatus.Lobby) return;
         int position = 0;
         foreach (ref var bot in frame.Open(frame.Global.Bots(player.TeamID)))
         {
-            if (bot.HeroIndex == player.HeroIndex && !frame.Global.BotLocks(player.TeamID)[position])
+            if (bot.HeroIndex == player.HeroIndex)
+            {
                 bot.HeroIndex = frame.Global.BotHeroes(player.TeamID)[position] = -1;
+                bot.Lock = frame.Global.BotLocks(player.TeamID)[position] = false;
+            }
             position++;
         }
     }
@@ -212,39 +225,24 @@ public sealed partial class LobbySystem
     {
         ref var global = ref frame.Global;
         var (config, first) = (frame.Config, FirstMatches.Of(frame));
-        Span<int> pool = stackalloc int[MostHeroes], friends = stackalloc int[MostHeroes], foes = stackalloc int[MostHeroes];
-        int count = GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone), friendCount = 0, foeCount = 0;
-        if (config.MatchModeType == MatchModeType.Matching)
-            if (config.TotalField < FirstMatches.Count) (friendCount, foeCount) = (Fill(friends, first.Friends), Fill(foes, first.Foes));
-            else if (config.MatchLevel == 2) count = Fill(pool, first.Later);
-
-        foreach (ref var bot in frame.Open(global.Bots(0)))
-        {
-            Take(pool, ref count, bot.HeroIndex);
-            Take(friends, ref friendCount, bot.HeroIndex);
-        }
-        foreach (ref var bot in frame.Open(global.Bots(1)))
-        {
-            Take(pool, ref count, bot.HeroIndex);
-            Take(foes, ref foeCount, bot.HeroIndex);
-        }
+        Span<int> pool = stackalloc int[MostHeroes], easy = stackalloc int[MostHeroes];
+        bool isMatched = config.MatchModeType == MatchModeType.Matching, areBeginners = isMatched && config.TotalField == 0;
+        int count = isMatched && config.TotalField >= FirstMatches.Count && config.MatchLevel == 2 ? Fill(pool, first.Later)
+            : GeneralPool(frame, pool, config.MatchModeType == MatchModeType.Practice || config.IsClone);
+        count = LeaveFree(frame, pool, count);
         for (int slot = 0; slot < frame.PlayerCount; slot++)
         {
-            if (frame.GetPlayerData(slot) is not { } player || player.HeroIndex == -1) continue;
-            Take(pool, ref count, player.HeroIndex);
-            frame.SetPlayerData(slot, player with { Lock = true });
-            if (player.TeamID == 0) Take(friends, ref friendCount, player.HeroIndex);
-            else Take(foes, ref foeCount, player.HeroIndex);
+            if (frame.GetPlayerData(slot) is not { } player) continue;
+            bool hasChosen = player.HeroIndex != -1;
+            frame.SetPlayerData(slot, hasChosen ? player with { Lock = true } : WithHero(frame, player, DrawOwn(frame, player, pool, ref count)));
         }
-        for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { HeroIndex: -1 } player)
-                frame.SetPlayerData(slot, WithHero(frame, player, DrawOwn(frame, player, pool, ref count)));
 
-        bool areBeginners = config.MatchModeType == MatchModeType.Matching && config.TotalField == 0;
-        foreach (ref var bot in frame.Open(global.Bots(0)))
-            if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, friends, ref friendCount) : Draw(frame, pool, ref count));
-        foreach (ref var bot in frame.Open(global.Bots(1)))
-            if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, foes, ref foeCount) : Draw(frame, pool, ref count));
+        for (int team = 0; team < Globals.Teams; team++)
+        {
+            int easyCount = LeaveFree(frame, easy, Fill(easy, team == 0 ? first.Friends : first.Foes), team);
+            foreach (ref var bot in frame.Open(global.Bots(team)))
+                if (bot.HeroIndex == -1) GiveHero(frame, ref bot, areBeginners ? Draw(frame, easy, ref easyCount) : Draw(frame, pool, ref count));
+        }
     }
 
     /// <summary>Clone mode: a hero whom two of a team have chosen, else one of their choices, for the whole team.</summary>

@@ -258,13 +258,13 @@ public class LobbyTests
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
     }
 
-    [Fact]
-    public void A_bot_that_is_not_sure_leaves_its_hero_to_a_friend_who_wants_him()
+    [Theory, InlineData(false), InlineData(true)]
+    public void A_bot_leaves_its_hero_to_a_friend_who_wants_him_also_when_it_was_sure(bool isSure)
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Send(0, Player(0)).Run(1);
-        while (!Friends().Any(bot => bot is { HeroIndex: >= 0, Lock: false })) lobby.Run(.1);
-        int wanted = Friends().First(bot => bot is { HeroIndex: >= 0, Lock: false }).HeroIndex;
+        while (!Friends().Any(HasChosen)) lobby.Run(.1);
+        int wanted = Friends().First(HasChosen).HeroIndex;
         lobby.Send(0, Player(0, wanted)).Run(.1);
         Assert.Equal(wanted, lobby.Frame.GetPlayerData(0)!.HeroIndex);
         Assert.DoesNotContain(wanted, Friends().Select(bot => bot.HeroIndex));
@@ -272,6 +272,19 @@ public class LobbyTests
         Assert.Equal(6, lobby.BotHeroes.Append(wanted).Distinct().Count());
 
         RuntimePlayerData[] Friends() => lobby.Seats(lobby.Global.AIPlayersTeamA);
+        bool HasChosen(RuntimePlayerData bot) => bot.HeroIndex >= 0 && bot.Lock == isSure;
+    }
+
+    [Fact]
+    public void Nobody_else_gets_the_hero_whom_chance_gives_to_a_silent_newcomer()
+    {
+        foreach (int own in (int[])[2, 6, 0, 3])            // whom his bots may have
+        {
+            using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi, c.LobbyTime) = (5, true, 1));
+            lobby.Send(0, Player(0) with { UnLockHero = [own] }).Run(1.1);
+            Assert.Equal((GamePlayStatus.Prepare, own), (lobby.Global.Status, lobby.Frame.GetPlayerData(0)!.HeroIndex));
+            Assert.DoesNotContain(own, lobby.BotHeroes);
+        }
     }
 
     [Theory]
