@@ -10,8 +10,10 @@ public partial struct WindwardPassive
     public void Update(Frame frame, EntityRef owner, ref CharacterData unit)
     {
         Fp missing = 40 * unit.Level + 200 - unit.OwnShield(frame, owner);
+        bool isAsked = IsRefreshImmediately;
+        IsRefreshImmediately = false;           // a whole shield is not saved up for later
         if (missing <= 0) return;
-        if (IsRefreshImmediately)
+        if (isAsked)
         {
             Refill(ref unit, missing);
             return;
@@ -32,6 +34,5 @@ public partial struct WindwardPassive
         unit.BaseStats.Shield.Value += missing;
         CalDistance = 0;
         LastPosition = FpVec2.Zero;
-        IsRefreshImmediately = false;
     }
 }

@@ -90,6 +90,17 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
+    public void The_wind_saves_no_shield_up_for_later()
+    {
+        Passive.Windward = new() { IsRefreshImmediately = true };
+        Stats.Shield.Value = 200;
+        arena.Run();
+        Stats.Shield.Value = 50;
+        arena.Run();
+        Assert.Equal(50, Stats.Shield.Value);
+    }
+
+    [Fact]
     public void A_lone_foe_is_marked_until_a_friend_comes()
     {
         Passive.Desolation = new() { MarkPrototype = Mark, Range = 5 };
