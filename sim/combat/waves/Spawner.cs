@@ -47,7 +47,7 @@ public unsafe partial struct Spawner
 
     void Spawn(Frame frame, in SpawnWave wave, FpVec2 place)
     {
-        if (!frame.Config.IsSpawnMinion || !IsWild && !frame.Config.Mode.Lanes.Contains(LaneType)) return;
+        if (!IsWild && !(frame.Config.IsSpawnMinion && frame.Config.Mode.Lanes.Contains(LaneType))) return;
         var entity = LastSpawned = frame.Create(wave.Prototype);
         var body = frame.Find<Transform2D>(entity);
         if (body != null) body->Position = place;

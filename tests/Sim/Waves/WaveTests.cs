@@ -105,12 +105,13 @@ public sealed class WaveTests
         Assert.Equal(goal, at);
     }
 
-    [Fact]
-    public void A_creature_comes_back_a_while_after_it_has_fallen()
+    /// <summary>Who practises can send the mice away, and keeps the creatures.</summary>
+    [Theory, InlineData(true), InlineData(false)]
+    public void A_creature_comes_back_a_while_after_it_has_fallen(bool hasMice)
     {
         var content = Shipped.Content;
         var config = content.NewConfig();
-        (config.MatchModeType, config.LobbyTime) = (MatchModeType.CreateRoom, 0);
+        (config.MatchModeType, config.LobbyTime, config.IsSpawnMinion) = (MatchModeType.CreateRoom, 0, hasMice);
         using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
