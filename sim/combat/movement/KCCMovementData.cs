@@ -18,6 +18,9 @@ public struct KCCMovementData
 
     public FpVec2 OriginDirection;
 
+    /// <summary>Somebody pushes the unit, however far it gets.</summary>
+    public bool IsPushed;
+
     /// <summary>Of what has turned the unit aside.</summary>
     internal FpVec2 Normal;
 }

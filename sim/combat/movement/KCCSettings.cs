@@ -32,11 +32,12 @@ public sealed unsafe class KCCSettings : Asset
         var controller = frame.Find<KCC>(entity);
         var body = frame.Find<Transform2D>(entity);
         if (controller == null || body == null) return default;
-        if (controller->Force != FpVec2.Zero) direction = controller->Force;
+        bool isPushed = controller->Force != FpVec2.Zero;
+        if (isPushed) direction = controller->Force;
         // Whoever stands still touches things without running into them.
         if (direction == FpVec2.Zero) return default;
 
-        var movement = new KCCMovementData { Type = KCCMovementType.Free, Direction = direction, OriginDirection = direction };
+        var movement = new KCCMovementData { Type = KCCMovementType.Free, Direction = direction, OriginDirection = direction, IsPushed = isPushed };
         var position = body->Position;
         if (targetPosition == FpVec2.Zero)
         {
@@ -171,8 +172,7 @@ public sealed unsafe class KCCSettings : Asset
         if (controller->MaxSpeed < 0) controller->MaxSpeed = 0;
 
         ref var velocity = ref controller->Velocity;
-        bool isPushed = controller->Force != FpVec2.Zero;
-        if (movement.Type == KCCMovementType.None || isPushed)
+        if (movement.Type == KCCMovementType.None || movement.IsPushed)
         {
             velocity = FpVec2.Zero;
         }
@@ -196,7 +196,7 @@ public sealed unsafe class KCCSettings : Asset
         body->Position += (velocity + controller->Force) * frame.DeltaTime;
 
         if (forcedDirection != 0) controller->FaceRight = forcedDirection > 0;
-        else if (movement.Direction != FpVec2.Zero && !isPushed)
+        else if (movement.Direction != FpVec2.Zero && !movement.IsPushed)
             controller->FaceRight = (movement.Type == KCCMovementType.Tangent ? movement.OriginDirection : movement.Direction).X >= 0;
         controller->Force = FpVec2.Zero;
     }

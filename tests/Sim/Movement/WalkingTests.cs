@@ -238,16 +238,19 @@ public class WalkingTests
         Assert.True(arena.Position(hero).X > 3, $"he got to {arena.Position(hero)}");
     }
 
-    [Fact]
-    public void A_push_moves_a_hero_once_and_leaves_him_facing_as_he_was()
+    /// <summary>However far he gets.</summary>
+    [Theory]
+    [InlineData(0, -1)]
+    [InlineData(-39.5, -39.5)]      // straight at a wall
+    public void A_push_moves_a_hero_once_and_leaves_him_facing_as_he_was(double x, double to)
     {
         using var arena = new Arena();
-        var hero = arena.Hero(0);
+        var hero = arena.Hero(0, (Fp)x);
         ref var controller = ref arena.Frame.Get<KCC>(hero);
         controller.FaceRight = true;
         controller.Force = new(-60, 0);
         arena.Run(5);
-        Assert.Equal(-1, arena.Position(hero).X.ToDouble(), 2);
+        Assert.Equal(to, arena.Position(hero).X.ToDouble(), 2);
         Assert.True(controller.FaceRight);
     }
 
