@@ -21,11 +21,14 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
         }
     }
 
-    /// <summary>A gate slides aside. Who is quick slips through before any way leads there.</summary>
-    public static bool IsGateSliding(Frame frame)
+    /// <summary>A gate slides aside, and this place lies behind it: who is quick slips through before any way leads there.</summary>
+    public static bool IsOpening(Frame frame, FpVec2 place)
     {
         foreach (var entity in frame.With<MovablePassage>())
-            if (Slides(frame, frame.Get<MovablePassage>(entity))) return true;
+        {
+            ref var passage = ref frame.Get<MovablePassage>(entity);
+            if (Slides(frame, passage) && FpVec2.Distance(frame.Navigation.Nearest(place, (int)passage.Type), place) <= 1) return true;
+        }
         return false;
     }
 

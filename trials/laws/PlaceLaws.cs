@@ -7,6 +7,9 @@ static unsafe class PlaceLaws
 {
     const int AWhile = MatchPlan.TickRate / 2, Ahead = 3, Near = 6;
 
+    /// <summary>From the middle of a hidden way to the gates at its ends.</summary>
+    const int HalfPassage = 5;
+
     /// <summary>To look for ways costs more than all else that is watched.</summary>
     const int LooksEvery = 6;
 
@@ -26,7 +29,7 @@ static unsafe class PlaceLaws
     [
         // Ways keep half a unit away from everything, and whoever dashes may touch a tower. A way is one when its gate has slid aside.
         new("nobody gets where no way leads", static cat =>
-            cat.For(cat.FreeFor > 0 && FromWay(cat.Frame, cat.At) > 1 && !MapControlSystem.IsGateSliding(cat.Frame)) == AWhile ? $"he is at {cat.At}" : null),
+            cat.For(cat.FreeFor > 0 && FromWay(cat.Frame, cat.At) > 1 && !IsAtOpeningGate(cat)) == AWhile ? $"he is at {cat.At}" : null),
 
         new("who steers and is free gets on", static cat =>
         {
@@ -125,6 +128,18 @@ static unsafe class PlaceLaws
         var goal = cat.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
         var way = cat.Frame.Navigation.NextCorner(cat.WasAt, goal) - cat.WasAt;
         return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
+    }
+
+    /// <summary>He may have slipped past it before any way leads there.</summary>
+    static bool IsAtOpeningGate(Cat cat)
+    {
+        foreach (var gate in cat.Frame.With<MovablePassage>())
+        {
+            Fp remains = cat.Frame.Get<MovablePassage>(gate).MovementRemaining;
+            if (remains >= 0 && FpVec2.Distance(cat.Frame.Get<Transform2D>(gate).Position, cat.At) < HalfPassage
+                && remains < cat.Frame.Assets.Find(cat.Frame.Get<View>(gate).Prototype)!.Find<MovablePassage>()->MovementRemaining) return true;
+        }
+        return false;
     }
 
     /// <summary>A skill draws him to its middle and holds him there, or rolls on behind him and catches up with him again and again.</summary>

@@ -34,6 +34,13 @@ public sealed class NavMesh
     /// <summary>Where one can walk, as near to a place as possible.</summary>
     public FpVec2 Nearest(FpVec2 place) => NextCorner(place, place);
 
+    /// <summary>The same once a region is open.</summary>
+    public FpVec2 Nearest(FpVec2 place, int gate)
+    {
+        var nearest = place;
+        return (finder ??= new(frame.Map.Ways)).NextCorner(place, ref nearest, frame.OpenRegions | 1UL << gate);
+    }
+
     internal void MoveAgents()
     {
         finder ??= new(frame.Map.Ways);     // before the first agent sets out: his tick makes no garbage either

@@ -44,7 +44,7 @@ readonly unsafe ref partial struct Hero
         if ((frame.Tick + Entity.Index) % LooksEvery != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame)) return;
         ref var place = ref frame.Get<Transform2D>(Entity).Position;
         var way = frame.Navigation.Nearest(place);
-        if (FpVec2.Distance(way, place) > 1 && !MapControlSystem.IsGateSliding(frame)) place = way;
+        if (FpVec2.Distance(way, place) > 1 && !MapControlSystem.IsOpening(frame, place)) place = way;
     }
 
     void TakeOver(ref Input input)

@@ -17,7 +17,7 @@ public sealed class CallTests
         using var begun = plan.Setup(content).FirstFrame();
         var absent = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++) absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime || MapControlSystem.IsGateSliding(begun))
+        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)     // the gates have slid aside
             begun.Step(absent, verified: true);
 
         var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom, Top - Bottom + 1)

@@ -228,6 +228,21 @@ public class WalkingTests
         }
     }
 
+    /// <summary>The gate of the hidden way above slides aside just then, and lets people in before any way leads there.</summary>
+    [Theory]
+    [InlineData(-41, 5, false)]         // in a tower
+    [InlineData(-21, 10, false)]        // behind the hedge, next to that way
+    [InlineData(-21, 12, true)]
+    public void Whom_a_leap_leaves_where_nobody_can_walk_stands_beside_it_soon(int x, int y, bool stays)
+    {
+        using var stroll = new Stroll(speed: 4);
+        stroll.OpenSoon(0);
+        for (int tick = 0; tick < 60; tick++) stroll.Walk(0);
+        FpVec2 place = stroll.Position = new(x, y);
+        for (int tick = 0; tick < 20; tick++) stroll.Walk(0);
+        Assert.Equal((stays, !stays), (stroll.Position == place, stroll.IsWay(stroll.Position)));
+    }
+
     [Fact]
     public void Whoever_starts_inside_a_wall_gets_out()
     {
