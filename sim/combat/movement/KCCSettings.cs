@@ -94,7 +94,10 @@ public sealed unsafe class KCCSettings : Asset
         {
             // Neither his own speed nor a push carries him into what he touches, only to be moved out again.
             ref var controller = ref frame.Get<KCC>(entity);
-            (controller.Velocity, controller.Force) = (NotInto(controller.Velocity, normal), NotInto(controller.Force, normal));
+            var velocity = NotInto(controller.Velocity, normal);
+            // Where two walls meet, each would send him back to the other with all his speed.
+            if (FpVec2.Dot(controller.Velocity, wish) > 0 && FpVec2.Dot(velocity, wish) < 0) velocity = FpVec2.Zero;
+            (controller.Velocity, controller.Force) = (velocity, NotInto(controller.Force, normal));
         }
         return true;
     }

@@ -104,6 +104,22 @@ public class WalkingTests
             frame.Step(input, true);
         }
 
+        /// <summary>Holds the stick for four seconds, and is not moved back and forth.</summary>
+        /// <param name="from">the tick from which on that counts</param>
+        public void WalkSteadily(FpVec2 start, byte stick, int from)
+        {
+            FpVec2 before = Position = start, step = default;
+            int turns = 0;
+            for (int tick = 0; tick < 240; tick++)
+            {
+                Walk(stick);
+                var next = Position - before;
+                if (tick > from && FpVec2.Dot(next, step) < 0) turns++;
+                (before, step) = (Position, next);
+            }
+            Assert.True(turns < 2, $"from {start} with the stick at {stick} he comes to {Position} and turns {turns} times");
+        }
+
         /// <summary>As a bot does.</summary>
         public void Walk(FpVec2 way)
         {
@@ -139,19 +155,19 @@ public class WalkingTests
             FpVec2 start;
             do start = new(random.Next(-60, 60), random.Next(-14, 16));
             while (!stroll.IsGround(start));
-            stroll.Position = start;
             byte stick = walks % 2 == 0 ? straight[random.Next(4)] : (byte)random.Next(1, 181);
-            FpVec2 before = start, step = default;
-            int turns = 0;
-            for (int tick = 0; tick < 240; tick++)
-            {
-                stroll.Walk(stick);
-                var next = stroll.Position - before;
-                if (tick > 180 && FpVec2.Dot(next, step) < 0) turns++;
-                (before, step) = (stroll.Position, next);
-            }
-            Assert.True(turns < 2, $"from {start} with the stick at {stick} he comes to {stroll.Position} and turns {turns} times in a second");
+            stroll.WalkSteadily(start, stick, from: 180);
         }
+    }
+
+    /// <summary>He pushes into the corner, and each of its walls sends him along itself to the other one.</summary>
+    [Theory]
+    [InlineData(-35, 23)]
+    [InlineData(13, 163)]
+    public void Nobody_swings_between_two_walls(int x, byte stick)
+    {
+        using var stroll = new Stroll(speed: 6);
+        for (int i = 0; i < 10; i++) stroll.WalkSteadily(new(x + i * (Fp)0.1, 11), stick, from: 0);
     }
 
     /// <summary>A mate who is never quite still pushes him into hedges and corners.</summary>
