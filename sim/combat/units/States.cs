@@ -50,10 +50,9 @@ public partial struct CharacterData
     /// <summary>Nobody holds the unit any more. What protects it stays.</summary>
     public void Free()
     {
-        Held = default;
+        Held.Airborne = Held.Stunned = Held.Unmovable = PlayerStateTime.SilencedTime = 0;
         Airborne = default;
-        PlayerStateTime.SilencedTime = 0;
-        if (StrengthOf(PlayerState) is > 0 and < Protection) (PlayerState, StateTime) = (PlayerState.Normal, 0);
+        if (StrengthOf(PlayerState) is > 0 and < Protection) Begin(PlayerState.Normal, 0);
     }
 
     /// <summary>Nothing hurts the unit for a while.</summary>

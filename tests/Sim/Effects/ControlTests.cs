@@ -81,7 +81,11 @@ public sealed class ControlTests : Shots
             new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]), PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(
                 Frame, Foe);
         var ticks = new Dictionary<PlayerState, int>();
-        for (int i = 0; i < 200; i++, Arena.Run()) ticks[Victim.PlayerState] = ticks.GetValueOrDefault(Victim.PlayerState) + 1;
+        for (int i = 0; i < 200; i++, Arena.Run())
+        {
+            ticks[Victim.PlayerState] = ticks.GetValueOrDefault(Victim.PlayerState) + 1;
+            Assert.True(Victim.StateTime <= Victim.Held.Whole, $"{Victim.StateTime} s are left of {Victim.Held.Whole}");
+        }
         ticks.Remove(PlayerState.Normal);
         Assert.Equal(seen, string.Join(", ", ticks.Select(state => $"{state.Key} {Math.Round(state.Value / 60.0, 1)}")));
     }
