@@ -28,8 +28,12 @@ public partial struct Ability
 
     public readonly bool IsMovementBlocked => BlockMovement && IsAnimationPlay;
 
-    /// <summary>What frees from control does so up to the end of the dash: that may begin late, or go on after the cast.</summary>
-    internal readonly bool Exempts => IsLocked || Drift.Timed > 0;
+    /// <summary>
+    /// What frees from control does so up to the end of the dash: that may begin late, or go on after the cast. Between the parts of an
+    /// animation nobody takes hold of him either.
+    /// </summary>
+    internal readonly bool Exempts => IsLocked || Drift.Timed > 0
+        || CompositeAnimation is { IsEnabled: true, State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
 
     /// <summary>No control state stops this cast.</summary>
     public readonly bool IsExemptionControl => IsMagicExemptionControl && Exempts;

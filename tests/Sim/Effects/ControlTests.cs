@@ -52,6 +52,10 @@ public sealed class ControlTests : Shots
         (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);      // he still dashes
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
+        Victim.Free();
+        (ability.Drift.Timed, ability.CompositeAnimation) = (0, new() { IsEnabled = true, State = CompositeAnimationState.Loop });   // another part follows
+        new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
+        Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
     }
 
     [Theory]
