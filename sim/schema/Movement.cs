@@ -71,7 +71,7 @@ public partial struct Grass;
 [Component(21)]
 public partial struct Spawner
 {
-    /// <summary>After the last wave the first comes again.</summary>
+    /// <summary>After the last wave the first comes again; of the garden's own creatures the last.</summary>
     public bool Loop;
 
     /// <summary>The next wave waits until the last of this one has fallen.</summary>
