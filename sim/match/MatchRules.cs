@@ -30,6 +30,7 @@ public sealed class MatchRules : GameRules
     public override Type Globals => typeof(Globals);
     public override int GlobalsSize => Unsafe.SizeOf<Globals>();
 
+    /// <summary>All there are: no match brings any of its own.</summary>
     public override IReadOnlyList<Func<IWire>> Commands { get; } =
     [
         () => new InputMessageCommand(), () => new NoviceGuidanceCommand(), () => new PracticeSettingCommand(),

@@ -69,7 +69,7 @@ public sealed partial class PinnedMessage
     [Byte] public PinedMessageType Type;
 }
 
-/// <summary>A client believes that all have chosen. The match sees that by itself, so this changes nothing.</summary>
+/// <summary>That all have chosen. The match sees it by itself, so no client says this any more, and it changes nothing.</summary>
 [Wire]
 public sealed partial class StartImmediately;
 

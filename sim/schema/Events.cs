@@ -2,6 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
+// Who listens names the type of an event. So nothing leads from its number to its type, and none is the parent of another.
+
 [Event(0)]
 public partial struct EventAbilityTriggered
 {
