@@ -25,7 +25,11 @@ public sealed class Invitations(params Node[] requestDots) : Component
     volatile bool hasMissed;
     Connection? road;
 
-    protected override void OnCreate() => _ = Cloud.Alone(InitFriendsInfo);
+    protected override void OnCreate()
+    {
+        App.Calls.Every(this, 0, CatchUp);                      // also in a match: he can't come, and whoever waits for him hears so
+        _ = Cloud.Alone(InitFriendsInfo);
+    }
 
     protected override void OnDestroy()
     {
@@ -33,6 +37,13 @@ public sealed class Invitations(params Node[] requestDots) : Component
     }
 
     void Miss() => hasMissed = true;
+
+    void CatchUp()
+    {
+        if (!hasMissed) return;
+        hasMissed = false;
+        _ = Cloud.Alone(AskAgain);
+    }
 
     async Task AskAgain()
     {
@@ -75,11 +86,6 @@ public sealed class Invitations(params Node[] requestDots) : Component
     /// <summary>A question that came before the search began would only be in its way.</summary>
     protected override void OnUpdate(float time)
     {
-        if (hasMissed)
-        {
-            hasMissed = false;
-            _ = Cloud.Alone(AskAgain);
-        }
         if (popUp == null || popUp.IsShown && MenuManager.Instance is not { isMatching: true }) return;
         popUp.Node.Destroy();
         popUp = null;

@@ -94,11 +94,14 @@ public sealed class MainMenu : Scene
     }
 
     /// <summary>All of them show something of the player's own, so they open when his record is there.</summary>
+    /// <summary>He has neither pressed another one meanwhile nor gone elsewhere.</summary>
+    bool IsWanted(int pressed) => pressed == wanted && home.IsShown;
+
     void Lead(Widget button, string table) => button.OnTap(async () =>
     {
         int mine = ++wanted;
         await Waiting.Beside(home, LoginManager.Record);
-        if (mine == wanted && !home.IsDestroyed && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
+        if (IsWanted(mine) && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
     });
 
     /// <summary>Buttons of which some may be missing.</summary>
@@ -121,6 +124,10 @@ public sealed class MainMenu : Scene
     void Play()
     {
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
-        Root.Component<FirstLesson>()!.Before(Panel.Of<ModeView>(this).Open);
+        int mine = ++wanted;
+        Root.Component<FirstLesson>()!.Before(() =>
+        {
+            if (IsWanted(mine)) Panel.Of<ModeView>(this).Open();
+        });
     }
 }

@@ -109,11 +109,14 @@ public partial class MenuManager
     /// <summary>All who show something of the lobby look again.</summary>
     internal void Tell() => Changed?.Invoke();
 
-    /// <summary>A match lies over the menu.</summary>
+    /// <summary>
+    /// A match lies over the menu. Whatever comes up below, now or later, opens and starts nothing, and hears neither keys nor touches. What
+    /// has to go on there all the same has its time from <see cref="App.Calls"/>.
+    /// </summary>
     internal void Cover()
     {
         Panel.CloseAll(Scene);                                  // no field takes the keys of the match, and no dialog waits for its end
-        foreach (var kid in Scene.Root.Kids) kid.Visible = false;
+        Scene.Root.Visible = false;
         MessagesUI = null;                                      // what is said now he reads in the next menu
         Tell();
     }

@@ -9,8 +9,16 @@ sealed class ServerQuestion : Component
     /// <summary>Seconds: of silence, from one try to the next, and in which he isn't asked again.</summary>
     const float Patience = 6, TryAgain = 5, Rest = 30;
 
-    float rest, next;
+    float rest;
     PopUpUI? question;
+
+    protected override void OnCreate() => App.Calls.Every(this, TryAgain, Try);
+
+    /// <summary>Also while he practises.</summary>
+    void Try()
+    {
+        if (question is not { IsShown: true } && LoginManager.Instance is { IsCutOff: true } login) _ = login.Again();
+    }
 
     protected override void OnUpdate(float time)
     {
@@ -25,16 +33,11 @@ sealed class ServerQuestion : Component
             question.Node.Visible = false;
             question = null;
         }
-        if (rest > 0 && login.IsCutOff && (next -= time) <= 0)
-        {
-            next = TryAgain;
-            _ = login.Again();
-        }
         if (question != null || !isAway || rest > 0 || PopUpUI.Of(Scene) is not { IsShown: false } popUp) return;
         question = popUp;
         popUp.ShowPopUp("提示", "连接超时，请重新加载", "重试", "退出游戏", () =>
         {
-            (rest, next, question) = (Rest, TryAgain, null);
+            (rest, question) = (Rest, null);
             if (login.IsCutOff) _ = Cloud.Alone(() => Retry(login));
         }, App.Close);
     }

@@ -30,6 +30,7 @@ public sealed class LoopPlaybackClip : Component
         audioSource = New();
         clips = LobbyBgmClips;
         all.Value.Add(this);
+        App.Calls.Every(this, 0, PlayOn);                       // also below a match, whose players choose their heroes first
         Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));
         Node.Attach(new Listener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle));
         Node.Attach(new Listener(EventTypeName.MUSIC_STOP, OnStop));
@@ -50,7 +51,7 @@ public sealed class LoopPlaybackClip : Component
         audioSource = New();
     }
 
-    protected override void OnUpdate(float time)
+    void PlayOn()
     {
         if (playIndex >= 0 && playIndex < clips.Count && audioSource.Volume > 0)
         {
