@@ -20,8 +20,9 @@ sealed class FirstLesson : Component
     public bool IsComing { get; private set; }
 
     Action? play;
-    bool isComingHome;
-    float free, waited;
+    TaskCompletionSource<bool>? answer;
+    bool isComingHome, wasCutOff;
+    float free, waited, patience;
 
     protected override void OnStart() =>
         isComingHome = UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
@@ -36,20 +37,32 @@ sealed class FirstLesson : Component
         if (!UserManager.Instance.isCompletedNoviceGuidance) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
     }
 
-    /// <summary>Who presses "Play" before his account has been read waits for it, unless this device knows that he has been taught.</summary>
+    /// <summary>
+    /// Who presses "Play" before his account has been read waits for it and sees so, unless this device knows that he has been taught, or
+    /// nobody answers.
+    /// </summary>
     public void Before(Action match)
     {
         if (IsComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
-        play = match;
-        if (!IsOffered || LoginManager.Record.IsCompleted || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
-        else App.Calls.After(Node, Patience, Play);
+        (play, patience) = (match, Patience);
+        if (!IsOffered || IsAnswered || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
+        else if (answer == null) _ = Waiting.Beside(Node, (answer = new()).Task);
     }
+
+    /// <summary>Be it that nobody is there: further tries may take long.</summary>
+    bool IsAnswered => LoginManager.Record.IsCompleted || (wasCutOff |= LoginManager.Instance is { IsCutOff: true });
 
     void Play()
     {
         var match = play;
-        play = null;
+        Forget();
         match?.Invoke();
+    }
+
+    void Forget()
+    {
+        answer?.SetResult(true);
+        (play, answer) = (null, null);
     }
 
     protected override void OnUpdate(float time)
@@ -58,10 +71,11 @@ sealed class FirstLesson : Component
         if (!IsOffered) return;
         if (UserManager.Instance.isCompletedNoviceGuidanceGame)
         {
-            if (LoginManager.Record.IsCompleted) Play();
+            if (IsAnswered || (patience -= time) < 0) Play();
             return;
         }
-        (IsOffered, IsComing, play) = (false, true, null);
+        (IsOffered, IsComing) = (false, true);
+        Forget();
         NoviceGuidanceView.AddTo(Scene).ShowLoadPopUp();
         App.Calls.After(Node, Greeting, () => LocalMatch.Teach(App));
     }

@@ -56,4 +56,13 @@ public sealed class CoveredMenuTests
         device.Screen.Run(5, .1f);
         Assert.Equal((practice, true), (RunningMatches.Current, Panel.In(home, "shop") is not { IsOpen: true }));
     });
+
+    [Fact]
+    public void Before_it_a_newcomer_who_was_told_that_nobody_answers_doesnt_wait() => Device.Run(async device =>
+    {
+        FirstLesson.IsOffered = true;
+        var home = await ComeHome(device);
+        device.Tap("play");
+        Assert.True(Panel.In(home, "modes") is { IsOpen: true });
+    });
 }

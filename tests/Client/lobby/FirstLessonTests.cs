@@ -38,10 +38,15 @@ public sealed class FirstLessonTests
     public void Play_pressed_before_the_account_is_known_leads_there_too() => Device.Run(async device =>
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = FirstLesson.IsOffered = true;
+        var comes = new TaskCompletionSource();
+        device.Delay = _ => comes.Task;
         var record = device.Enter();
-        device.Show(new MainMenu());
+        var home = new MainMenu();
+        device.Show(home);
         device.Tap("play");
-        Assert.NotNull(device.Screen.App.Scenes.Find<MainMenu>());
+        device.Screen.Run(.5f, .05f);
+        Assert.Contains(home.Root.FindAll<Node>("waiting"), static cat => cat.IsShown);
+        comes.SetResult();
         Assert.True(await record);
         device.Screen.Run(2, 1 / 30f);
         Assert.Equal(MatchModeType.NoviceGuidance, MatchSimulation.ModeType);
