@@ -23,9 +23,10 @@ public partial class TapDataStorage
         Of<Suspension>().Hold(Player.ObjectId, books[Suspension.Class]);
     }
 
-    Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0),
-        classes.Append(Account.Class)
-            .SelectMany(name => all.FirstOrDefault(held => held.Class == name) is { } held ? [held.Mine?.Copy() ?? Row.Empty(name)] : Everybodys(name)));
+    Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
+
+    /// <summary>What belongs to everybody, as the ranks, no player has a row of his own of.</summary>
+    Row[] Copy(string name) => Everybodys(name).ToArray() is { Length: > 0 } shared ? shared : [Own(name)?.Copy() ?? Row.Empty(name)];
 
     /// <summary>Pays into the pot of a ladder match.</summary>
     public async Task<Outcome> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Outcome;

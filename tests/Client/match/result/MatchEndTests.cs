@@ -31,10 +31,11 @@ public sealed class MatchEndTests
         End(isWatching: true).Settle();
         var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
         ends[0].Settle();                                           // the referee needs a moment more
+        var shown = ends[0].Gains;
         await device.Server.End(result);
         await device.Server.End(result);
         var gains = (await ends[0].Booked)!;
-        Assert.Equal((ends[0].Gains with { Rank = null }, ends[0].Gains.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
+        Assert.Equal((shown with { Rank = null }, shown.Rank?.After), (gains with { Rank = null }, gains.Rank?.After));
         ends[1].Settle();
         Assert.Equal(gains, await ends[1].Booked);
         Assert.Equal((gains.Coin, gains.Xp, gains.Keys ?? 0, 1),
