@@ -32,8 +32,8 @@ public partial class TapDataStorage
     public async Task<Outcome> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Outcome;
 
     /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
-    /// <returns>nothing at all: it counts for nobody. Null: there was no answer</returns>
-    public Task<MatchGains?> EndMatch(string match)
+    /// <returns>what he has got, and what has changed of his. Null: there was no answer</returns>
+    public Task<Done<MatchGains>?> EndMatch(string match)
     {
         var told = Ask(match, MostQuestions, pause);
         earning = Task.WhenAll(earning, told);
@@ -43,7 +43,7 @@ public partial class TapDataStorage
     /// <summary>He has left a match that goes on: what becomes of it moves his rank, too.</summary>
     public Task LeaveMatch(string match) => Ask(match, MostAfterLeaving, pauseAfterLeaving);
 
-    async Task<MatchGains?> Ask(string match, int attempts, TimeSpan pause)
+    async Task<Done<MatchGains>?> Ask(string match, int attempts, TimeSpan pause)
     {
         string who = Player.ObjectId;
         try
@@ -52,12 +52,12 @@ public partial class TapDataStorage
                 refusal => refusal is CloudException { MayPass: true } && who == Player.ObjectId);
             if (who != Player.ObjectId) return null;
             foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
-            return done.Got;
+            return done;
         }
         catch (CloudException refusal)
         {
             Cloud.Log(refusal);
-            return refusal.MayPass ? null : new();
+            return refusal.MayPass ? null : new(new(), []);
         }
     }
 }

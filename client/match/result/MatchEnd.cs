@@ -18,8 +18,11 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     /// <summary>What the player is shown: first what this device expects, then what the server has booked.</summary>
     public MatchGains Gains { get; private set; } = new();
 
-    /// <summary>Nobody could judge it, as after an update.</summary>
+    /// <summary>Nobody could judge it, as after an update: it has changed nothing.</summary>
     public bool CountsForNobody { get; private set; }
+
+    /// <summary>His line was away too long: he sees the end, but was booked as one who had left, and bears what became of it.</summary>
+    public bool WasAway { get; private set; }
 
     /// <summary>It has brought something else than was shown.</summary>
     public event Action? Corrected;
@@ -47,11 +50,12 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         if (Rules.HasTeamRoom) _ = Cloud.Alone(FindWay);
     }
 
-    async Task<MatchGains?> Correct(Task<MatchGains?> told)
+    async Task<MatchGains?> Correct(Task<Done<MatchGains>?> told)
     {
-        if (await told is not { } booked) return null;
+        if (await told is not var (booked, changed)) return null;
         bool wasRight = booked == Gains;
-        (Gains, CountsForNobody) = (booked, booked == new MatchGains());
+        WasAway = Gains.Coin != null && booked.Coin == null && changed.Any(static row => row.Class == Battles.Class);
+        (Gains, CountsForNobody) = (booked, booked == new MatchGains() && !WasAway);
         if (!wasRight) Corrected?.Invoke();
         return booked;
     }

@@ -60,6 +60,20 @@ public sealed class MatchEndTests
     });
 
     [Fact]
+    public void Whose_line_was_away_at_the_end_isnt_told_that_it_doesnt_count() => Device.Play(async device =>
+    {
+        await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
+        var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
+        await device.Server.End(lost);
+        var end = new MatchEnd(lost.ScoresOf(Player.ObjectId), isWatching: false, device.Screen.App.Preferences, lost.Match);
+        end.Settle();
+        await end.Booked;
+        var page = device.Screen.Root.Add(device.Screen.App.Screens.Build("defeat"));
+        new CoinAndExpView(page.Find<Widget>("coinAndExpView"), end).Show(device.Screen.App);
+        Assert.Equal((1, true, false), (Store.Own<PlayerRank>().stars, page.Find("away").IsShown, page.Find("lost").IsShown));
+    });
+
+    [Fact]
     public void Who_has_left_a_match_sees_at_home_what_it_has_cost_him() => Device.Play(async device =>
     {
         await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
