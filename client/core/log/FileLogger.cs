@@ -44,23 +44,29 @@ public sealed class FileLogger
         lock (writing)
         {
             Put(Banner("Shutdown"));
-            fileWriter?.Dispose();
-            fileWriter = null;
+            Close();
         }
     }
 
     void Open()
     {
         CurrentLogDay = CurrentDay;
+        Close();
         Safely(() =>
         {
-            fileWriter?.Dispose();
-            fileWriter = null;
             Directory.CreateDirectory(filePath);
             // Another window may write there, too. Each entry is on disk at once: those before a crash are the ones that matter.
             fileWriter = new(new FileStream(Of(Now), FileMode.Append, FileAccess.Write, FileShare.ReadWrite), new UTF8Encoding(false)) { AutoFlush = true };
             DeleteOldFile();
         });
+    }
+
+    /// <summary>A full disk may refuse the rest. The file is closed all the same.</summary>
+    void Close()
+    {
+        var last = fileWriter;
+        fileWriter = null;
+        Safely(() => last?.Dispose());
     }
 
     void DeleteOldFile()

@@ -30,18 +30,25 @@ public static class Log
     public static void Error(string text, string same)
     {
         Interlocked.Increment(ref own.Value.Errors);
-        own.Value.Heard?.Invoke(LogKind.Error, text);
+        Tell(LogKind.Error, text);
         Once("error: " + text, same);
     }
 
     public static void Warning(string text)
     {
-        own.Value.Heard?.Invoke(LogKind.Warning, text);
+        Tell(LogKind.Warning, text);
         if (!IsForErrors) Once("warning: " + text, text);
     }
 
     /// <summary>Something worth knowing later: it goes to whoever hears, not to the console.</summary>
-    public static void Message(string text) => own.Value.Heard?.Invoke(LogKind.Message, text);
+    public static void Message(string text) => Tell(LogKind.Message, text);
+
+    /// <summary>What goes wrong for who hears is no affair of who speaks: he may be in the middle of a step, or have another fault in hand.</summary>
+    static void Tell(LogKind kind, string text)
+    {
+        try { own.Value.Heard?.Invoke(kind, text); }
+        catch (Exception fault) { Once("error: " + fault, fault.Message); }
+    }
 
     static void Once(string line, string same)
     {

@@ -37,6 +37,20 @@ public sealed class LogTests : IDisposable
         Assert.EndsWith("System Shutdown at 00:00:01\n" + new string('*', 57) + "\n\n", Read("Log_2024_06_01.txt").ReplaceLineEndings("\n"));
     }
 
+    [Fact]
+    public void Neither_a_full_disk_nor_who_else_hears_stops_whoever_writes()
+    {
+        File.CreateSymbolicLink(Path.Combine(folder.FullName, "Log_2024_05_31.txt"), "/dev/full");
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-05-31T12:00:00Z");
+        using var log = new DunmoLog(folder.FullName);
+        Log.Message("lost");
+        DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-06-01T00:00:01Z");
+        for (int i = 0; i < 2; i++) log.LogMessage("tomorrow", "", LogKind.Message);
+        Assert.Equal(3, Read("Log_2024_06_01.txt").Split("tomorrow").Length);
+        Log.Heard += static (_, _) => throw new ObjectDisposedException("a listener");
+        Log.Message("still here");
+    }
+
     string Read(string name)
     {
         using var file = new StreamReader(new FileStream(Path.Combine(folder.FullName, name), FileMode.Open, FileAccess.Read, FileShare.ReadWrite));
