@@ -12,6 +12,7 @@ public sealed class Preferences
     readonly string file;
     readonly JsonObject values;
     readonly HashSet<string> changed = [];
+    bool hasFailed;
 
     public Preferences(string? file = null)
     {
@@ -41,15 +42,20 @@ public sealed class Preferences
         foreach (string key in changed)
             if (values[key] is { } value) now[key] = value.DeepClone();
             else now.Remove(key);
-        changed.Clear();
         try
         {
             Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!);
             var fresh = file + ".new";
             File.WriteAllText(fresh, now.ToJsonString());
             File.Move(fresh, file, true);
+            changed.Clear();                                    // not before: what isn't there yet is written the next time
+            hasFailed = false;
         }
-        catch (Exception e) when (e is IOException or UnauthorizedAccessException) { Console.Error.WriteLine($"The settings can't be kept: {e.Message}"); }
+        catch (Exception e) when (e is IOException or UnauthorizedAccessException)
+        {
+            if (!hasFailed) Console.Error.WriteLine($"The settings can't be kept: {e.Message}");
+            hasFailed = true;
+        }
     }
 
     double? Number(string key) => values[key] is not JsonValue v ? null

@@ -56,6 +56,18 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
+    public void What_couldnt_be_written_is_written_the_next_time()
+    {
+        var device = new Preferences(Name);
+        device.SetInt("mode", 2);
+        File.WriteAllText(Path.GetDirectoryName(Name)!, "");         // as when there is no room
+        device.Save();
+        File.Delete(Path.GetDirectoryName(Name)!);
+        device.Save();
+        Assert.Equal(2, new Preferences(Name).GetInt("mode"));
+    }
+
+    [Fact]
     public void A_broken_file_is_set_aside()
     {
         Directory.CreateDirectory(Path.GetDirectoryName(Name)!);
