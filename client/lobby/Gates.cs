@@ -45,8 +45,8 @@ public sealed class Gates(GameLobby lobby)
         return false;
     }
 
-    /// <summary>He needs neither a room nor a server, and no account.</summary>
-    public static bool IsAlone(MatchModeType mode) => mode == MatchModeType.Practice;
+    /// <summary>He needs neither a room nor a server, and no account: the server plays no such match.</summary>
+    public static bool IsAlone(MatchModeType mode) => MatchMode.Of(mode).Seats == 1;
 
     /// <summary>Where a mode begins.</summary>
     public static LobbyState Of(MatchModeType mode) => mode switch

@@ -149,7 +149,8 @@ public partial class MenuManager
 
     void Begin(MatchModeType mode)
     {
-        lobby.Take(new Goes(Gates.Of(mode)));
+        if (mode == MatchModeType.NoviceGuidance) Match.LocalMatch.Teach(App);
+        else lobby.Take(new Goes(Gates.Of(mode)));
         if (mode == MatchModeType.LadderMatching) ExcellentPerformance();
     }
 

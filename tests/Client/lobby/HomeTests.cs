@@ -99,14 +99,16 @@ public sealed class HomeTests
         string Text(string id) => device.Screen.App.Scenes.All[^1].Root.Find<Widget>(id).Text;
     });
 
-    [Fact]
-    public void Practice_begins_without_a_server() => Device.Run(async device =>
+    [Theory]
+    [InlineData(Sim.MatchModeType.Practice)]
+    [InlineData(Sim.MatchModeType.NoviceGuidance)]
+    public void What_one_plays_alone_begins_without_a_server(Sim.MatchModeType mode) => Device.Run(async device =>
     {
         device.IsCutOff = true;
         Assert.False(await device.Enter());
         device.Show(new MainMenu());
-        MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Practice);
-        await device.Until(static () => RunningMatches.Current != null);
+        MenuManager.Instance!.PlayGame((int)mode);
+        await device.Until(() => MatchSimulation.ModeType == mode && !GameManager.GetLocalPlayer().IsNone);
     });
 
     [Fact]
