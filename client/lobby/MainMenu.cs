@@ -56,6 +56,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new ConnectMask());
         Root.Attach(new FirstLesson());
         Root.Attach(new ServerQuestion());
+        Root.Attach(new NoticeView { Popup = home.Find("notice") });
         home.Attach(new MenuBar(home));
         home.Attach(new Player(home));
         home.Attach(new MenuLeaderboard(home));
@@ -75,7 +76,6 @@ public sealed class MainMenu : Scene
         App.Calls.After(home, 1, () => Panel.Of<HeroView>(this));           // to draw all cats at once would take a moment
         Publisher.ShowFloatingWindow(true);
         _ = Cloud.Alone(TellOfDamage);
-        _ = Cloud.Alone(TellNews);
     }
 
     static async Task TellOfDamage()
@@ -86,23 +86,16 @@ public sealed class MainMenu : Scene
         MenuManager.Instance?.popUp?.ShowPopUp("提示", text, "确定", "");
     }
 
-    /// <summary>Only who has taken his first lesson finds the news by itself, so that has to be known.</summary>
-    async Task TellNews()
-    {
-        await LoginManager.Record;
-        if (!home.IsDestroyed) Root.Attach(new NoticeView { Popup = home.Find("notice") });
-    }
-
     /// <summary>All of them show something of the player's own, so they open when his record is there.</summary>
-    /// <summary>He has neither pressed another one meanwhile nor gone elsewhere.</summary>
-    bool IsWanted(int pressed) => pressed == wanted && home.IsShown;
-
     void Lead(Widget button, string table) => button.OnTap(async () =>
     {
         int mine = ++wanted;
         await Waiting.Beside(home, LoginManager.Record);
         if (IsWanted(mine) && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
     });
+
+    /// <summary>He has neither pressed another one meanwhile nor gone elsewhere.</summary>
+    bool IsWanted(int pressed) => pressed == wanted && home.IsShown;
 
     /// <summary>Buttons of which some may be missing.</summary>
     void Line(params string[] ids)

@@ -13,10 +13,15 @@ public sealed class NoticeView : Component
         set => App.Preferences.SetInt(Key, value ? 1 : 0);
     }
 
-    protected override void OnStart()
+    protected override void OnStart() => _ = Cloud.Alone(ShowOnce);
+
+    /// <summary>Whether he has taken his lesson has to be known for that. Whoever asks for the news reads them at once.</summary>
+    async Task ShowOnce()
     {
+        await LoginManager.Record;
+        if (IsDestroyed) return;
         if (!UserManager.Instance.isCompletedNoviceGuidance) readNotice_1_3_0 = true;
-        else Popup.Visible = !readNotice_1_3_0;
+        else Popup.Visible |= !readNotice_1_3_0;
     }
 
     public void ShowNotice() => Popup.Visible = true;

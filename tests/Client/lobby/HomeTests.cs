@@ -112,6 +112,20 @@ public sealed class HomeTests
     });
 
     [Fact]
+    public void The_news_can_be_read_without_a_server() => Device.Run(async device =>
+    {
+        device.IsCutOff = true;
+        Assert.False(await device.Enter());
+        var home = new MainMenu();
+        device.Show(home);
+        await device.Until(() => PopUpUI.Of(home).IsShown);
+        device.Screen.App.Stage.Tap(PopUpUI.Of(home).Node.Find("confirmLabel"));
+        device.Tap("moreBtn");
+        device.Tap("news");
+        Assert.True(device.IsShown("notice"));
+    });
+
+    [Fact]
     public void What_his_friends_wouldnt_get_stays_where_he_typed_it() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
