@@ -33,6 +33,16 @@ public sealed class SoundTests : IDisposable
     [Fact]
     public void One_speaks_after_the_other_and_a_friend_who_calls_before_the_herald()
     {
+    [Theory]
+    [InlineData(AbilityType.Skill_1)]
+    [InlineData(AbilityType.Attack)]
+    public void A_hero_calls_now_and_then_as_he_casts_however_that_was_asked_for(AbilityType type) => match.RunUntil(() =>
+    {
+        match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type });
+        match.Run(.1f);
+        return match.Told("sound").Contains("heroes/dianmao/press");
+    });
+
         string[] Said() => [.. match.Told("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals")).Select(s => s.Split('/')[^1])];
         var said = new List<string>();
         foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced", "announce_first_blood"])

@@ -47,12 +47,12 @@ static class UnitSounds
             Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, isOften: isOften, delay: delay);
 
         SoundBehavior Skill(BehaviorType type, string name) =>
-            new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverPress, "press", 60));
+            new(type, Sound(TriggerType.SfxRelease, name), Strengthened(name), Sound(TriggerType.VoiceoverRelease, "press", 60));
 
         return
         [
             new(BehaviorType.Attack, Sound(TriggerType.SfxRelease, "attack", isOften: true, delay: blow), Strengthened("attack", isOften: true, blow),
-                Sound(TriggerType.VoiceoverPress, "press", 12)),
+                Sound(TriggerType.VoiceoverRelease, "press", 12)),
             Skill(BehaviorType.Skill_1, "skill_1"), Skill(BehaviorType.Skill_2, "skill_2"), Skill(BehaviorType.Skill_3, "skill_3"),
             new(BehaviorType.Death, Sound(TriggerType.VoiceoverIdle, "death")), new(BehaviorType.Kill, Sound(TriggerType.VoiceoverIdle, "kill")),
             new(BehaviorType.Move, Sound(TriggerType.VoiceoverIdle, "idle", 50)),
