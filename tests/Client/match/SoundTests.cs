@@ -28,11 +28,11 @@ public sealed class SoundTests : IDisposable
             mine.PlayVoiceover(line, match.Me, 60);
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
+        var mate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, mate)), this);
+        Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));          // as likely the next time
     }
 
-    [Fact]
-    public void One_speaks_after_the_other_and_a_friend_who_calls_before_the_herald()
-    {
     [Theory]
     [InlineData(AbilityType.Skill_1)]
     [InlineData(AbilityType.Attack)]
@@ -43,6 +43,9 @@ public sealed class SoundTests : IDisposable
         return match.Told("sound").Contains("heroes/dianmao/press");
     });
 
+    [Fact]
+    public void One_speaks_after_the_other_and_a_friend_who_calls_before_the_herald()
+    {
         string[] Said() => [.. match.Told("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals")).Select(s => s.Split('/')[^1])];
         var said = new List<string>();
         foreach (string name in (string[])["announce_first_blood", "announce_nonsense", "announce_aced", "announce_first_blood"])

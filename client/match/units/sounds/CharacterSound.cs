@@ -128,9 +128,14 @@ public sealed unsafe class CharacterSound : Component
     public void PlayVoiceover(FeedbackPlayer? set, EntityRef entity, float chance)
     {
         if (set == null || IsPlayVoiceover() || IsHidden) return;
-        foreach (var feedback in set.Feedbacks)
-            if (feedback is SoundFeedback) feedback.Chance = GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f;
+        SetChance(set, GameManager.IsLocalPlayer(entity, true) ? chance : chance * .5f);
         Play(set);
+    }
+
+    static void SetChance(FeedbackPlayer set, float chance)
+    {
+        foreach (var feedback in set.Feedbacks)
+            if (feedback is SoundFeedback) feedback.Chance = chance;
     }
 
     public static float GetChance(FeedbackPlayer? set) => set?.Feedbacks.Find(static f => f is SoundFeedback)?.Chance ?? 0;
@@ -241,7 +246,9 @@ public sealed unsafe class CharacterSound : Component
 
     void OnPlayVoiceover(UEvent e)
     {
-        if (e.eventParams is PlayVoiceoverEventData line && line.entity == View.Entity)
-            PlayVoiceover(line.voiceFeedbacks, line.entity, GetChance(line.voiceFeedbacks));
+        if (e.eventParams is not PlayVoiceoverEventData line || line.entity != View.Entity) return;
+        float usual = GetChance(line.voiceFeedbacks);
+        PlayVoiceover(line.voiceFeedbacks, line.entity, usual);
+        SetChance(line.voiceFeedbacks, usual);                  // whoever sends it sends the same again
     }
 }
