@@ -18,7 +18,7 @@ public sealed class InvisibleManager : Component
         if (!View.Has<CharacterData>() || ForOfWar.Instance is not { } fog) return;
         ref readonly var unit = ref View.Get<CharacterData>();
         var clip = View.Player!;
-        if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.Mode == RunMode.Spectating ? Pale : 0;
+        if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.IsWatching ? Pale : 0;
         else if (animation is not { isHide: false }) return;           // an ability shows something in his place
         else if (unit.Invisible.IsInvisible || unit.InTheGrass)
             clip.Alpha = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;

@@ -45,6 +45,10 @@ public sealed class WatchTests
         test.App.Scenes.Load(scene);
         var root = scene.Root;
         test.Run(8, 1 / 60f);
+        var hidden = GameManager.EnemyHeroes[0];
+        MatchSimulation.Predicted!.Get<CharacterData>(hidden).Invisible.IsInvisible = true;
+        test.Run(.001f, .001f);
+        Assert.Equal(.5f, GameManager.GetEntityTransform(hidden)!.Player!.Alpha);
         var followed = new List<int>();
         ref var scores = ref MatchSimulation.Verified!.Global.TeamScores;
         (scores[0].HeroKills, scores[1].HeroKills) = (3, 5);
