@@ -33,7 +33,7 @@ public sealed class FogOfWarClient : Component
         ForOfWar.Instance is not { } fog
         || fog.IsVisibleForLocals((Fp)(double)Spot.X, (Fp)(double)Spot.Y, teamID, invisible) && (!isOnlyToOneselfShow || isOneself);
 
-    protected override void OnCreate() => View.Bound += () => (hasLooked, isDismissed, teamID) = (false, false, -1);
+    protected override void OnCreate() => View.Bound += () => (hasLooked, isDismissed, teamID, invisible) = (false, false, -1, false);
 
     protected override void OnUpdate(float time)
     {

@@ -36,6 +36,20 @@ public sealed class EffectTests : IDisposable
     }
 
     [Fact]
+    public void What_a_foe_sends_out_is_as_hidden_as_he_is_before_its_first_picture()
+    {
+        var shot = new SkillObject { Owner = match.Foe, Direction = new(1, 0) }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/skill_1")));
+        match.Run(.05f);
+        var view = match.View(shot);
+        foreach (bool isHidden in (bool[])[true, false])
+        {
+            match.Frame.Get<CharacterData>(match.Foe).Invisible.IsInvisible = isHidden;
+            view.OnBound();                                         // it serves anew
+            Assert.Equal(isHidden, view.Component<FogOfWarClient>()!.invisible);
+        }
+    }
+
+    [Fact]
     public void An_area_is_as_large_as_what_it_touches()
     {
         var storm = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/shuangtang/skill_3")));

@@ -31,6 +31,7 @@ public sealed unsafe class EffectManager : Component
         if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
+        Hide(frame, *item);                                     // its first picture would betray him
     }
 
     /// <summary>The hero himself is the ball.</summary>
@@ -50,7 +51,12 @@ public sealed unsafe class EffectManager : Component
     {
         View.FollowCarrier();
         if (View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
-        var owner = frame.Find<CharacterData>(item->Owner);
+        Hide(frame, *item);
+    }
+
+    void Hide(Frame frame, in ItemData item)
+    {
+        var owner = frame.Find<CharacterData>(item.Owner);
         if (owner == null || fowClient == null) return;
         fowClient.teamID = owner->TeamID;
         fowClient.invisible = owner->Invisible.IsInvisible;
