@@ -73,7 +73,7 @@ sealed class SignInButtons(Node row) : Component
         catch (CloudException refusal)
         {
             Engine.Log.Error($"Login Error:{refusal.Code} message:{refusal.Message}");
-            if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp("提示", "连接超时，请重新加载", "确定", "");
+            if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp("提示", Reason.Of(refusal.Code), "确定", "");
         }
     }
 }

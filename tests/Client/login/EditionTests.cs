@@ -127,6 +127,17 @@ public sealed class EditionTests
     }
 
     [Fact]
+    public void Whose_sign_in_is_refused_reads_why() => In(domestic, async device =>
+    {
+        device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
+        await device.Until(() => device.IsShown("tapLogin"));
+        device.Delay = static _ => throw new CloudException(Refused.TooOften, "no");
+        device.Tap("tapLogin");
+        var said = PopUpUI.Of(device.Screen.App.Scenes.All[^1]);
+        await device.Until(() => said.IsShown && said.Node.Find<Widget>("message").Text == Reason.TooMuch);
+    });
+
+    [Fact]
     public void Elsewhere_the_nearest_region_is_taken_until_the_player_chooses() => In(global, async device =>
     {
         await device.Until(() => device.IsShown("googleLogin") && Own.FixedRegion == "asia");
