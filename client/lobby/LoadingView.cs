@@ -21,7 +21,7 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
     protected override void OnShow()
     {
         tips.Begin();
-        tips.Next(0);                         // the lobby's own line is no advice
-        tipTxt_1.Text = tips.Next(0);
+        tips.Next();                          // the lobby's own line is no advice
+        tipTxt_1.Text = tips.Say(tips.Next(), 0);
     }
 }

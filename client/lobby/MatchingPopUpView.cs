@@ -10,6 +10,7 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     readonly Tips tips = new(Random.Shared);
     MatchingPopUp search = null!;
     Widget shown = null!, coming = null!;
+    int tip, next;
     float tipsCD;
 
     protected override void OnCreate()
@@ -23,23 +24,25 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     {
         tips.Begin();
         (shown, coming) = (tipTxt_0, tipTxt_1);
-        shown.Text = Tip();
+        next = tips.Next();
         Rest();
     }
 
-    string Tip() => tips.Next(MenuManager.Instance!.lobbyPlayerCount);
+    string Say(int line) => tips.Say(line, MenuManager.Instance!.lobbyPlayerCount);
 
     /// <summary>One line stands still, the next waits below.</summary>
     void Rest()
     {
         tipsCD = Reading;
-        (shown.Visible, coming.Visible, coming.Text) = (true, true, Tip());
+        (tip, next) = (next, tips.Next());
+        (shown.Visible, coming.Visible, shown.Text, coming.Text) = (true, true, Say(tip), Say(next));
         (shown.At, coming.At) = (shown.At with { Y = 0 }, coming.At with { Y = LineHeight });
     }
 
     protected override void OnUpdate(float time)
     {
         if (!search.IsShown) return;
+        if (tip == Tips.Lobby) shown.Text = Say(tip);           // players come and go
         roomReturnBtn.Visible = search.HasRoomReturn;
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
         if (!ticker.Visible || (tipsCD -= time) > 0) return;

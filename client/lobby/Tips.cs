@@ -11,6 +11,8 @@ public sealed class Tips(Random chance)
         "刺客英雄优先攻击敌方输出英雄", "优先集火秒掉一人，可以建立多打少的优势"
     ];
 
+    public const int Lobby = 0;
+
     readonly string[] order = [.. all];
     int next;
 
@@ -20,10 +22,10 @@ public sealed class Tips(Random chance)
         chance.Shuffle(order);
     }
 
-    public string Next(int inLobby)
-    {
-        int now = next++ % (order.Length + 1);
-        return now > 0 ? MenuManager.Localization(order[now - 1])
-            : inLobby <= SearchRoom.FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
-    }
+    /// <summary>Which line comes next.</summary>
+    public int Next() => next++ % (order.Length + 1);
+
+    /// <param name="inLobby">what the lobby's line says changes while it is read</param>
+    public string Say(int line, int inLobby) => line != Lobby ? MenuManager.Localization(order[line - 1])
+        : inLobby <= SearchRoom.FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
 }

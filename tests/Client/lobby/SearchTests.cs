@@ -1,4 +1,5 @@
 using Velmora.Client.Lobby;
+using Velmora.Client.Tests.Core;
 using Velmora.Client.Tests.Match;
 using Velmora.Sim;
 
@@ -18,6 +19,19 @@ public sealed class SearchTests
         MatchLevel.Count(statistics, isWon);
         Assert.Equal((newLevel, newRow, 1), (statistics.level, statistics.winRepeatedly, isWon ? statistics.win : statistics.fail));
     }
+
+    [Fact]
+    public void Who_waits_reads_how_many_players_are_about_by_now() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        MenuManager.Instance!.PlayGame((int)MatchModeType.AIMatching);
+        await device.Until(() => device.IsShown("tipTxt_0"));
+        await device.Until(() =>
+        {
+            ((IRoomListener)GameLobby.Instance).OnLobbyStatisticsUpdate([new("", SearchRoom.FewInLobby + 1, 1)]);
+            return device.Screen.App.Stage.Root.Find<Widget>("tipTxt_0").Text.EndsWith("151", StringComparison.Ordinal);
+        });
+    });
 
     /// <summary>Friends or not: who is still where they played, or on his way from there, may still come.</summary>
     [Fact]
