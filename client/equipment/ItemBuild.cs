@@ -16,13 +16,18 @@ public sealed class ItemBuild
     public ItemBuild(HeroInfo hero, Preferences preferences)
     {
         (this.hero, this.preferences) = (hero, preferences);
-        // As the match does: what another device has saved last counts, not what this one remembers.
-        goods = Player.ObjectId != "" && Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
-            : preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : DefaultOf(hero);
+        goods = Kept(hero, preferences) ?? DefaultOf(hero);
         while (goods.Count < Slots) goods.Add(-1);
     }
 
     static UserManager Player => UserManager.Instance;
+
+    /// <summary>
+    /// What he wants to buy, perhaps nothing; null: he has never said. What another device has saved last counts, not what this one remembers.
+    /// </summary>
+    public static List<int>? Kept(HeroInfo hero, Preferences preferences) =>
+        Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
+            : preferences.Has(KeyOf(hero)) ? Read(preferences.GetText(KeyOf(hero))) : null;
 
     public HeroInfo Hero => hero;
 

@@ -292,6 +292,16 @@ public sealed class BuildTests
 
     [Fact]
     public void Who_presses_again_while_the_line_is_down_buys_once()
+    [Fact]
+    public void Who_has_emptied_his_build_is_offered_nothing()
+    {
+        UserManager.Instance.preparation[GameData.Heroes.First(static hero => hero.Folder == "dianmao").HeroName] = "";
+        using var match = new TestMatch();
+        match.Frame.Get<CharacterData>(match.Me).Coins = 5000;
+        match.Run(.5f);
+        Assert.DoesNotContain(match.Scene.Root.FindAll<Node>("mainViewShopItem1"), static button => button.IsShown);
+    }
+
     {
         using var match = new TwoClients(otherTeam: 0);
         var (frame, me) = (MatchSimulation.Verified!, GameManager.GetLocalPlayer());

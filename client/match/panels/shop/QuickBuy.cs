@@ -70,18 +70,13 @@ public sealed unsafe partial class Shop
     /// <summary>The player's own build for this hero, or the hero's usual one.</summary>
     void LoadBuild(Frame frame)
     {
-        string hero = frame.Assets.Find(frame.Get<PlayerData>(localEntity).Info)?.HeroName ?? "";
-        string stored = UserManager.Instance.preparation.GetValueOrDefault(hero) ?? App.Preferences.GetText("preparation-" + hero);
+        var kept = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.Kept(hero, App.Preferences) : null;
         synthesisIndexsList.Clear();
-        if (stored != "")
-        {
-            foreach (string part in stored.Split('/'))
-                if (int.TryParse(part, out int commodity)) synthesisIndexsList.Add(commodity);
-        }
+        if (kept != null) synthesisIndexsList.AddRange(kept);
         else if (frame.Find<Inventory>(localEntity) is var inventory && inventory != null)
             foreach (int commodity in frame.Open(inventory->Preset)) synthesisIndexsList.Add(commodity);
         synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
-        if (synthesisIndexsList.Count > 0) Use(synthesisIndexsList);
+        if (synthesisIndexsList.Count > 0 || kept is []) Use(synthesisIndexsList);             // he may want to be offered nothing
         builds.Choose(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
     }
 
