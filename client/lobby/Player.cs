@@ -1,6 +1,7 @@
 using Velmora.Client.Heroes;
 using Velmora.Client.Profile;
 using Velmora.Client.Ranks;
+using Velmora.Client.Rewards;
 using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
@@ -147,8 +148,10 @@ public sealed class Player(Node home) : Component
         if (mails != null) mailRedDot.Visible = mails.Count > 0;
         InheritView.ShowDots(home.Find("preparationBtn"), App.Preferences);
         home.Find("chestKeys").Visible = true;
-        home.Find("chestWaits").Visible = Own.Gear.keyCount >= ChestStage.KeysOfChest;
-        home.Find<Widget>("chestKeysTxt").Text = $"{Math.Min(Own.Gear.keyCount, ChestStage.KeysOfChest)}/{ChestStage.KeysOfChest}";
+        home.Find("chestWaits").Visible = TreasureChest.Waiting > 0;
+        var chests = TreasureChest.Now;                         // a big one costs no keys
+        home.Find<Widget>("chestKeysTxt").Text =
+            chests.IsFull ? $"{chests.Opened}/{chests.Need}" : $"{Math.Min(chests.Keys, ChestStage.KeysOfChest)}/{ChestStage.KeysOfChest}";
         dailyGiftPackRedDots.Visible = !TakeDailyGift.IsTaken(Own.Account, DateTimeUtil.GetBeiJingTime());
     }
 }

@@ -9,6 +9,9 @@ public static class TreasureChest
 
     public static ChestStage Now => ChestStage.Of(UserManager.Instance.Gear);
 
+    /// <summary>How many wait for him: small ones that his keys are enough for, and the big one of a full stage.</summary>
+    public static int Waiting => Now.Keys / ChestStage.KeysOfChest + (Now.IsFull ? 1 : 0);
+
     public static bool IsBusy => !opening.Value.IsCompleted;
 
     /// <summary>All small ones that can be opened, or the big one of a full stage.</summary>

@@ -27,13 +27,13 @@ public sealed class TreasureChestView()
     TreasureChestInfo offered = null!;
     float time;
 
-    /// <summary>The way here, from other screens: how far the next big chest is, and how many small ones the keys are enough for.</summary>
+    /// <summary>The way here, from other screens: how far the next big chest is, and how many can be opened.</summary>
     public static void ShowOn(Widget button)
     {
         var now = TreasureChest.Now;
         button.Find<Widget>("chestIcon").Look = PictureOf(now.Big);
         button.Find<Widget>("chestProgress").Text = $"{MenuManager.Localization(TreasureChestInfo.Of(now.Big).name)} {now.Opened}/{now.Need}";
-        int chests = now.Keys / ChestStage.KeysOfChest;
+        int chests = TreasureChest.Waiting;
         (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
     }
 

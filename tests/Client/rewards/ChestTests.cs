@@ -22,6 +22,17 @@ public sealed class ChestTests
     }
 
     [Fact]
+    public void A_big_chest_that_waits_calls_on_the_whole_way_there() => Device.Play(async device =>
+    {
+        await device.Have<Gear>(static gear => (gear.keyCount, gear.openChestCount) = (4, ChestStage.Of(gear).Need));
+        device.Show(new Velmora.Client.Lobby.MainMenu());
+        await device.Until(() => device.IsShown("chestWaits"));
+        device.Tap("preparationBtn");
+        var home = device.Screen.App.Scenes.All[^1];
+        await device.Until(() => Panel.In(home, "gear")?.Widgets.Find("chest").Find("greenDot").IsShown == true);
+    });
+
+    [Fact]
     public void What_came_out_stays_until_it_was_seen() => Device.Play(async device =>
     {
         await device.Have<Gear>(static gear => gear.keyCount = ChestStage.KeysOfChest);
