@@ -48,11 +48,12 @@ public sealed class NewNameView : Component, IQuestion
 
     /// <summary>Closes with either button. The text is passed on as it was typed.</summary>
     /// <param name="filter">what stays of the text while it is typed</param>
-    public void Show(string content, Action<string> onConfirm, Action? onCancel = null, Func<string, string>? filter = null) => Ask("修改昵称", content, name =>
-    {
-        onConfirm(name);
-        return Task.FromResult(true);
-    }, onCancel, filter: filter);
+    public void Show(string title, string content, Action<string> onConfirm, Action? onCancel = null, Func<string, string>? filter = null) =>
+        Ask(title, content, name =>
+        {
+            onConfirm(name);
+            return Task.FromResult(true);
+        }, onCancel, filter: filter);
 
     /// <param name="accepts">says whether the text will do; otherwise the player may try another one</param>
     /// <param name="filter">what stays of the text while it is typed</param>

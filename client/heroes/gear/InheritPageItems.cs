@@ -34,7 +34,7 @@ sealed class InheritPageItems
         {
             int number = shown[i];
             var scene = window.Scene!;
-            NewNameView.Of(scene).Show(Pages[number].name is { Length: > 0 } own ? own : GearPage.NameOf(Pages[number]), name =>
+            NewNameView.Of(scene).Show("传承页名称", Pages[number].name is { Length: > 0 } own ? own : GearPage.NameOf(Pages[number]), name =>
             {
                 Pages[number].name = name;
                 items.Refresh();

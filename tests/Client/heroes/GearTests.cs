@@ -119,6 +119,7 @@ public sealed class GearTests
         var page = await Open(device, 0, (Harbour, 1, 0));
         Tap(device, "page");
         device.Screen.App.Stage.Tap(((ScrollList)page.Widgets.Find("itemParent2")).Kids[0].Find("changeNameBtn"));
+        Assert.Equal("传承页名称", device.Screen.App.Stage.Root.Find<Widget>("nameTitle").Text);
         device.Type("nameInput", new string('喵', 60));
         device.Tap("nameConfirm");
         await Store.Settled();

@@ -108,7 +108,7 @@ public sealed class TeamRoomTests
         SelectionHero.Of(scene, static _ => { }).ChangeActive();
         device.Screen.App.Stage.Root.ComponentBelow<LanguageView>()!.OnChangeActive();
         PopUpUI.Of(scene).ShowPopUp("", "?", "yes", "no");
-        NewNameView.Of(scene).Show("code", static _ => { });
+        NewNameView.Of(scene).Show("", "code", static _ => { });
         await road.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"theirs/{Own.ObjectId}/0" }));
         await device.Until(() => device.IsShown("invitation"));
         device.Screen.App.Stage.Tap(scene.Root.Find("invitation").Find("confirmLabel"));
