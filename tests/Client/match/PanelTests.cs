@@ -81,7 +81,7 @@ public sealed class PanelTests : IDisposable
             match.Run(gap);
         }
         Assert.Equal((true, -1), (Slot(0) > 0, Slot(1)));
-        if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");          // it was a pair of boots, and another is of no use
+        if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");          // it was a pair of boots, and another is of little use
         match.App.Stage.Tap(button);
         match.Run(.1f);
         Assert.True(Slot(1) > 0);
@@ -138,7 +138,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void Who_wears_boots_is_shown_what_helps_him_and_sold_no_other_pair()
+    public void Who_wears_boots_is_shown_what_helps_him_and_told_what_another_pair_lacks()
     {
         Me.Coins = 9000;
         match.App.Stage.Tap("shopBtn");
@@ -146,8 +146,8 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("purchaseBtn");
         match.Run(1);
         Assert.Equal(4201, Slot(0));
-        Assert.False(match.Scene.Root.Find("purchaseBtn").Enabled);
-        Assert.EndsWith("只有一双鞋起作用</color>", Text("detailsTxt"));
+        Assert.True(match.Scene.Root.Find("purchaseBtn").Enabled);
+        Assert.EndsWith("只有一双鞋加速</color>", Text("detailsTxt"));
         match.App.Keys.Down(Key.Escape);
         match.Run(.1f);
         match.App.Keys.Up(Key.Escape);
@@ -167,7 +167,9 @@ public sealed class PanelTests : IDisposable
         Assert.False(match.Scene.Root.Find("purchaseBtn").IsShown);
         match.App.Stage.Tap(Goods.Find(item => item.Index == 4203)!.Node);
         match.Run(.1f);
-        Assert.False(match.Scene.Root.Find("purchaseBtn").Enabled);
+        match.App.Stage.Tap("purchaseBtn");
+        match.Run(.1f);
+        Assert.Equal(4203, Slot(1));
     }
 
     List<ShopItem> Goods =>
@@ -291,8 +293,6 @@ public sealed class BuildTests
     }
 
     [Fact]
-    public void Who_presses_again_while_the_line_is_down_buys_once()
-    [Fact]
     public void Who_has_emptied_his_build_is_offered_nothing()
     {
         UserManager.Instance.preparation[GameData.Heroes.First(static hero => hero.Folder == "dianmao").HeroName] = "";
@@ -302,6 +302,8 @@ public sealed class BuildTests
         Assert.DoesNotContain(match.Scene.Root.FindAll<Node>("mainViewShopItem1"), static button => button.IsShown);
     }
 
+    [Fact]
+    public void Who_presses_again_while_the_line_is_down_buys_once()
     {
         using var match = new TwoClients(otherTeam: 0);
         var (frame, me) = (MatchSimulation.Verified!, GameManager.GetLocalPlayer());

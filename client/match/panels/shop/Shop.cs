@@ -127,7 +127,7 @@ public sealed unsafe partial class Shop()
     /// <summary>With six pieces only what uses one of them up finds room.</summary>
     bool HasRoom(CommodityInfo info, int price) => Filled < Slots || price != info.Price;
 
-    /// <summary>Only one pair of boots counts: another helps when the first is used up for it.</summary>
+    /// <summary>Of several pairs of boots only one makes him faster. All else that they do counts.</summary>
     bool IsSecondPair(CommodityInfo info) =>
         info.Type == CommodityType.Move && purchasedIndexs.Any(held => InfoOf(held) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(held));
 
@@ -137,7 +137,7 @@ public sealed unsafe partial class Shop()
     string Refusal(Frame frame, CommodityInfo info)
     {
         int price = PriceOf(frame, info);
-        return IsSecondPair(info) ? "只有一双鞋起作用" : coins < price ? "金币还不够" : !HasRoom(info, price) ? "没有空位，请先出售" : "";
+        return coins < price ? "金币还不够" : !HasRoom(info, price) ? "没有空位，请先出售" : "";
     }
 
     /// <summary>A click on one of the buttons that buy.</summary>

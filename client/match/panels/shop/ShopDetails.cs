@@ -90,9 +90,9 @@ public sealed partial class Shop
     void UpdatePurchaseButton(Frame frame)
     {
         if (detailsCommodityInfo is not { } info || !purchaseBtn.Visible) return;
-        string refusal = Refusal(frame, info);
+        string refusal = Refusal(frame, info), warning = refusal == "" && IsSecondPair(info) ? "只有一双鞋加速" : refusal;
         purchaseBtn.Enabled = !isResting && refusal == "";
-        detailsTxt.Text = CommodityTexts.Details(info, IsChinese) + (refusal == "" ? "" : $"\n<color=#FF9D8A>{MenuManager.Localization(refusal)}</color>");
+        detailsTxt.Text = CommodityTexts.Details(info, IsChinese) + (warning == "" ? "" : $"\n<color=#FF9D8A>{MenuManager.Localization(warning)}</color>");
         purchasePriceTxt.Text = MenuManager.Localization("购买") + " " + Numbers.Of(PriceOf(frame, info));
         purchasePriceTxt.Alpha = purchaseBtn.Enabled ? 1 : .5f;
     }
