@@ -225,8 +225,8 @@ public abstract record LobbyState
         (Team team, NobodySearches) => team with { Ended = 0 },
         (Search search, GoesElsewhere) => search with { Number = search.Number + 1 },
 
-        (OwnRoom { HasSeen: false } room, Begins(var side)) => new Match(room.Mode, room.Place, null, side, Opened: room),
-        (Search search, Begins(var side)) => new Match(search.Mode, search.Place, search.Party, side, search.Number),
+        (OwnRoom { HasSeen: false } room, Begins(var side, _)) => new Match(room.Mode, room.Place, null, side, Opened: room),
+        (Search search, Begins(var side, var mode)) => new Match(mode ?? search.Mode, search.Place, search.Party, side, search.Number),
         (Match, IsOver(var where)) => where,
 
         (Home or List, IsOff) => this,
@@ -255,7 +255,8 @@ public sealed record NobodySearches : LobbyEvent;
 /// <summary>The others don't wait for one of his friends, so all of them look for another room.</summary>
 public sealed record GoesElsewhere : LobbyEvent;
 
-public sealed record Begins(int Side) : LobbyEvent;
+/// <param name="Mode">Null: the one that he has asked for. Another match may have waited for him.</param>
+public sealed record Begins(int Side, MatchModeType? Mode = null) : LobbyEvent;
 
 /// <summary>He has called his search off in the moment in which its match began.</summary>
 public sealed record CantStop(LobbyState.Search Search) : LobbyEvent;

@@ -34,7 +34,7 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
     {
         var has = room.Properties;
         if (has.Get(InRoom.Elsewhere).Contains(Player.ObjectId)) lobby.Take(new GoesElsewhere());
-        else if (has.Get(InRoom.HasBegun)) lobby.Take(new Begins(has.Get(InRoom.SideOf(Player.ObjectId))));
+        else if (has.Get(InRoom.HasBegun)) lobby.Take(new Begins(has.Get(InRoom.SideOf(Player.ObjectId)), has.Get(InRoom.Mode)));
         else if (search.Party is { IsTeam: true } party)
         {
             lobby.Team.SeatParty(party);

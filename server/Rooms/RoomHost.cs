@@ -226,11 +226,17 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     public Task<bool?> Leave(Visit visit, bool comesBack) => Ask<bool?>(() =>
     {
-        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest)) return null;
-        if (comesBack) Drop(member);
-        else Remove(member);
-        member.HasLeft = true;
-        return room.Members.Count > 0 && room.Search?.Drawn.Any(drawn => drawn.Player == visit.Who) == true;
+        var member = room?.Find(visit.Who);
+        if (member?.Is(visit.Guest) == false) return null;
+        if (member != null)
+        {
+            if (comesBack) Drop(member);
+            else Remove(member);
+            member.HasLeft = true;
+        }
+        // Who asks again is out already, and the others wait for him all the same.
+        bool isExpected = room?.Members.Count > 0 && room.Search?.Drawn.Any(drawn => drawn.Player == visit.Who) == true;
+        return isExpected || member != null ? isExpected : null;
     });
 
     public async Task<int> Write(Visit visit, RoomWrite[] writes)

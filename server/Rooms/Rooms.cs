@@ -158,7 +158,12 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         if (seek.How != Seeking.Rejoin && !await Admits(seek.Guest)) throw new CloudException(Refused.Outdated, "here other rules hold");
         if (seek.Match != null && await Directory(rules, directory => directory.DrawnIn(who)) is { } drawn
             && !await searchers.IsDecided(HeldRoom.KeyOf(rules, drawn)))
-            throw new CloudException(Refused.Later, "others may still wait for him in a match");
+        {
+            // Who still has his seat there hasn't heard of it: his game asks again, or has come anew.
+            if (!await Directory(rules, directory => directory.HasSeat(who, drawn)))
+                throw new CloudException(Refused.Later, "others may still wait for him in a match");
+            seek = seek with { How = Seeking.Rejoin, Name = drawn, Match = null };
+        }
         var (visit, searcher) = (await Visit(who, seek.Guest), seek.Match == null ? null : await Searcher(who, rules, seek.Match));
         return seek.Name != null && InRoom.IsNamedByKey(seek.Name) ? await Try(visit, rules, seek) : await Seek(visit, rules, seek, searcher);
     }

@@ -131,14 +131,15 @@ public sealed class MatchSearchTests
         Assert.Equal(meets, friends[0].Room.Name == stranger.Room.Name);
     }
 
-    static async Task<RoomCat[]> ForLadder(TestServer server, RoomCats cats)
+    static async Task<RoomCat[]> ForLadder(TestServer server, RoomCats cats, int count = 6)
     {
-        var all = await cats.Gather(6, _ => [server.Address]);
-        foreach (var cat in all)
-            await server.Give(cat.Id,
-                (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        var all = await cats.Gather(count, _ => [server.Address]);
+        foreach (var cat in all) await MayClimb(server, cat);
         return all;
     }
+
+    static Task MayClimb(TestServer server, RoomCat cat) => server.Give(cat.Id,
+        (Account account) => (account.cash, account.unlockHero) = (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
 
     static async Task SearchLadder(RoomCats cats, RoomCat cat)
     {
@@ -169,6 +170,44 @@ public sealed class MatchSearchTests
         string[] match = await server.Sql<string>("select id from record where class = '_Match'");
         await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
         Assert.True((await again).IsNew);
+    }
+
+    /// <summary>The sixth fills the room, and its match begins at once.</summary>
+    [Theory, InlineData(nameof(SeekRoom), false), InlineData(nameof(SeekRoom), true), InlineData(nameof(LeaveRoom), false)]
+    public async Task Whose_answer_is_lost_as_his_match_begins_is_led_into_it(string lost, bool comesAnew)
+    {
+        await using var server = await TestServer.Start();
+        await using var cats = new RoomCats();
+        bool isLosing = true;
+        var others = await ForLadder(server, cats, 5);
+        var sixth = await cats.Enter("sixth", DeviceKey.Make(), new(server.Address)
+        {
+            Patience = comesAnew ? TimeSpan.FromSeconds(1) : Wait.Patience,
+            Road = async (asked, send) =>
+            {
+                var answer = await send();
+                if (!isLosing || asked.Name != lost) return answer;
+                isLosing = comesAnew;
+                throw new IOException("the answer is lost");
+            }
+        });
+        await MayClimb(server, sixth);
+        foreach (var cat in others) await SearchLadder(cats, cat);
+        sixth.Connect();
+        await cats.Until(() => sixth.Client.IsConnected);
+        sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
+        if (comesAnew)
+        {
+            await cats.Until(() => sixth.Client.State == RoomClientState.Disconnected);
+            isLosing = false;
+            sixth.Connect();
+            await cats.Until(() => sixth.Client.IsConnected);
+            sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
+        }
+        await cats.Until(() => sixth.Client.InRoom || !sixth.Client.IsConnected);
+        Assert.Equal(others[0].Room.Name, sixth.Client.CurrentRoom?.Name);
+        await Leave(cats, sixth);
+        Assert.True(sixth.Client.IsExpected);
     }
 
     /// <summary>The first three are away for a moment as the others come, so these open a room of their own.</summary>
