@@ -28,6 +28,9 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
 
     public Stay? Here { get; set; }
 
+    /// <summary>He had a place in the room before he came in last.</summary>
+    public bool IsBack { get; private set; }
+
     static RoomClient? Client => UIMain.Client;
 
     string Place => state().Place;
@@ -92,7 +95,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
 
     public void Entered(string room)
     {
-        Here = new(Here?.For ?? asked, room);
+        (IsBack, Here) = (Here != null, new(Here?.For ?? asked, room));
         Log.Message($"In room {room} for: {Here.For}");
         knocks = 0;
     }

@@ -95,7 +95,7 @@ public abstract record LobbyState
         }
 
         public override void Seek(GameLobby lobby, RoomClient client) => OwnRooms.Seek(client, this);
-        public override void Greet(GameLobby lobby, Online.Room room) => OwnRooms.Greet(room);
+        public override void Greet(GameLobby lobby, Online.Room room) => lobby.Rooms.Greet(room);
         public override void Hear(GameLobby lobby, Online.Room room) => lobby.Rooms.Hear(room);
     }
 

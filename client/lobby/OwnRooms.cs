@@ -56,9 +56,14 @@ public sealed class OwnRooms(GameLobby lobby)
         }
     };
 
-    /// <summary>Who comes in gets a side from the room, if one is free.</summary>
-    public static void Greet(Online.Room room)
+    /// <summary>Who comes in gets a side from the room, if one is free. A match that has begun is for those who were there.</summary>
+    public void Greet(Online.Room room)
     {
+        if (room.Properties.Get(InRoom.HasBegun) && !lobby.Guide.IsBack)
+        {
+            lobby.Take(new IsOff("该房间已开始游戏"));
+            return;
+        }
         var own = UIMain.Client!.LocalPlayer;
         if (!own.Properties.Has(InPlayer.Side))
             own.SetProperties(new()

@@ -34,7 +34,8 @@ static class RoomRights
         var mode = MatchMode.Of(room.Properties.Get(InRoom.Mode));
         if (mode.Foes != Foes.Guests || !(said.Has(InPlayer.WantedSide) || said.Has(InPlayer.Side))) return said;
         int now = about.Properties.Get(InPlayer.Side, InPlayer.Watches), wish = said.Get(InPlayer.WantedSide, now);
-        int side = said.Get(InPlayer.Entrance) switch
+        // Who comes after the beginning watches.
+        int side = room.Properties.Get(InRoom.HasBegun) ? now : said.Get(InPlayer.Entrance) switch
         {
             TeamSelectEntrance.SetTeam => now,
             TeamSelectEntrance.SwitchTeam => wish == InPlayer.Watches || wish is 0 or 1 && HasSeat(wish) ? wish : now,
@@ -54,9 +55,12 @@ static class RoomRights
         // All say it as they enter the match. The first is right, and no clock but the server's.
         var begun = new Properties();
         if (said.Has(InRoom.Begun) && room.Properties.Get(InRoom.HasBegun) && room.Properties.Get(InRoom.Begun) == 0) begun.Add(InRoom.Begun, now);
-        if (room.Search != null) return [.. begun, .. said.Where(p => p.Key == InRoom.HeroOf(by.User).Name)];
         if (room.IsOfFriends) return [.. Search(room, by, said), .. Call(room, by, said)];
-        return [.. begun, .. said.Where(p => by.Number == room.Master && p.Key != InRoom.Begun.Name && p.Key != InRoom.Title.Name)];
+        // By his hero there his game finds it again when it begins anew.
+        string hero = InRoom.HeroOf(by.User).Name;
+        bool plays = room.Search != null || room.Properties.Get(InRoom.HasBegun) && by.Properties.Get(InPlayer.Side, InPlayer.Watches) != InPlayer.Watches,
+            leads = room.Search == null && by.Number == room.Master;
+        return [.. begun, .. said.Where(p => plays && p.Key == hero || leads && p.Key != InRoom.Begun.Name && p.Key != InRoom.Title.Name)];
     }
 
     /// <summary>Friends call each other in. Who isn't to stay, their leader says, and whoever reads that he isn't may say that he has.</summary>

@@ -105,6 +105,21 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
+    public void Who_types_the_key_of_a_room_whose_match_runs_reads_so_and_is_out_again() => Device.Play(async device =>
+    {
+        const string key = "123456";
+        await Open(device);
+        var host = await Mate.Come(device);
+        await host.OpenRoom(InRoom.NameBy(key), key);
+        await host.Write(InRoom.NameBy(key), new() { { InRoom.HasBegun, true } });
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Menu.IsInLobby);
+        Menu.JoinByKey(key, "");
+        await device.Until(() => device.HasRead("该房间已开始游戏") && Menu.IsInLobby);
+        Assert.Null(RunningMatches.Current);
+    });
+
+    [Fact]
     public void A_master_who_is_silent_keeps_nobody_from_his_hero_and_chooses_for_nobody() => Device.Play(async device =>
     {
         var host = await JoinSomebody(device);
@@ -119,6 +134,8 @@ public sealed class CustomRoomTests
         Assert.Equal(-1, choice.CurrentHeroIndex);
         choice.OnHeroSelection(wanted, isLock: false, playSound: false);
         await device.Until(() => RunningMatches.Current!.Verified.GetPlayerData(0)!.HeroIndex == wanted);
+        device.Show(new MainMenu());                                                    // as when his game begins anew
+        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.ComponentBelow<CharacterSelectionManager>()?.CurrentHeroIndex == wanted);
     });
 
     [Theory]

@@ -143,17 +143,14 @@ public sealed class RoomTests
         var random = new Random(7);
         for (int i = 0; i < 40; i++)
         {
-            int round = i;
-            foreach (var cat in all)
-                cat.Client.LocalPlayer.SetProperties(
-                    new() { { InPlayer.WantedSide, random.Next(3) }, { InPlayer.Entrance, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam },
-                        { "round", i } });
-            await cats.Until(() => all.All(
-                c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam)));
-            int[] sides = [.. all[0].Room.Players.Select(p => p.Properties.Get(InPlayer.Side))];
+            int[] sides = await Ask(i, i == 0 ? TeamSelectEntrance.OnJoin : TeamSelectEntrance.SwitchTeam, () => random.Next(3));
             Assert.True(sides.Count(s => s == 0) <= 1 && sides.Count(s => s == 1) <= 1, string.Join(' ', sides));
             if (i == 0) Assert.Equal([0, 1, 2, 2, 2], sides.Order());
         }
+        await Ask(40, TeamSelectEntrance.SwitchTeam, static () => InPlayer.Watches);
+        foreach (var cat in all) cat.Room.SetProperties(new() { { InRoom.HasBegun, true } });
+        await cats.Until(() => all.All(static c => c.Room.Properties.Get(InRoom.HasBegun)));
+        Assert.All(await Ask(41, TeamSelectEntrance.OnJoin, static () => 0), static side => Assert.Equal(InPlayer.Watches, side));
 
         foreach (var cat in all) cat.Client.LeaveRoom();
         await cats.Until(() => all.All(c => c.Room == null));
@@ -171,6 +168,15 @@ public sealed class RoomTests
         Assert.Equal(before.Select(id => id == friends[1].Id ? "" : id), Seats(friends[2]));
 
         static string[] Seats(RoomCat cat) => [.. InRoom.Seats.Select(cat.Room.Properties.Get)];
+
+        async Task<int[]> Ask(int round, TeamSelectEntrance how, Func<int> side)
+        {
+            foreach (var cat in all)
+                cat.Client.LocalPlayer.SetProperties(new() { { InPlayer.WantedSide, side() }, { InPlayer.Entrance, how }, { "round", round } });
+            await cats.Until(() => all.All(
+                c => c.Room.Players.All(p => p.Properties.Int("round", -1) == round && p.Properties.Get(InPlayer.Entrance) == TeamSelectEntrance.SetTeam)));
+            return [.. all[0].Room.Players.Select(static p => p.Properties.Get(InPlayer.Side))];
+        }
     }
 
     [Fact]
