@@ -8,6 +8,9 @@ public sealed class MonthlyCard : IRow
     /// <summary>Null: he has never had one.</summary>
     public DateTime? startTime, endTime;
 
+    /// <summary>When the one before it ran out: what that gave can still be taken. Null: there was none.</summary>
+    public DateTime? formerEnd;
+
     /// <summary>The day on which he last took what it gives each day.</summary>
     public string recentCollectionDate = "";
 }

@@ -24,7 +24,7 @@ public static class DailyTasks
             // Who has bought it after midnight had none the day before.
             var (collected, ran) = (card.recentCollectionDate, isLast ? Beijing.Date(day!) : today);
             (task.completed, task.rewardReceived) =
-                (card.endTime > ran && !(card.startTime?.Date > ran), collected == tasks.day || isLast && collected == now);
+                (card.endTime > ran && !(card.startTime?.Date > ran) || card.formerEnd > ran, collected == tasks.day || isLast && collected == now);
             task.progress = task.completed ? task.maxProgress : 0;
         }
         return tasks;

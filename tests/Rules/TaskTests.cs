@@ -52,15 +52,19 @@ public sealed class TaskTests
         Assert.Equal(vouchers, player.Own<Account>().voucher);
     }
 
-    [Fact]
-    public void A_card_that_is_bought_after_midnight_pays_nothing_for_yesterday()
+    /// <param name="old">whether he had one until that midnight</param>
+    /// <param name="days">until he buys the next</param>
+    [Theory, InlineData(false, 1), InlineData(true, 1), InlineData(true, 4)]
+    public void A_card_that_is_bought_after_midnight_pays_nothing_for_the_day_before_and_takes_nothing_of_the_old_one(bool old, int days)
     {
-        string yesterday = Today;
+        string before = Today;
+        if (old) player[MonthlyCard.Class] = new { startTime = Beijing.Date(Today).AddDays(-29), endTime = Beijing.Date(Today).AddDays(1) };
         Act(("startMatch3", 3));
-        player.Now = player.Now.AddDays(1);
+        player.Now = player.Now.AddDays(days);
         Act(("startMatch3", 3));
         player.Do([MonthlyCard.Class], static books => PaidGoods.Hand(books, Products.MonthlyCard, null, null));
-        Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(yesterday, "monthly_card")));
+        if (old) Assert.Equal(30, player.Do(new TakeTasks(before, "monthly_card")).Vouchers);
+        Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(before, "monthly_card")));
         Assert.Equal(30, player.Do(new TakeTasks(Today, "monthly_card")).Vouchers);
     }
 
