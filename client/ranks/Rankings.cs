@@ -88,9 +88,9 @@ public sealed class Rankings : Component
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
             var missing = Player.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
-                .Prepend(Nobody with { Stars = isLadder ? 0 : Rank.First.Stars }).ExceptBy(board.Select(static who => who.UserId), static who => who.UserId)
-                .ToArray();
-            foreach (var who in missing) board.Add(who with { Rank = board.Count + 1, Level = isLadder ? 0 : 1 });
+                .Prepend(Nobody).ExceptBy(board.Select(static who => who.UserId), static who => who.UserId).ToArray();
+            foreach (var who in missing)
+                board.Add(who with { Rank = board.Count + 1, Level = isLadder ? 0 : Rank.First.Level, Stars = isLadder ? 0 : Rank.First.Stars });
         }
         return board;
     }

@@ -13,14 +13,25 @@ public static class FairPlay
 
     /// <summary>With it everybody begins, and nobody has more.</summary>
     public const int FullCredit = 100;
-    const int Curses = 3, FewestDeaths = 7;
+    const int Curses = 3, FewestDeaths = 7, Idle = 10, Feeding = 5, Swearing = 2;
 
     public static string ModeText(MatchModeType mode) => MatchMode.Of(mode).Gate?.Name ?? "";
 
     /// <param name="curses">masked words by the player's id</param>
-    public static Conduct[] Watch(MatchScores scores, IReadOnlyDictionary<string, int> curses) => [.. scores.Heroes.Select(hero => new Conduct(hero,
+    public static Conduct[] Watch(MatchScores scores, IReadOnlyDictionary<string, int> curses) =>
+        [.. scores.Heroes.Select(hero => Watch(scores, hero, curses.GetValueOrDefault(hero.UserId)))];
+
+    public static Conduct Watch(MatchScores scores, HeroResult hero, int curses) => new(hero,
         WasIdle: Prizes.IsHangUp(scores.GameTime, hero.Did.HangUpTime), Fed: hero.Did.Deaths >= FewestDeaths && DeathShare(scores, hero) >= .55f,
-        PlayedBadly: hero.Score <= Mean(scores, hero) - 2.4f, Swore: curses.GetValueOrDefault(hero.UserId) > Curses))];
+        PlayedBadly: hero.Score <= Mean(scores, hero) - 2.4f, Swore: curses > Curses);
+
+    /// <summary>What costs him credit though nobody complains.</summary>
+    public static IEnumerable<(string Reason, int Cut)> Faults(Conduct seen)
+    {
+        if (seen.WasIdle) yield return (Reasons[0], Idle);
+        if (seen is { Fed: true, PlayedBadly: true }) yield return (Reasons[1], Feeding);
+        if (seen.Swore) yield return (Reasons[2], Swearing);
+    }
 
     static float Mean(MatchScores scores, HeroResult hero) => scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
 

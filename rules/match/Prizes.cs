@@ -20,10 +20,13 @@ public static class Prizes
     /// <summary>He stood around for too long. The first two minutes are forgiven.</summary>
     public static bool IsHangUp(Fp gameTime, Fp idle) => gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;
 
+    /// <summary>By that a match gives him neither coins nor experience.</summary>
+    public static bool WasAway(int seconds, Fp idle) => seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle;
+
     /// <returns>no experience for who stood around, and no coins</returns>
     public static (int Coin, int? Xp) OfMatch(int seconds, bool isWin, Fp idle, float score)
     {
-        if (seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle) return (0, null);
+        if (WasAway(seconds, idle)) return (0, null);
         var (coin, xp) = (seconds >= Full, isWin) switch
         {
             (true, true) => (90, Round(score * 10) + 90),

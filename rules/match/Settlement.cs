@@ -52,7 +52,7 @@ public static class Settlement
         }
         if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
         if (gains.HasFlag(Gains.Open) && scores.GameTime >= KeysFrom) all = all with { Keys = GiveKeys(books, scores) };
-        if (gains.HasFlag(Gains.Trust)) Trust(books.Own<Credit>(), scores, books.Now);
+        if (gains.HasFlag(Gains.Trust)) Trust(books.Own<Credit>(), scores, seat, books.Now);
         return all;
     }
 
@@ -60,7 +60,7 @@ public static class Settlement
     static MatchGains Leave(Books books, MatchScores scores, Gains gains)
     {
         if (!gains.HasFlag(Gains.Open)) return new();
-        Count(books.Own<Battles>(), scores.IsWin);
+        MatchLevel.Count(books.Own<Battles>().matchData, scores.IsWin);             // it moves how good he is, and not how much he has played
         if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books.Own<Person>(), scores));
         if (!gains.HasFlag(Gains.Tickets) || scores.IsWin && !scores.HasPlayed(scores.Own!)) return new();
         var rank = books.Own<PlayerRank>().Rank;
@@ -113,11 +113,11 @@ public static class Settlement
         return keys;
     }
 
-    /// <summary>Who has played properly is trusted a little more.</summary>
-    static void Trust(Credit credit, MatchScores scores, DateTime now)
+    /// <summary>Who has played properly is trusted a little more: nobody whom this match has cost credit.</summary>
+    static void Trust(Credit credit, MatchScores scores, Seat? seat, DateTime now)
     {
         if (credit.creditScore >= FairPlay.FullCredit
-            || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && Prizes.IsHangUp(scores.GameTime, scores.Own!.Did.HangUpTime))
+            || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && FairPlay.Faults(FairPlay.Watch(scores, scores.Own!, seat?.Curses ?? 0)).Any())
             return;
         credit.Change((scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), now);
     }

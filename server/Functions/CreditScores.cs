@@ -12,7 +12,7 @@ sealed record Report(int[] reasons, string words, int? cost = null) : IRow { pub
 /// </summary>
 sealed class CreditScores(RowStore store, Edition edition)
 {
-    const int Idle = 10, Feeding = 5, Swearing = 2, MostForReports = 12, MatchesBeforeJudging = 6;
+    const int MostForReports = 12, MatchesBeforeJudging = 6;
 
     public void Open(Desk desk) => desk.Changes<Accuse, bool>(Hear);
 
@@ -22,13 +22,10 @@ sealed class CreditScores(RowStore store, Edition edition)
         foreach (var seen in Watch(result).Where(seen => result.SeatOf(seen.Hero.UserId) != null)
             .OrderBy(static seen => seen.Hero.UserId, StringComparer.Ordinal))
         {
-            var reasons = new List<(string Text, int Cut)>();
-            if (seen.WasIdle) reasons.Add((FairPlay.Reasons[0], Idle));
-            if (seen is { Fed: true, PlayedBadly: true }) reasons.Add((FairPlay.Reasons[1], Feeding));
-            if (seen.Swore) reasons.Add((FairPlay.Reasons[2], Swearing));
-            if (reasons.Count == 0 || await IsBeginner(work, seen.Hero.UserId)) continue;
-            var (cut, _) = await Take(work, seen.Hero, reasons.Sum(static r => r.Cut));
-            await Write(work, seen.Hero.UserId, "举报反馈4", result.Mode, reasons.Select(static r => r.Text), null, cut, null);
+            var faults = FairPlay.Faults(seen).ToArray();
+            if (faults.Length == 0 || await IsBeginner(work, seen.Hero.UserId)) continue;
+            var (cut, _) = await Take(work, seen.Hero, faults.Sum(static fault => fault.Cut));
+            await Write(work, seen.Hero.UserId, "举报反馈4", result.Mode, faults.Select(static fault => fault.Reason), null, cut, null);
         }
     }
 

@@ -64,12 +64,16 @@ public sealed class SettlementTests
         var rank = player.Own<PlayerRank>().Rank;
         Assert.Equal((5, 1, 500, 0), (rank.Level, rank.Stars, rank.Integral, rank.ConsecutiveWins));
         Assert.Equal((0, 0, -5, 90), (player.Coins, player.Own<Experience>().xpValue, player.Own<Person>().score, player.Own<Credit>().creditScore));
+        Book(Match(MatchModeType.Matching, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] });
+        var known = player.Own<Battles>().matchData;
+        Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));          // played none
     }
 
     [Fact]
     public void Who_stood_around_gets_neither_coins_nor_trust_and_the_pot_holds_what_was_paid()
     {
         Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
+        Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
         Assert.Equal(90, player.Own<Credit>().creditScore);
         Assert.Equal(380, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
         Assert.Equal(200 + 380, player.Own<Account>().cash);                    // his raise comes back with it

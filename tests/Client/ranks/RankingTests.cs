@@ -29,7 +29,7 @@ public sealed class RankingTests : IDisposable
     {
         rankings.friendsRankingInfos = [Ranked("b", 9, 2), Ranked("own", 9, 1)];
         rankings.friendsLadderInfos = [Climbed("c", 0, 37.9)];
-        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:0:0, 4 c 1:0:0", Said(rankings.Board(isLadder: false, isFriends: true)));
+        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0", Said(rankings.Board(isLadder: false, isFriends: true)));
         Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0", Said(rankings.Board(isLadder: true, isFriends: true)));
         Assert.Equal("喵小侠", rankings.OwnLine(isLadder: false, isFriends: true).Name);
     }
