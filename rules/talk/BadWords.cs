@@ -5,13 +5,17 @@ namespace Velmora.Rules;
 
 /// <summary>
 /// Words that nobody has to read. They count as whole words, in any case and with or without accents, spelled out letter by letter,
-/// or with signs and pictures strewn into them. Chinese has no gaps between words: there phrases are listed that are meant well.
+/// or with signs and pictures strewn into them. Chinese has no gaps between words: there anything may be strewn in, and phrases are listed
+/// that are meant well.
 /// Others send what is read here: a text takes time in proportion to its length, whatever it says.
 /// </summary>
 public sealed class BadWords
 {
     /// <summary>Nobody writes them inside a word, but to hide it.</summary>
     const string Strewn = "_*~|";
+
+    /// <summary>They part clauses.</summary>
+    const string Borders = ",!?;:、。…\n";
 
     /// <summary>Programs without tables of languages can't take accents off by themselves.</summary>
     const string Accented = "áàâãäåéèêëíìîïóòôõöúùûüñç", Plain = "aaaaaaeeeeiiiiooooouuuunc";
@@ -69,9 +73,17 @@ public sealed class BadWords
     {
         var (letters, found) = (Fold(text), new List<(int, int, bool)>());
         string folded = new([.. letters.Select(static letter => letter.Char)]);
+        var (signs, spoken) = (Only(IsIdeograph), Only(char.IsLetter));
         foreach (var (phrase, isInsult) in phrases)
-            for (int at = folded.IndexOf(phrase, StringComparison.Ordinal); at >= 0; at = folded.IndexOf(phrase, at + 1, StringComparison.Ordinal))
-                if (!IsMeantWell(folded, at, phrase.Length)) Add(at, at + phrase.Length, isInsult);
+        {
+            var (said, places) = phrase.All(IsIdeograph) ? signs : spoken;
+            for (int at = said.IndexOf(phrase, StringComparison.Ordinal); at >= 0; at = said.IndexOf(phrase, at + 1, StringComparison.Ordinal))
+            {
+                int[] own = places[at..(at + phrase.Length)];
+                if (!IsMeantWell(said, at, phrase.Length) && !IsMeantWell(folded, own[0], own[^1] + 1 - own[0]) && !IsParted(folded, own, isInsult))
+                    Add(own[0], own[^1] + 1, isInsult);
+            }
+        }
         var tokens = Tokens(folded);
         for (int first = 0; first < tokens.Count; first++)
         {
@@ -86,6 +98,12 @@ public sealed class BadWords
         found.Sort();
         return found;
 
+        (string, int[]) Only(Func<char, bool> isKept)
+        {
+            int[] places = [.. Enumerable.Range(0, folded.Length).Where(at => isKept(folded[at]))];
+            return (new([.. places.Select(at => folded[at])]), places);
+        }
+
         void Add(int start, int end, bool isInsult) => found.Add((letters[start].At, letters[end - 1].At + 1 - letters[start].At, isInsult));
     }
 
@@ -95,6 +113,20 @@ public sealed class BadWords
         int from = Math.Max(start - phrase.Length + 1, 0), to = Math.Min(start + length + phrase.Length - 1, text.Length);
         return text.AsSpan(from..to).Contains(phrase, StringComparison.Ordinal);
     });
+
+    /// <summary>
+    /// One clause ends in it, and another begins: "他在外，挂了". Both have more than that. Blanks and words may stand there for a comma, but who
+    /// insults hides it so.
+    /// </summary>
+    /// <param name="places">of its letters</param>
+    static bool IsParted(string text, int[] places, bool isInsult)
+    {
+        if (places[0] == 0 || !IsIdeograph(text[places[0] - 1]) || places[^1] + 1 == text.Length || !IsIdeograph(text[places[^1] + 1])) return false;
+        for (int i = 1; i < places.Length; i++)
+            if (text.AsSpan((places[i - 1] + 1)..places[i]) is var gap && (gap.IndexOfAny(Borders) >= 0 || !isInsult && (gap.Length > 1 || gap.Contains(' '))))
+                return true;
+        return false;
+    }
 
     static List<Range> Tokens(string text)
     {

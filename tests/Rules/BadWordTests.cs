@@ -26,6 +26,12 @@ public sealed class BadWordTests
     [InlineData("别给狗东西吃")]
     [InlineData("电脑残血了，快上")]
     [InlineData("他更加赖皮")]
+    [InlineData("他在外，挂了")]
+    [InlineData("我人在外 挂机一会")]
+    [InlineData("我们在外ADC挂了")]
+    [InlineData("他真傻，逼我认输")]
+    [InlineData("做完早操，你来吗？")]
+    [InlineData("先买1号装备，再买 2号")]
     [InlineData("gg * wp * 😺")]
     [InlineData("**** stars ****")]
     [InlineData("Shiitake, Scunthorpe, cocktail")]
@@ -44,6 +50,11 @@ public sealed class BadWordTests
     [InlineData("sh😀it", "sh😀it")]
     [InlineData("ｆｕｃｋ", "ｆｕｃｋ")]
     [InlineData("你这傻*逼啊", "傻*逼")]
+    [InlineData("你这傻 逼啊", "傻 逼")]
+    [InlineData("傻.逼", "傻.逼")]
+    [InlineData("你个傻1a逼玩意", "傻1a逼")]
+    [InlineData("傻，逼", "傻，逼")]
+    [InlineData("草-泥-马", "草-泥-马")]
     [InlineData("你腦殘嗎", "腦殘")]
     [InlineData("狗東西，滾蛋吧", "狗東西")]
     public void Insults_are_found_however_they_are_written(string text, string insult)
@@ -55,6 +66,9 @@ public sealed class BadWordTests
     [Theory]
     [InlineData("便宜代练")]
     [InlineData("賣外掛")]
+    [InlineData("卖外 挂")]
+    [InlineData("便宜代1练便宜")]
+    [InlineData("加 QQ")]
     public void Who_sells_something_is_stopped_and_insults_nobody(string text) => Assert.Equal((true, false), (words.AreIn(text), words.IsInsult(text)));
 
     /// <summary>Strangers write what is read here, and a match waits for it.</summary>

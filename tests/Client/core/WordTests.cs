@@ -18,6 +18,8 @@ public sealed class WordTests : IDisposable
     [InlineData("fo😀ul", false)]
     [InlineData("f❶o\u200Bul", false)]
     [InlineData("坏🐱人", false)]
+    [InlineData("坏1a人", false)]
+    [InlineData("x坏-人-猫猫", false)]
     [InlineData("a cat 🐱", true)]
     [InlineData("taxi", false)]
     [InlineData("taxidermy", true)]
