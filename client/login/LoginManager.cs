@@ -121,7 +121,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     {
         Enum.TryParse(Cloud.Edition.Channel, out Player.appChannel);
         Enum.TryParse(Cloud.Edition.Payment, out Player.iapMode);
-        Player.FixedRegion = Cloud.Edition.IsRegionCN ? "cn" : preferences.GetText(ServerView.Chosen);
+        Player.FixedRegion = Cloud.Edition.IsRegionCN ? "cn" : ServerView.IsNeeded ? preferences.GetText(ServerView.Chosen) : "";
     }
 
     /// <summary>A server that is just starting, or a bad moment of the line, doesn't leave the player without his record.</summary>

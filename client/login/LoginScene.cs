@@ -47,7 +47,7 @@ public sealed class LoginScene : Scene
         consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Press.Run(App, LoginProcess)));
         Root.Attach(new ServerQuestion());
         Login.TakeEdition();
-        if (!Edition.IsRegionCN) region = Root.Attach(new ServerView(screen));
+        if (ServerView.IsNeeded) region = Root.Attach(new ServerView(screen));
         startButton.Visible = logoutButton.Visible = false;
 
         void ShowAge(bool isShown) => screen.Find("PopUpAge").Visible = isShown;
@@ -98,7 +98,7 @@ public sealed class LoginScene : Scene
 
     void EnterMainMenu()
     {
-        if (!Edition.IsRegionCN && UserManager.Instance.FixedRegion.Length == 0)
+        if (region != null && UserManager.Instance.FixedRegion.Length == 0)
         {
             MessagesUI.AddTo(this).AddMessage("区域服务未选择", "", MessageLevel.None);
             return;

@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// Where the player meets others. Outside China he may choose; until he has, the nearest region is looked for, and taken for
-/// good.
+/// Where the player meets others. Outside China he may choose, if there is a choice; until he has, the nearest region is looked for, and taken
+/// for good.
 /// </summary>
 sealed class ServerView(Node screen) : Component, IRoomListener
 {
@@ -21,6 +21,8 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     float waited;
 
     static UserManager Player => UserManager.Instance;
+
+    public static bool IsNeeded => Cloud.Edition is { IsRegionCN: false, Rooms.HasRegions: true };
 
     /// <summary>The player can go: only then is he kept from it by a region that isn't known.</summary>
     public bool IsWaitedFor { get; set; }

@@ -7,6 +7,9 @@ namespace Velmora.Online;
 /// <param name="FixedRegion">Empty: the nearest.</param>
 public sealed record RoomSettings(string AppId, string Protocol, string AppVersion = "", string FixedRegion = "")
 {
+    /// <summary>Players outside China choose among its regions. The game's own server has one for all.</summary>
+    public bool HasRegions { get; init; }
+
     /// <summary>Milliseconds for which a dropped player keeps his place.</summary>
     public int PlayerTtl { get; init; } = 60_000;
 

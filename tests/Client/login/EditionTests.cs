@@ -10,7 +10,7 @@ public sealed class EditionTests
     static readonly Edition shipped = Cloud.Edition,
         domestic = shipped with { UsePlatformSdk = true, HasStandIns = true, PrivacyPage = "https://cats.example/privacy",
             Oru = new("", 7, "0123456789abcdef0123456789abcdef") },
-        global = domestic with { Region = "global" };
+        global = domestic with { Region = "global" }, parted = global with { Rooms = global.Rooms with { HasRegions = true } };
 
     static UserManager Own => UserManager.Instance;
 
@@ -138,7 +138,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Elsewhere_the_nearest_region_is_taken_until_the_player_chooses() => In(global, async device =>
+    public void Elsewhere_the_nearest_region_is_taken_until_the_player_chooses() => In(parted, async device =>
     {
         await device.Until(() => device.IsShown("googleLogin") && Own.FixedRegion == "asia");
         Assert.Equal((true, false, false), (device.IsShown("tapLogin"), device.IsShown("qqLogin"), device.IsShown("AgeIcon")));
@@ -156,7 +156,17 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Where_no_region_answers_the_player_picks_one() => In(global, async device =>
+    public void Where_all_play_at_the_same_servers_nobody_chooses_a_region() => In(global, async device =>
+    {
+        await device.Until(() => device.IsShown("tapLogin"));
+        device.Tap("tapLogin");
+        await device.Until(() => device.IsShown("startButton"));
+        Assert.False(device.IsShown("regionServer"));
+        await GoHome(device);
+    });
+
+    [Fact]
+    public void Where_no_region_answers_the_player_picks_one() => In(parted, async device =>
     {
         await device.Until(() => device.IsShown("tapLogin") && Own.FixedRegion != "");
         Own.FixedRegion = "";
