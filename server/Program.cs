@@ -1,5 +1,4 @@
 using System.Runtime.InteropServices;
-using Microsoft.AspNetCore.Connections;
 using Velmora.Running;
 using Velmora.Server;
 using Velmora.Engine;
@@ -32,11 +31,6 @@ catch (HelpException help)
 {
     Console.WriteLine(help.Message);
     return 0;
-}
-catch (AddressInUseException)
-{
-    Console.Error.WriteLine("the port behind the players' one is taken, where the servers call each other");
-    return 2;
 }
 catch (Exception mistake) when (mistake is UsageException or FormatException or IOException or DataException or System.Data.Common.DbException)
 {

@@ -1,5 +1,6 @@
 using System.Net;
 using System.Net.Sockets;
+using Microsoft.AspNetCore.Connections;
 using Microsoft.Extensions.DependencyInjection;
 using Microsoft.Extensions.Hosting;
 using Orleans.Configuration;
@@ -36,6 +37,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Of so many rooms it remembers on which machine they live. The memory for all is taken at its start.</summary>
     const int cached = 10_000;
 
+    readonly ILogger log = logs.CreateLogger<Silo>();
     readonly SemaphoreSlim turn = new(1);
     readonly Lock beginning = new();
     Task<IHost>? running;
@@ -43,6 +45,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     /// <summary>Of the attempt to join the others that is under way, or was last.</summary>
     CancellationTokenSource attempt = new();
+    bool hasSaidTaken;
     bool IsOver => end.IsCancellationRequested;
 
     /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
@@ -186,14 +189,21 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     async Task Watch(IHost host)
     {
-        var known = new HashSet<SiloAddress>();
+        var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
+        var known = new Dictionary<SiloAddress, bool>();                   // whether it is about to end
         await foreach (var now in Members(host).MembershipUpdates)
         {
             if (IsOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
             foreach (var (address, member) in now.Members)
-                if (member.Status == SiloStatus.Active) known.Add(address);
-            foreach (var address in known.Where(a => now.GetSiloStatus(a) is SiloStatus.Dead or SiloStatus.None).ToArray())
-                if (known.Remove(address)) Lost?.Invoke(address.ToParsableString());
+                if (member.Status == SiloStatus.Active) known[address] = false;
+                else if (member.Status is SiloStatus.ShuttingDown or SiloStatus.Stopping && known.ContainsKey(address)) known[address] = true;
+            foreach (var (address, ends) in known.Where(one => now.GetSiloStatus(one.Key) is SiloStatus.Dead or SiloStatus.None).ToArray())
+            {
+                known.Remove(address);
+                if (!ends && !address.Equals(here))
+                    log.LogWarning("The server at {Address} doesn't answer, and is given up. Its rooms and matches go on at the others.", address.Endpoint);
+                Lost?.Invoke(address.ToParsableString());
+            }
         }
     }
 
@@ -204,16 +214,23 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             attempt = new();
             var host = await Enter(attempt.Token).WaitAsync(end.Token);          // a database that says nothing holds up no goodbye
-            IsCutOff = false;
+            IsCutOff = hasSaidTaken = false;
             return host;
         }
         catch (Exception fault) when (!IsOver)
         {
             IsCutOff = true;
-            logs.CreateLogger<Silo>().LogError(fault, "This server has no rooms: it can't join the others. It tries again.");
+            if (!IsTaken(fault)) log.LogError(fault, "This server has no rooms: it can't join the others. It tries again.");
+            else if (!hasSaidTaken)
+                log.LogError("This server has no rooms: another program has port {Port}, on which the servers call each other. It tries again until that is free.",
+                    port);
+            hasSaidTaken = IsTaken(fault);
             throw CutOff;
         }
     }
+
+    static bool IsTaken(Exception? fault) =>
+        fault is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse } || fault != null && IsTaken(fault.InnerException);
 
     /// <param name="lost">the others have given this machine up before it was ready</param>
     async Task<IHost> Enter(CancellationToken lost)
@@ -301,7 +318,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             if (IsOver || running != lost) return;
             if (lost.IsCompletedSuccessfully)
-                logs.CreateLogger<Silo>().LogWarning("The other machines have taken this one for lost. It joins them again.");
+                log.LogWarning("The other machines have taken this one for lost. It joins them again.");
             while (true)
             {
                 var before = running;

@@ -83,7 +83,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     static string CheckName(string room) => Limits.Check(room, Limits.RoomKey, "a room's name");
 
-    /// <summary>All who play by the same rules meet here, whichever region they have chosen: that says which server they go to.</summary>
+    /// <summary>All who play by the same rules meet here, whichever region they name.</summary>
     async Task<string> RulesOf(RoomGuest guest)
     {
         if (!regions.Contains(guest.Region)) throw new CloudException(Refused.NotFound, "there is no region " + guest.Region);

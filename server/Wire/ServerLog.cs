@@ -14,13 +14,15 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
 
     /// <summary>
     /// Who stays silent: hosts that don't start throw that, too, and whoever starts them tells it. Silos recommend another garbage
-    /// collector at each start, and their watchdogs take the time before it for a pause.
+    /// collector at each start, and their watchdogs take the time before it for a pause. That this server can't join the others, that another
+    /// one doesn't answer, or that this one has stood still, <see cref="Silo"/> says once, and they for each call and each clock.
     /// </summary>
     static readonly (string Part, LogLevel Least)[] quiet =
-        [("Microsoft.Extensions.Hosting", LogLevel.None), (Starting, LogLevel.Error), ("Orleans.Runtime.Watchdog", LogLevel.Error)];
-
-    /// <summary>Whose start the server's end may break off in any place: each fails in its own way.</summary>
-    const string Starting = "Orleans.Runtime.Silo";
+    [
+        ("Microsoft.Extensions.Hosting", LogLevel.None), ("Orleans.Runtime.Silo", LogLevel.None), ("Orleans.Runtime.Watchdog", LogLevel.Error),
+        ("Orleans.Runtime.CallbackData", LogLevel.None), ("Orleans.Runtime.MembershipService", LogLevel.None), ("Orleans.Runtime.AsyncTimer", LogLevel.None),
+        ("Orleans.Runtime.Messaging", LogLevel.Error)
+    ];
 
     readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
 
@@ -35,7 +37,8 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
 
     void Write(LogLevel level, string part, string what, Exception? fault)
     {
-        if (end.IsCancellationRequested && (part == Starting || fault?.GetBaseException() is OperationCanceledException)) return;
+        if (end.IsCancellationRequested && fault?.GetBaseException() is OperationCanceledException) return;
+        if (fault?.GetBaseException() is SiloUnavailableException && !part.StartsWith(nameof(Velmora), StringComparison.Ordinal)) return;
         gauges.Fault();
         if (!entries.IsOn("")) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));

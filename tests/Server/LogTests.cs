@@ -65,7 +65,10 @@ public sealed class LogTests
     public void Warnings_of_the_frameworks_stand_beside_it_and_no_chatter()
     {
         var entries = new List<string>();
-        var kestrel = Open(entries).CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
+        var log = Open(entries);
+        log.CreateLogger("Orleans.Runtime.CallbackData").LogWarning("another server doesn't answer this call");
+        log.CreateLogger("Polly").LogError(new Orleans.Runtime.SiloUnavailableException("it is gone"), "nor the next");
+        var kestrel = log.CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
         kestrel.LogInformation("somebody came");
         kestrel.LogWarning("the clock jumped");
         Assert.EndsWith("warning Microsoft.AspNetCore.Server.Kestrel: the clock jumped", Assert.Single(entries));
