@@ -8,7 +8,10 @@ using Xunit.Abstractions;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>Players know whom they see by his face: in a fight neither bodies nor bars of others may lie over it.</summary>
+/// <summary>
+/// Players know whom they see by his face, and how he fares by the bar right over it: in a fight neither bodies nor bars of others may lie over
+/// the one, nor hang nearer than the other. Only the own bar may: it never gives way.
+/// </summary>
 public sealed class FaceTests(ITestOutputHelper output) : IDisposable
 {
     /// <summary>Seconds of play at which the first fights of all six have begun, and how long they are watched.</summary>
@@ -16,6 +19,9 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
 
     /// <summary>Pictures from one look to the next, heroes who make a fight, and points across a face.</summary>
     const int Pause = 15, Crowd = 4, Grain = 8;
+
+    /// <summary>Canvas units.</summary>
+    const float HalfBar = 75;
 
     static readonly ConcurrentDictionary<Part, SKBitmap> shapes = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
@@ -26,7 +32,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
     {
         int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-').Select(int.Parse)];
         List<string> covered = [], barred = [];
-        int strangers = 0;
+        int strangers = 0, far = 0;
         int looks = 0;
         for (int seed = range[0]; seed <= range[1]; seed++)
         {
@@ -43,6 +49,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 CharacterEntityView[] heroes = [.. crowd.Cast<CharacterEntityView>().Where(IsInSight)];
                 if (heroes.Length < Crowd) continue;
                 looks += heroes.Length;
+                far += heroes.Count(static hero => hero.BarRoom.Length() > HalfBar);
                 strangers += heroes.Count(hero => heroes.MinBy(other => FromHead(hero, other)) != hero);
                 foreach (var hero in heroes)
                 {
@@ -52,12 +59,14 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 }
             }
         }
-        output.WriteLine($"of {looks} {covered.Count} lie under bodies, {barred.Count} under bars, {strangers} have another one's bar nearer than their own");
+        output.WriteLine($"of {looks} {covered.Count} lie under bodies, {barred.Count} under bars, {strangers} have another one's bar nearer than their own, "
+            + $"{far} their own too far away");
         output.WriteLine(string.Join('\n', [.. covered, "", .. barred]));
         Assert.InRange(looks, 1000, int.MaxValue);
         Assert.InRange(covered.Count / (double)looks, 0, .015);
-        Assert.InRange(barred.Count / (double)looks, 0, .007);
-        Assert.InRange(strangers / (double)looks, 0, .09);                  // seven in a hundred over many matches, and one more or less in two of them
+        Assert.InRange(barred.Count / (double)looks, 0, .003);
+        Assert.InRange(strangers / (double)looks, 0, .02);
+        Assert.InRange(far / (double)looks, 0, .01);                        // below the map and the clock there is no room
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
@@ -67,12 +76,12 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
         unit is CharacterEntityView { LookAlpha: > .6f, Player.Alpha: > .6f, IsInside: false, IsBodyOff: false, HasFallen: false };
 
     static bool IsBarOver(Box face, CharacterEntityView other) =>
-        other.Component<CharacterUIMain>()?.Bar is { Visible: true } bar && bar.Place.Meet(face) is var cut
+        !GameManager.IsLocalPlayer(other.Entity, true) && other.Component<CharacterUIMain>() is { Bar.Visible: true } over && over.Seen.Meet(face) is var cut
             && cut.Width * cut.Height > face.Width * face.Height / 3;
 
     /// <summary>How far the bar of another hangs from the head of this one.</summary>
-    static float FromHead(CharacterEntityView hero, CharacterEntityView other) => other.Component<CharacterUIMain>()?.Bar is { Visible: true } bar
-        ? Vector2.Distance(bar.Place.Middle, new(hero.Face.Middle.X, hero.Face.Y)) : float.PositiveInfinity;
+    static float FromHead(CharacterEntityView hero, CharacterEntityView other) => other.Component<CharacterUIMain>() is { Bar.Visible: true } over
+        ? Vector2.Distance(over.Seen.Middle, new(hero.Face.Middle.X, hero.Face.Y)) : float.PositiveInfinity;
 
     /// <summary>How much of his face lies under others.</summary>
     static float Covered(CharacterEntityView hero, List<EntityView> crowd)

@@ -73,7 +73,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void In_a_crowd_every_face_is_free_and_every_bar_near_its_head_says_who_strikes_the_own_hero()
+    public void In_a_crowd_every_bar_is_right_over_its_head_hides_no_face_and_says_who_strikes_the_own_hero()
     {
         var own = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (var hero in match.Heroes.Where(h => h != match.Me))
@@ -84,12 +84,13 @@ public sealed class OverlayTests : IDisposable
         match.Run(1);
         match.Tell(new EventChangesHealth { Target = match.Me, Owner = match.Foe, Amount = -100, DamageType = DamageType.Physical });
         match.Run(.5f);
-        var bars = match.Heroes.ConvertAll(h => (Hero: h, match.Part<CharacterUIMain>(h).Bar!.Place));
+        var bars = match.Heroes.ConvertAll(h => (Hero: h, Place: match.Part<CharacterUIMain>(h).Seen));
         foreach (var (hero, place) in bars)
         {
             Assert.DoesNotContain(bars, other => other.Hero != hero && !other.Place.Inside(2, 2, 2, 2).Meet(place).IsEmpty);
-            Assert.DoesNotContain(match.Heroes, other => !((CharacterEntityView)match.View(other)).Face.Meet(place).IsEmpty);
-            Assert.InRange(match.View(hero).BarRoom.Length(), 0, 180);
+            Assert.InRange(match.View(hero).BarRoom.Length(), 0, hero == match.Me ? 0 : 75);             // half a bar
+            foreach (var face in match.Heroes.ConvertAll(other => ((CharacterEntityView)match.View(other)).Face))
+                Assert.InRange(hero != match.Me && face.Meet(place) is { IsEmpty: false } cut ? cut.Height : 0, 0, face.Height / 3);
             Assert.Equal(hero == match.Foe, match.Part<CharacterUIMain>(hero).Bar!.Seek("strikes") is { Visible: true });
         }
         match.Run(1);
@@ -110,7 +111,7 @@ public sealed class OverlayTests : IDisposable
             }
             match.Run(1 / 60f);
             var bars = match.Heroes.ConvertAll(hero => match.Part<CharacterUIMain>(hero)).FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
-                .ConvertAll(static over => over.Bar!.Place.Inside(over.BarEdges.Left, 0, over.Bar.Size.X - over.BarEdges.Right, 0));
+                .ConvertAll(static over => over.Seen);
             for (int i = 0; i < bars.Count; i++)
                 for (int k = 0; k < i; k++) Assert.True(bars[i].Inside(1, 1, 1, 1).Meet(bars[k]).IsEmpty, $"picture {picture}: {bars[i]} on {bars[k]}");
         }

@@ -3,14 +3,19 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Heroes who fight each other stand so close that their bars would cover each other, and their faces. The own bar has the first choice,
-/// the others give way to the side or upwards, whatever is nearer to their heads: each can be read, and each face be seen. So it is in
-/// every picture: a bar that would have to pass over another one vanishes on this side of it and comes again on the other.
+/// A bar belongs to the head right below it. The own one never leaves its place. Where heroes stand so close that their bars would cover each
+/// other, the others give way, by half a bar at most, and who finds no room so near has but the line of his life over him. They keep off faces
+/// where they can. So it is in every picture: a bar that would have to pass over another one vanishes on this side of it and comes again on
+/// the other.
 /// </summary>
 public sealed class BarSpacing : Component
 {
     /// <summary>Canvas units between two bars, how quickly they make room, and how far one may be pushed at once without vanishing.</summary>
     const float Gap = 4, Haste = 18, Push = 24;
+
+    /// <summary>Half a bar: farther from its head it would be taken for somebody else's. What lies on the screen's edge may push it so far.</summary>
+    internal const float Reach = 75;
+    const float FromRoof = 180;
 
     /// <summary>Nobody gets out over a roof.</summary>
     const float High = 1e4f;
@@ -18,11 +23,17 @@ public sealed class BarSpacing : Component
     /// <summary>So much room they leave at each side of a face.</summary>
     const float Cheek = 8;
 
+    /// <summary>So much farther a line goes rather than hang nearer to a head than that one's own bar. A whole bar never does.</summary>
+    const float Strange = 200;
+
+    /// <summary>Seconds for which a bar stays a line when there is room again, and what is seen of one that lies on others all the same.</summary>
+    const float Calm = .5f, Pale = .5f;
+
     /// <summary>How quickly the bar of a mouse comes and goes.</summary>
     const float Fading = 8;
 
     /// <summary>The bars of heroes and buildings as they would hang if nobody stood near, with the names that are wider.</summary>
-    readonly List<(CharacterEntityView View, Node Node, Box Home)> bars = [];
+    readonly List<(CharacterEntityView View, CharacterUIMain Over, Box Home)> bars = [];
 
     /// <summary>What lies on the upper edge of the screen: bars would vanish below it.</summary>
     Node[] roofs = [];
@@ -31,26 +42,42 @@ public sealed class BarSpacing : Component
     readonly List<Box> taken = [];
     int roofCount, faceCount;
 
+    /// <summary>The heads of heroes, and the middle of the bar over each, in the order of the bars; whose bar is being placed.</summary>
+    readonly List<(Vector2 Head, Vector2 Bar)> heads = [];
+    int placed;
+
+    /// <summary>What of that is near enough to be in somebody's way.</summary>
+    readonly List<Box> near = [];
+
     protected override void OnStart() =>
-        roofs = [.. ((string[])["minimap", "top", "own", "shopBtn"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
+        roofs = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj", "skipTutorialObj"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
 
     protected override void OnLateUpdate(float time)
     {
         Gather();
-        foreach (var (view, bar, rest) in bars)
+        for (placed = 0; placed < bars.Count; placed++)
         {
-            var now = new Vector2(rest.X + view.BarRoom.X, rest.Y - view.BarRoom.Y);
-            var aim = FindRoom(rest, now);
-            var next = new Box(Vector2.Lerp(now, aim.At, Math.Min(1, time * Haste)), rest.Size);
-            if (CrossesBar(next))
+            var (view, over, rest) = bars[placed];
+            var (bar, now, isOwn) = (over.Bar!, new Vector2(view.BarRoom.X, -view.BarRoom.Y), Rank(view) == 0);
+            var home = LeaveRoofs(rest, view);
+            var aim = isOwn ? home : FindRoom(rest, home, now, 0, float.MaxValue);
+            over.Squeezed = aim == null ? Calm : over.Squeezed - time;
+            if (over.IsLine)
             {
-                next = aim;
-                if (Way(aim.At, now) > Push) bar.Alpha = 0;
+                rest = Moved(over.Line, new Vector2(bar.At.X, bar.At.Y - bar.Size.Y) - now);
+                aim = FindRoom(rest, home, now, 0, Strange) ?? FindRoom(rest, home, now, faceCount, Strange);
             }
-            taken.Add(next);
-            var room = new Vector2(next.X - rest.X, rest.Y - next.Y);
-            bar.At += (room - view.BarRoom) * new Vector2(1, -1);
-            view.BarRoom = room;
+            if (aim == null) bar.Alpha = Math.Min(bar.Alpha, Pale);
+            var room = Vector2.Lerp(now, aim ?? home, isOwn ? 1 : Math.Min(1, time * Haste));
+            if (aim is { } free && IsTaken(Moved(rest, room)))
+            {
+                if (Way(free, now) > Push) bar.Alpha = 0;
+                room = free;
+            }
+            taken.Add(Moved(rest, room));
+            if (placed < heads.Count) heads[placed] = heads[placed] with { Bar = taken[^1].Middle };
+            bar.At += room - now;
+            view.BarRoom = room * new Vector2(1, -1);
         }
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++)
@@ -66,50 +93,83 @@ public sealed class BarSpacing : Component
         return false;
     }
 
-    bool CrossesBar(Box bar)
+    /// <summary>By another bar.</summary>
+    bool IsTaken(Box bar)
     {
         for (int i = faceCount; i < taken.Count; i++)
             if (Covers(bar, taken[i])) return true;
         return false;
     }
 
-    /// <summary>The nearest free place beside or above the one where it belongs.</summary>
-    /// <param name="now">where it hangs: it moves elsewhere only for a much better place</param>
-    Box FindRoom(Box rest, Vector2 now)
+    /// <summary>
+    /// How far it must hang from where it belongs to be seen beside or below what lies on the screen's edge. The own one stays over its cat.
+    /// </summary>
+    Vector2 LeaveRoofs(Box bar, CharacterEntityView view)
     {
-        var (best, least) = (rest, float.PositiveInfinity);
-        for (var row = BelowRoofs(rest); ; )
-        {
-            for (int k = -1; k < 2 * taken.Count; k++)
-            {
-                float x = k < 0 ? rest.X : k % 2 == 0 ? taken[k / 2].X - rest.Width - Gap : taken[k / 2].Right + Gap;
-                float way = Way(new(x, row.Y), rest.At) + Way(new(x, row.Y), now) / 2;
-                if (way < least && Blocker(row with { X = x }) < 0) (best, least) = (row with { X = x }, way);
-            }
-            int first = Blocker(row);
-            if (first < 0 || first < roofCount) return best;
-            row = row with { Y = taken[first].Y - row.Height - Gap };
-        }
+        float below = bar.Y;
+        for (int i = 0; i < roofCount; i++)
+            if (Covers(bar with { Y = below }, taken[i])) below = taken[i].Bottom + Gap;
+        if (below == bar.Y) return default;
+        near.Clear();
+        near.AddRange(taken.GetRange(0, roofCount));
+        if (view.Type == UnitType.Hero) near.Add(FaceOf(view));
+        return (Rank(view) == 0 ? null : FindNearest(bar, default, default, FromRoof, 0)) ?? new(0, below - bar.Y);
     }
 
-    Box BelowRoofs(Box bar)
+    /// <summary>The nearest place to its home, and to where it hangs: it moves elsewhere only for a much better one. Null: there is none.</summary>
+    /// <param name="from">where those begin that are in the way; roofs always are</param>
+    /// <param name="strange">how much farther it goes for each head that would have somebody else's bar nearer than its own</param>
+    Vector2? FindRoom(Box bar, Vector2 home, Vector2 now, int from, float strange)
     {
-        for (int k = 0; k < roofCount; k++)
-            if (Covers(bar, taken[k])) bar = bar with { Y = taken[k].Bottom + Gap };
-        return bar;
+        var around = Moved(bar, home).Inside(-Reach - Gap, -Reach - Gap, -Reach - Gap, -Reach - Gap);
+        near.Clear();
+        for (int i = 0; i < taken.Count; i++)
+            if ((i < roofCount || i >= from) && Covers(around, taken[i])) near.Add(taken[i]);
+        return FindNearest(bar, home, now, Reach, strange);
     }
+
+    Vector2? FindNearest(Box bar, Vector2 home, Vector2 now, float reach, float strange)
+    {
+        var (best, least) = ((Vector2?)null, float.MaxValue);
+        for (int i = -1; i < 2 * near.Count; i++)
+        {
+            float x = i < 0 ? home.X : (i % 2 == 0 ? near[i / 2].X - bar.Width - Gap : near[i / 2].Right + Gap) - bar.X;
+            for (int k = -1; k < 2 * near.Count; k++)
+            {
+                float y = k < 0 ? home.Y : (k % 2 == 0 ? near[k / 2].Y - bar.Height - Gap : near[k / 2].Bottom + Gap) - bar.Y;
+                var to = new Vector2(x, y);
+                float way = Way(to, home) + Way(to, now) / 2;
+                if (way >= least || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
+                if (strange > 0) way += Strangers(Moved(bar, to).Middle) * strange;
+                if (way < least) (best, least) = (to, way);
+            }
+        }
+        return best;
+    }
+
+    bool IsFree(Box bar)
+    {
+        foreach (var other in near) if (Covers(bar, other)) return false;
+        return true;
+    }
+
+    /// <summary>How many heads would have somebody else's bar nearer than their own. Those of buildings are high above all heads.</summary>
+    int Strangers(Vector2 bar)
+    {
+        if (placed >= heads.Count) return 0;
+        int strangers = 0;
+        var own = heads[placed].Head;
+        for (int i = 0; i < heads.Count; i++)
+            if (i != placed && (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own))) strangers++;
+        return strangers;
+    }
+
+    static bool IsNearer(Vector2 bar, Vector2 other, Vector2 head) => Vector2.DistanceSquared(bar, head) < Vector2.DistanceSquared(other, head);
+
+    static Box Moved(Box bar, Vector2 by) => new(bar.At + by, bar.Size);
 
     /// <summary>Higher up it would soon hang over somebody else: rather a way to the side that is twice as long.</summary>
     static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
-
-    /// <summary>The lowest of those that are in the way; -1 for none.</summary>
-    int Blocker(Box bar)
-    {
-        int first = -1;
-        for (int k = 0; k < taken.Count; k++)
-            if (Covers(bar, taken[k]) && (first < 0 || taken[k].Y > taken[first].Y)) first = k;
-        return first;
-    }
 
     /// <summary>The own bar first, then those of heroes, the lowest first, and then those of buildings.</summary>
     void Gather()
@@ -126,12 +186,17 @@ public sealed class BarSpacing : Component
             if (views[i] is not CharacterEntityView { Type: UnitType.Hero or UnitType.Tower or UnitType.Base } view
                 || view.Component<CharacterUIMain>() is not { Bar: { Visible: true } bar } over) continue;
             var (left, right) = over.BarEdges;
-            bars.Add((view, bar, new(bar.At.X - view.BarRoom.X + left, bar.At.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
-            if (view.Type == UnitType.Hero) taken.Add(new Box(view.Face.At - view.World.Place.At, view.Face.Size).Inside(-Cheek, 0, -Cheek, 0));
+            bars.Add((view, over, new(bar.At.X - view.BarRoom.X + left, bar.At.Y + view.BarRoom.Y - bar.Size.Y, right - left, bar.Size.Y)));
+            if (view.Type == UnitType.Hero) taken.Add(FaceOf(view));
         }
         faceCount = taken.Count;
         bars.Sort(static (a, b) => Rank(a.View) != Rank(b.View) ? Rank(a.View) - Rank(b.View) : b.Home.Y.CompareTo(a.Home.Y));
+        heads.Clear();
+        foreach (var (view, _, rest) in bars)
+            if (view.Type == UnitType.Hero && FaceOf(view) is var face) heads.Add((new(face.Middle.X, face.Y), rest.Middle));
     }
+
+    static Box FaceOf(CharacterEntityView view) => new Box(view.Face.At - view.World.Place.At, view.Face.Size).Inside(-Cheek, 0, -Cheek, 0);
 
     static int Rank(CharacterEntityView view) => view.Type != UnitType.Hero ? 2 : GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
 

@@ -29,8 +29,9 @@ public sealed class CharacterUIMain : Component
     readonly List<CharacterUIObserver> observers = [];
     CharacterUIObserver? healthBar;
     TakenPlate? taken;
-    Node? strikes;
+    Node? strikes, line;
     Widget? name;
+    List<Node> whole = [];
     Puppet? look;
     float head, lookScale, strikeLeft;
     string part = "";
@@ -61,6 +62,24 @@ public sealed class CharacterUIMain : Component
         }
     }
 
+    /// <summary>Seconds for which there is room for no more than the line of his life: without it he has all that belongs to his bar.</summary>
+    internal float Squeezed { get; set => field = Math.Max(0, value); }
+
+    internal bool IsLine => Squeezed > 0 && line != null;
+
+    /// <summary>That line with its sign, from the upper left corner of the bar.</summary>
+    internal Box Line
+    {
+        get
+        {
+            var box = new Box(line!.At + Bar!.Size * line.Anchor - line.Size * line.Pivot, line.Size);
+            return strikes is { Visible: true } ? box with { Width = Bar.Size.X + strikes.Size.X - box.X } : box;
+        }
+    }
+
+    /// <summary>What is seen there, in canvas units of the window.</summary>
+    internal Box Seen => IsLine ? new(Bar!.Place.At + Line.At, Line.Size) : Bar!.Place.Inside(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
+
     /// <summary>How high above the ground its bar hangs at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
 
@@ -87,6 +106,7 @@ public sealed class CharacterUIMain : Component
         taken = part == "ownBar" ? new(healthBar.Widgets.Find<Widget>("taken")) : null;
         strikes = healthBar.Widgets.Seek("strikes");
         name = healthBar.Widgets.Seek("State") as Widget;
+        (line, whole) = (healthBar.Widgets.Seek("line"), healthBar.Widgets.FindAll<Node>("whole"));
         Register(healthBar);
     }
 
@@ -139,6 +159,7 @@ public sealed class CharacterUIMain : Component
         taken?.Update(time);
         strikeLeft = EntityViews.Instance is { HasJumped: true } ? 0 : strikeLeft - time;
         if (strikes != null) strikes.Visible = strikeLeft > 0;
+        foreach (var part in whole) part.Alpha = IsLine ? 0 : Math.Min(1, part.Alpha + time * Fading);
         foreach (var observer in observers)
             if (observer.Widgets.Visible || !observer.IsBar) observer.UpdateData(unit, UISettings.Default, passed);
         if (!wasSeen) Hang();
@@ -233,7 +254,7 @@ public sealed class CharacterUIMain : Component
     void End()
     {
         healthBar?.Widgets.Destroy();
-        (healthBar, taken, strikes, name) = (null, null, null, null);
+        (healthBar, taken, strikes, name, line, whole) = (null, null, null, null, null, []);
         observers.Clear();
     }
 
