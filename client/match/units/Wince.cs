@@ -3,7 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A blow is seen on whom it strikes: he reddens, reels and pulls a face, the more the harder it was. Who has little life left looks it.</summary>
+/// <summary>
+/// A blow is seen on whom it strikes: he flashes, reddens a little, reels and pulls a face, the more the harder it was. Who has little life left
+/// looks it.
+/// </summary>
 public sealed class Wince : Component
 {
     /// <summary>Seconds until he has got over the hardest blow; what part of a life that costs; how much of that the lightest shows.</summary>
@@ -12,7 +15,10 @@ public sealed class Wince : Component
     /// <summary>What is left of a life when it becomes serious.</summary>
     public const float Serious = .25f;
 
-    float force, side = 1;
+    /// <summary>Seconds for which he flashes, and from one flash to the next: who is struck by many isn't white all the time.</summary>
+    const float FlashTime = .08f, FlashPause = .35f;
+
+    float force, side = 1, lit = FlashPause;
 
     EntityView View => (EntityView)Node;
 
@@ -23,12 +29,14 @@ public sealed class Wince : Component
         if (e.Amount >= 0 || e.IsImmunity || !View.Has<CharacterData>()) return;
         float share = -Fp.SafeDiv(e.Amount, View.Get<CharacterData>().BaseStats.Health.MaxValue).ToFloat();
         force = Math.Max(force, Math.Clamp(share / Hardest, Least, 1));
+        if (lit >= FlashPause && (e.Flags & EffectFlags.Continuous) == 0) lit = 0;
         if (EntityViews.Instance?.Find(e.Owner) is { } striker && striker != View) side = striker.Ground.X > View.Ground.X ? -1 : 1;
     }
 
     protected override void OnUpdate(float time)
     {
-        View.Blow = force * side;
+        (View.Blow, View.Flash) = (force * side, lit < FlashTime ? force : 0);
+        lit += time;
         bool isAlive = View.Has<CharacterData>() && !View.Get<CharacterData>().IsDead;
         View.Player!.Face = !isAlive ? null : force > 0 ? "face_hurt" : IsWeak ? "face_sad" : null;
         force = Math.Max(0, force - time / Time);

@@ -20,8 +20,11 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Of the drawing of a hero as he comes: some grow.</summary>
     internal const float HeroScale = .3f;
 
-    /// <summary>What the hardest blow does to a body: radians by which it leans back, units by which it is pushed, its colour.</summary>
-    const float Lean = .3f, Push = .22f;
+    /// <summary>
+    /// What the hardest blow does to a body: radians by which it leans back, units by which it is pushed, its colour, and how much of that it
+    /// takes on. Everybody is known by his own colours in every picture.
+    /// </summary>
+    const float Lean = .3f, Push = .22f, Redness = .4f;
     static readonly Color struck = new(255, 100, 86);
 
     /// <summary>Who has fallen is a pale ghost, whatever he wears: how he shines, and how much of him is seen.</summary>
@@ -80,6 +83,9 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
 
     /// <summary>How hard a blow has just struck it, at most 1; below zero it came from the right of the ground.</summary>
     public float Blow;
+
+    /// <summary>How brightly that lights it up for a moment, 0 to 1.</summary>
+    internal float Flash;
 
     /// <summary>Seconds in which somebody comes, and how much of his size he has by then.</summary>
     internal const float ArrivalTime = .3f;
@@ -157,12 +163,16 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         float size = Density * Arrived;
         Player!.Flip = FaceRight == World.IsMirrored;
         Player.Shadow = shadow && HasShadow && Height <= 0;
-        Player.Tint = Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow));
+        Player.Tint = Blow == 0 ? Color.White : Color.Lerp(Color.White, struck, Math.Abs(Blow) * Redness);
         var to = Matrix3x2.CreateScale((Player.Flip ? -size : size) * Stretch.X, size * Stretch.Y);
         float lean = LookScale > HeroScale ? 0 : World.IsMirrored ? -Blow : Blow;           // buildings stand fast
         if (Turn != 0 || lean != 0) to *= Matrix3x2.CreateRotation(Turn + lean * Lean);
         feet.X += lean * Push * World.Unit;
-        Player.Draw(painter, to * Matrix3x2.CreateTranslation(feet), alpha: alpha);
+        to *= Matrix3x2.CreateTranslation(feet);
+        Player.Draw(painter, to, alpha: alpha);
+        if (Flash <= 0) return;
+        (Player.Tint, Player.Shadow) = (new Color(Flash, Flash, Flash, 0), false);          // light upon light: it covers nothing
+        Player.Draw(painter, to, alpha: alpha);
     }
 
     // ---- pale figures are drawn as one, or their parts would shine through each other

@@ -208,7 +208,10 @@ public sealed class OverlayTests : IDisposable
             Hurt(match.Foe, -most * share);
             match.Run(2 / 60f);
             Assert.Equal("face_hurt", view.Player.Face);
-            return Math.Abs(view.Blow);
+            var (blow, flash) = (Math.Abs(view.Blow), view.Flash);
+            match.Run(.1f);
+            Assert.Equal((true, 0f), (flash > 0, view.Flash));                 // from here on his own colours tell who he is
+            return blow;
         }
         Assert.InRange(Strike((Fp)0.01), .2f, Strike((Fp)0.08) - .2f);
     }
