@@ -8,6 +8,9 @@ public sealed class Indicator : Component
 {
     const float ArrowWidth = 2, HeadingFrom = 1.3f, HeadingSize = .8f, FarLength = 30, MissTime = .9f;
 
+    /// <summary>A thin white line: what is red on the ground always hurts.</summary>
+    const string OwnReach = "own_reach";
+
     World World => (World)Node;
 
     /// <summary>Practice may switch it off.</summary>
@@ -77,9 +80,8 @@ public sealed class Indicator : Component
 
     internal void Draw(Painter painter)
     {
-        for (int i = 0; i < 2 && IsMissShown; i++)                                     // twice: the ring is made to be overlooked
-            World.DrawRing(painter, "reach", position, missed, UISettings.Default.HeroEnemyTeamHealthColor * missAlpha);
-        if (lightColorRange > 0) World.DrawRing(painter, "reach", position, lightColorRange, Color.White, height);
+        if (IsMissShown) World.DrawRing(painter, OwnReach, position, missed, Color.White * missAlpha);
+        if (lightColorRange > 0) World.DrawRing(painter, OwnReach, position, lightColorRange, Color.White, height);
         if (isTriggerShown) World.DrawRing(painter, "spot", triggerPosition, triggerScale / 2, Color.White);
         if (isArrowShown)
         {
