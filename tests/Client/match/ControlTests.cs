@@ -113,16 +113,18 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Keys_heal_lead_home_and_call_the_friends()
+    public void Keys_heal_lead_home_and_call_the_friends_but_none_with_which_others_walk()
     {
         foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"),
-            (Key.B, "OptionSkillCommand BackToCity=True"), (Key.S, "InputMessageCommand") })
+            (Key.B, "OptionSkillCommand BackToCity=True"), (Key.A, ""), (Key.S, ""), (Key.D, ""), (Key.X, "InputMessageCommand") })
         {
             match.Told("");
             match.App.Keys.Down(key);
             match.Run(.1f);
             match.App.Keys.Up(key);
-            Assert.StartsWith(command, Assert.Single(match.Told("command")));
+            string[] told = match.Told("command");
+            if (command == "") Assert.Empty(told);
+            else Assert.StartsWith(command, Assert.Single(told));
         }
     }
 

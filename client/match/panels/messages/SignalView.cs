@@ -11,7 +11,8 @@ public sealed partial class SignalView()
     const float btnTime = 5, msgBtnTime = 3;
     const int Nothing = -1;
 
-    static readonly Key[] signalKeys = [Key.A, Key.S, Key.D];
+    /// <summary>With W A S D players walk elsewhere: none of these may speak to the team.</summary>
+    static readonly Key[] signalKeys = [Key.Z, Key.X, Key.C];
 
     Widget[] signals = [];
     ButtonPause signalPause = null!, emoticonPause = null!;
