@@ -93,6 +93,9 @@ public sealed partial class TutorialController : Component
         ForceNext();
     }
 
+    /// <summary>What is said at that step, for who has no time for the teacher.</summary>
+    public string LineOf(int step) => steps[step + 1].text;
+
     public void ForceNext()
     {
         ShowTutorial();

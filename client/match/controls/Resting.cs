@@ -37,6 +37,7 @@ public sealed partial class InputManager
     [
         "minimap", "miniHeroItems", "own", "messageButton", "statisticsBtn", "settingBtn", "shopBtn", "mask",
         "attackSignal", "defendSignal", "gatherSignal", "quickMessageBroadcast", "scrollMsg",
+        "tipsObj", "skipTutorialObj",
     ];
     const float Through = .4f;
     Node[]? screens;

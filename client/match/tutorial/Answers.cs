@@ -15,6 +15,9 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Seconds for which a fight holds back what is taught next: who has just learnt to strike may never stop.</summary>
     const float Patience = 5;
 
+    /// <summary>Seconds after a fight or a word of the herald until the garden may grow dark for a lesson.</summary>
+    const float Breath = 1.5f;
+
     /// <summary>Seconds for which he is shown how to cast while he goes on striking: he beats his foes that way, too.</summary>
     const float Unheard = 8;
 
@@ -29,7 +32,7 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>Seconds for which a line about a blow that was spared him stands.</summary>
     const float SavedTime = 4;
 
-    double savedUntil;
+    double savedUntil, busyUntil;
     Vector2 beginMovePos, movePos, beginMoveCameraPos, moveCameraPos;
     float moveDis, moveCameraDis;
     bool isWalking, isLooking, isScoreShown, isFoeNear, isTowerNear, isUnderTower, isInDanger, isInMiddle, hasTip, maySkip;
@@ -40,7 +43,7 @@ public sealed partial class NoviceGuidanceGameView
         controls.StandsStill = softMask.Visible && step is Buy or Learn;
         controls.LearnsFirst = !Progress.LearningSkill;
         ReadKeys();
-        if (isTutorial && step == Cast && IsTutorialNext() && App.Time > stepTime + Unheard) GoOn(Farm, 0);
+        if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + Unheard) GoOn(Farm, 0);
         // "The enemy" are the mice, not the frog who sleeps beside them.
         if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
@@ -55,7 +58,9 @@ public sealed partial class NoviceGuidanceGameView
             isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
             WatchMiddle(place);
             ref readonly var me = ref frame.Get<CharacterData>(localEntity);
-            isInDanger = isFoeNear || isTowerNear || me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm;
+            bool isStruck = me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm;
+            isInDanger = isFoeNear || isTowerNear || isStruck;
+            if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + Breath;
             ref readonly var health = ref me.BaseStats.Health;
             lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
             arrow.Visible = !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
@@ -67,6 +72,7 @@ public sealed partial class NoviceGuidanceGameView
             if (isScoreShown) OnNoviceGuidanceStepViewMatchInfo();
             else OnCloseStatisticsViewEvent();
         }
+        if (isTutorial && IsBusy) StepAside();
     }
 
     /// <summary>The keys on the buttons are as good as a tap on them.</summary>
@@ -76,8 +82,11 @@ public sealed partial class NoviceGuidanceGameView
         if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
     }
 
+    /// <summary>He fights, or the herald speaks: nothing great happens behind a lesson.</summary>
+    bool IsBusy => step >= Attack && App.Time < busyUntil;
+
     /// <summary>What can be learned at any time waits a little for him to be safe, and nobody is taught to strike while a tower strikes him.</summary>
-    bool MustWait => (step is >= BuyMore and <= Score && isInDanger || step is Attack or Cast && isUnderTower) && App.Time < stepTime + Patience;
+    bool MustWait => (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower) && App.Time < stepTime + Patience;
 
     /// <summary>There is somebody to strike, and what he is to strike with is ready.</summary>
     bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());
@@ -173,8 +182,9 @@ public sealed partial class NoviceGuidanceGameView
     {
         moveCameraDis += Vector2.Distance(moveCameraPos, place);
         moveCameraPos = place;
-        bool isAsked = step7Mask.IsOpen;
-        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong && !(isAsked && step7Mask.Swiped >= Swipe)) return;
+        bool isAsked = step7Mask.IsOpen || isBeside && step == LookAround;
+        float swiped = Math.Max(step7Mask.Swiped, eye.direction.Length());
+        if (Vector2.Distance(beginMoveCameraPos, place) <= LookStraight && moveCameraDis <= LookLong && !(isAsked && swiped >= Swipe)) return;
         isNoviceGuidanceMoveCamera = true;
         if (isAsked) GoOn(Score, 3);
     }
@@ -202,7 +212,8 @@ public sealed partial class NoviceGuidanceGameView
             return;
         }
         Point(CloseScore);
-        Teach(CloseScore, 1);
+        if (IsBusy) After(Soon, HideStatisticsView);
+        else Teach(CloseScore, 1);
     }
 
     void OnCloseStatisticsViewEvent()

@@ -14,17 +14,20 @@ public sealed partial class NoviceGuidanceGameView
         Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
     const string Saved = "这场教学里不会被击倒，但也快退开";
 
+    /// <summary>Seconds until somebody who has no time for a lesson is looked at again.</summary>
+    const float Soon = .3f;
+
     double stepTime;
     string tip = "";
 
     int step
     {
         get;
-        set => (field, stepTime) = (value, App.Time);
+        set => (field, stepTime, isBeside) = (value, App.Time, false);
     }
 
-    /// <summary>A lesson is shown and hasn't been answered.</summary>
-    bool isTutorial;
+    /// <summary>A lesson is shown and hasn't been answered; it is but a line at the top and the paw, beside what he does.</summary>
+    bool isTutorial, isBeside;
     bool isNoviceGuidanceMoveCamera, isNoviceGuidanceViewMatchInfo;
 
     static NoviceGuidanceDate Progress => MatchSimulation.Predicted?.Global.NoviceGuidance ?? default;
@@ -42,7 +45,7 @@ public sealed partial class NoviceGuidanceGameView
     {
         if (Panel.IsAnyOpen(Scene))                            // the teacher waits until he has time
         {
-            ShowStepAfter(.3f);
+            ShowStepAfter(Soon);
             return;
         }
         while (HasDone) step++;
@@ -54,7 +57,7 @@ public sealed partial class NoviceGuidanceGameView
             ShowStepAfter(1);
             return;
         }
-        (step3Mask.IsOpen, step7Mask.IsOpen) = (step == Move, step == LookAround);
+        (step3Mask.IsOpen, step7Mask.IsOpen) = (step == Move, step == LookAround && !IsBusy);
         bool waits = step is Attack or Cast && !CanTry;
         Point(!waits ? step : isFoeNear ? Attack : Nothing);
         if (step is Farm or FellTower or FellPalace)
@@ -66,16 +69,32 @@ public sealed partial class NoviceGuidanceGameView
         if (waits)
         {
             ShowTip(isFoeNear ? Attacking : isInMiddle ? Waiting : ToBattle);
-            ShowStepAfter(.3f);
+            ShowStepAfter(Soon);
+            return;
+        }
+        if (IsBusy)
+        {
+            isBeside = true;
+            ShowTip(Teacher.LineOf(step));
+            ShowStepAfter(Soon);
             return;
         }
         Teach(step, step is Buy or BuyMore ? 5 : 1);
         if (step is Attack or Cast) controls.inputMove.Release();
     }
 
+    /// <summary>The garden grows light again, and what he was told stands beside the fight.</summary>
+    void StepAside()
+    {
+        HideTutorial();
+        isBeside = true;
+        if (statisticsView.IsShown) HideStatisticsView();
+        else ShowStep();
+    }
+
     void Teach(int lesson, float holeSize)
     {
-        hasTip = false;
+        (hasTip, isBeside) = (false, false);
         Teacher.maskScale = holeSize;
         Teacher.ShowStep(lesson);
         (isTutorial, stepTime) = (true, App.Time);
@@ -167,13 +186,13 @@ public sealed partial class NoviceGuidanceGameView
     {
         if (statisticsView.IsShown) statisticsView.OnChangeActive();
         isScoreShown = false;
-        (step3Mask.IsOpen, step7Mask.IsOpen) = (true, false);
+        HideTutorial();
         Point(lesson);
-        Teach(lesson, 1);
+        ShowTip(Teacher.LineOf(lesson));
         After(3.5f, () =>
         {
-            HideTutorial();
-            stepTime = App.Time;                                   // he needs a moment to get away
+            (stepTime, isBeside) = (App.Time, false);                  // he needs a moment to get away
+            Point(Nothing);
             ShowStep();
         });
     }

@@ -13,9 +13,10 @@ public sealed partial class NoviceGuidanceGameView : Component
     const float Sway = 20;
 
     Widget tipsTxt = null!;
-    Node arrow = null!, tipsObj = null!, skipTutorialObj = null!, softMask = null!,
+    Node arrow = null!, tipsObj = null!, skipTutorialObj = null!, softMask = null!, herald = null!,
         handClick = null!, handMoveRight = null!, handMoveLeft = null!;
     SwipeMask step3Mask = null!, step7Mask = null!;
+    AnalogStick eye = null!;
     Lifeline lifeline = null!;
     StatisticsView statisticsView = null!;
     InputManager controls = null!;
@@ -47,7 +48,9 @@ public sealed partial class NoviceGuidanceGameView : Component
         softMask = screen.Find("softMask");
         softMask.Visible = false;
         step3Mask = screen.Find("step3Mask").Attach(new SwipeMask(controls.inputMove));
-        step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(Scene.Root.Find("cameraCornerMove").Component<AnalogStick>()!));
+        eye = Scene.Root.Find("cameraCornerMove").Component<AnalogStick>()!;
+        step7Mask = screen.Find("step7Mask").Attach(new SwipeMask(eye));
+        herald = Scene.Root.Find("KillMessage");
         lifeline = screen.Find("hiddenBtn").AddBehind(
             new Lifeline(controls.recoveryButton.Node, controls.backToCityButton.Node, Scene.Root.Find("settingBtn")));
         statisticsView = Scene.Root.ComponentBelow<StatisticsView>()!;

@@ -9,6 +9,9 @@ sealed class Newcomer
     const int Stick = 1, Tap = 2;
     static readonly Key[] all = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
 
+    /// <summary>What he presses where a paw points at it without a hole.</summary>
+    static readonly (string Paw, string Button)[] pointed = [("lesson4", "Skill0"), ("lesson6", "lessonSpot"), ("lesson8", "statisticsBtn")];
+
     readonly App app;
     double until, next;
     Vector2 from, to;
@@ -44,8 +47,9 @@ sealed class Newcomer
         else if (UsesKeys && Press()) next = app.Time + Pause;
         else if (Seen("hiddenBtn") is { } hole) Press(hole);
         else if (Seen("nextBtn") is { } button) Press(button);
+        else if (Seen("lesson7") != null && Seen("step7Mask") == null) Begin(Seen("cameraCornerMove")!.Place.Middle, -200);
         else if (Seen("paw") is { } paw) Begin(paw.Parent!.Find("way").Place.At, paw.Parent.Find<Widget>("way").Flip ? -200 : 200);
-        else if (Seen("lesson4") != null) Press(Seen("Skill0")!);
+        else if (Array.Find(pointed, pair => Seen(pair.Paw) != null).Button is { } shown) Press(Seen(shown)!);
         else if (Seen("arrow") != null) Begin(Seen("DPadInner")?.Place.Middle ?? from, 150);
         else if (Seen("lesson3") != null || Seen("tipsObj") != null) Press(Seen("Atk0")!);
     }

@@ -212,6 +212,21 @@ public sealed class TutorialMatchTests : IDisposable
             foreach (var other in hints) Assert.True(one == other || one.Place.Meet(other.Place).IsEmpty, $"{one.Name} and {other.Name} cover each other");
     }
 
+    [Fact]
+    public void Nothing_great_happens_behind_a_lesson()
+    {
+        Learn(8);
+        var (teacher, paw, line) = (match.Scene.Root.Find("TutorialPopup"), match.Scene.Root.Find("lesson8"), match.Scene.Root.Find<Widget>("tipsTxt"));
+        foreach (bool isFight in (bool[])[false, true])
+        {
+            match.RunUntil(() => teacher.IsShown);
+            if (isFight) match.Frame.Get<CharacterData>(match.Me).InjuredFrame = match.Frame.Tick;
+            else match.Tell(new EventKillMessage { Owner = match.Me, Target = match.Foe });
+            match.RunUntil(() => !teacher.IsShown);
+            Assert.Equal((true, true, MenuManager.Localization(lessons[8])), (paw.IsShown, line.IsShown, line.Text));
+        }
+    }
+
     void Learn(int lessons)
     {
         match.Run(.5f);
