@@ -25,6 +25,9 @@ public sealed class ResultUI(GameScene match) : Component
     QualifyingFinishView? ranks;
     bool isShowFinishView, isLeaving, hasWon;
 
+    /// <summary>The light of a victory lies on those who have won, and leaves free what they have felled.</summary>
+    const string Glory = "glory", GloryLeft = "glory_left";
+
     /// <summary>The light in which home comes.</summary>
     const string Morning = "#FFE3B4", Night = "#20143E";
 
@@ -62,7 +65,11 @@ public sealed class ResultUI(GameScene match) : Component
         title.Find("world").Destroy();                                      // it is there
         FogOfWarClient.Dismiss(static _ => true);
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
-        if (IsPalaceLeft) foreach (var beside in title.Find("heroes").Kids.Append(logo).Append(title.Seek("rays"))) if (beside != null) beside.At.X *= -1;
+        if (IsPalaceLeft)
+        {
+            foreach (var beside in title.Find("heroes").Kids.Append(logo).Append(title.Seek("rays"))) if (beside != null) beside.At.X *= -1;
+            if (light is Widget { Look: Glory } glory) glory.Look = GloryLeft;
+        }
         PutHeroes(title.Find("heroes"));
         title.Seek("rays")?.Attach(new Turning());
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
@@ -112,9 +119,28 @@ public sealed class ResultUI(GameScene match) : Component
         for (int i = 0; places.Seek("hero" + i) is Widget still; i++)
             if (i >= team.Length) still.Destroy();
             else Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
+        ShowFaces(places);
         // The stage first, then the own hero, then his friends.
         var comers = places.Kids.OrderBy(static kid => kid.Name).ToArray();
         for (int i = 0; i < comers.Length; i++) App.Tweens.Enter(comers[i], CatTime, wait: CatsFrom + NextCat * i);
+    }
+
+    /// <summary>The own hero stands before his friends, unless he is so broad that he would hide a face.</summary>
+    internal static void ShowFaces(Node places)
+    {
+        if (places.Seek("hero0") is not Figure own) return;
+        foreach (var friend in places.Kids.OfType<Figure>().ToArray())
+            if (friend != own && Hidden(friend, own) > Hidden(own, friend)) friend.ToFront();
+    }
+
+    /// <summary>How much of a face another cat would hide before it, in canvas units.</summary>
+    internal static float Hidden(Figure cat, Figure other) => Cover(cat, "face").Meet(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
+
+    static Box Cover(Figure cat, string parts = "")
+    {
+        var (box, scale) = (cat.Player.Look.Cover(cat.Player.Sequence, parts: parts), cat.Size.Y / Figure.Tall);
+        var feet = cat.At + cat.Size * (new Vector2(.5f, 1) - cat.Pivot);
+        return new(feet + box.At * scale, box.Size * scale);
     }
 
     // ---- the numbers

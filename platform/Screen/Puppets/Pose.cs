@@ -144,14 +144,14 @@ public sealed class Pose
     /// <summary>The same at its first frame, worked out once.</summary>
     public float FirstTopOfHead => firstTop ??= TopOfHead(0);
 
-    /// <summary>The box around all parts at a frame, from the ground point.</summary>
-    public Box Cover(float frame)
+    /// <summary>The box around all parts at a frame, or those whose names begin so, from the ground point.</summary>
+    public Box Cover(float frame, string parts = "")
     {
         Vector2 from = new(float.MaxValue), to = new(float.MinValue);
         foreach (ref readonly var p in At(frame))
         {
             var b = p.Part.Bounds;
-            if (b.IsEmpty) continue;
+            if (b.IsEmpty || !p.Part.Id.StartsWith(parts, StringComparison.Ordinal)) continue;
             foreach (var corner in (ReadOnlySpan<Vector2>)[b.At, new(b.Right, b.Y), new(b.X, b.Bottom), new(b.Right, b.Bottom)])
             {
                 var at = Vector2.Transform(corner, p.To);

@@ -44,8 +44,8 @@ public sealed class Puppet
 
     public Clip? Find(string sequence) => clips.GetValueOrDefault(sequence);
 
-    /// <summary>What it covers at a frame, from its ground point, in units of its drawing.</summary>
-    public Box Cover(string sequence = "idle", float frame = 0) => Pose(sequence).Cover(frame);
+    /// <summary>What it covers at a frame, or those of its parts whose names begin so, from its ground point, in units of its drawing.</summary>
+    public Box Cover(string sequence = "idle", float frame = 0, string parts = "") => Pose(sequence).Cover(frame, parts);
 
     public Pose Pose(string sequence)
     {

@@ -241,6 +241,32 @@ public sealed class PanelTests : IDisposable
         Assert.Equal(("4", "1", "2"), (own.Find<Widget>("HeroKills").Text, own.Find<Widget>("Deaths").Text, own.Find<Widget>("HeroAssists").Text));
     }
 
+    /// <summary>Some are broad, with a tail like a bush.</summary>
+    [Fact]
+    public void No_cat_of_a_team_hides_the_face_of_another_at_the_end()
+    {
+        const float Cheek = 45;                                            // canvas units, a third of a face
+        var hiding = new HashSet<string>();
+        foreach (string screen in (string[])["victory", "defeat"])
+            foreach (var own in GameData.Heroes)
+                foreach (var friend in GameData.Heroes)
+                {
+                    var places = match.App.Screens.Build(screen).Find("heroes");
+                    foreach (string place in (string[])["hero0", "hero1", "hero2"])
+                    {
+                        var still = places.Find<Widget>(place);
+                        Figure.InPlaceOf(still, match.App.Looks.Get("puppets/" + (place == "hero0" ? own : friend).Folder), still.Look.Split(':')[1]);
+                    }
+                    ResultUI.ShowFaces(places);
+                    Figure[] cats = [.. places.Kids.OfType<Figure>()];
+                    for (int i = 0; i < cats.Length; i++)
+                        for (int k = i + 1; k < cats.Length; k++)
+                            if (ResultUI.Hidden(cats[i], cats[k]) is >= Cheek and var hidden)
+                                hiding.Add($"{screen}: {cats[k].Player.Look.Name} hides {hidden} of {cats[i].Player.Look.Name}");
+                }
+        Assert.Empty(hiding);
+    }
+
     [Theory]
     [InlineData(0, "victory")]
     [InlineData(1, "defeat")]
