@@ -3,21 +3,30 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>What came out of a chest, card by card.</summary>
+/// <summary>A chest opens: it shakes, its lid flies off, and what was in it leaps out, card by card. A tap on it leads on at once.</summary>
 sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
+    /// <summary>Seconds for which it shakes, and in which the lid flies away.</summary>
+    const float Shaking = .4f, Flying = .5f;
+
+    /// <summary>Canvas units from the place of a card down to the open chest.</summary>
+    const float Mouth = 70;
+
+    [Id] readonly Widget opening = null!, chestLid = null!, chestBase = null!;
+    [Id] readonly Node opened = null!;
     [Id] readonly Widget card = null!, cardIcon = null!, qualityTxt = null!, nameTxt = null!, countTxt = null!, cashCount = null!,
         remaining = null!, remainingTxt = null!, collectBtn = null!, collectAllBtn = null!;
     [Id] readonly Node inheritObj = null!, cashObj = null!;
 
     IReadOnlyList<RewardInfo> rewards = [];
     Action onComplete = static () => { };
-    Vector2 place;
+    Vector2 place, chestPlace, lidPlace;
     int index;
 
     protected override void OnCreate()
     {
-        place = card.At;
+        (place, chestPlace, lidPlace) = (card.At, opened.At, chestLid.At);
+        opening.Clicked += LeapOut;
         collectBtn.Clicked += () =>
         {
             if (++index < rewards.Count) Turn();
@@ -27,15 +36,45 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         Exit = collectAllBtn;
     }
 
-    public void Show(IReadOnlyList<RewardInfo> rewards, Action onComplete)
+    public void Show(TreasureChestType chest, IReadOnlyList<RewardInfo> rewards, Action onComplete)
     {
         (this.rewards, this.onComplete, index) = (rewards, onComplete, 0);
+        (chestBase.Look, chestLid.Look) = (TreasureChestView.PictureOf(chest, "base_"), TreasureChestView.PictureOf(chest, "lid_"));
+        (opened.At, opened.Scale, opened.Alpha, chestLid.At, chestLid.Turn, chestLid.Alpha) = (chestPlace, 1, 1, lidPlace, 0, 1);
+        ShowCards(false);
         Open();
-        Turn();
+        App.Tweens.Run(opened, Shaking, t =>
+        {
+            opened.At = chestPlace + new Vector2(MathF.Sin(t * 8 * MathF.PI) * 16 * t, 0);
+            opened.Scale = 1 + .1f * t;
+        }, Ease.Linear, then: LeapOut);
+    }
+
+    void ShowCards(bool areThere)
+    {
+        opening.Visible = opening.Solid = !areThere;
+        foreach (var part in (Node[])[card, remaining, collectBtn, collectAllBtn]) part.Visible = areThere;
+    }
+
+    /// <summary>Once: when it has shaken enough, or he is quick.</summary>
+    void LeapOut()
+    {
+        if (card.Visible) return;
+        App.Tweens.Kill(opened);
+        ShowCards(true);
+        opening.Visible = true;
+        GUISoundManager.Instance?.PlayOpenChestSound();
+        App.Tweens.Run(opened, Flying, t =>
+        {
+            (chestLid.At, chestLid.Turn, chestLid.Alpha) = (lidPlace + new Vector2(420 * t, -760 * t + 260 * t * t), 200 * t, Math.Min(1, 3 - 3 * t));
+            opened.Alpha = Math.Min(1, 2 - 2 * t);
+        }, Ease.Linear, then: () => opening.Visible = false);
+        Turn(below: Mouth, wait: Flying / 5);
     }
 
     /// <summary>Who is quick sees the next card at once.</summary>
-    void Turn()
+    /// <param name="below">how far below its place it comes from</param>
+    void Turn(float below = 260, float wait = 0)
     {
         GUISoundManager.Instance?.PlayCardWooshSound();
         var reward = rewards[index];
@@ -53,8 +92,9 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
             RewardRow.ShowProgress(card, piece.Owned);
         }
         App.Tweens.Kill(card);
-        App.Tweens.Run(card, .3f, t => (card.At, card.Scale, card.Alpha) = (place + new Vector2(0, 260 * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
-            Ease.OutBack);
+        card.Alpha = 0;
+        App.Tweens.Run(card, .3f, t => (card.At, card.Scale, card.Alpha) = (place + new Vector2(0, below * (1 - t)), .4f + .6f * t, Math.Clamp(t * 2, 0, 1)),
+            Ease.OutBack, wait: wait);
     }
 
     void Complete()

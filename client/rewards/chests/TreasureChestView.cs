@@ -37,7 +37,10 @@ public sealed class TreasureChestView()
         (button.Find("greenDot").Visible, button.Find<Widget>("greenDotCountTxt").Text) = (chests > 0, Numbers.OnDot(chests));
     }
 
-    public static string PictureOf(TreasureChestType type, bool isLarge = false) => $"chest_{(isLarge ? "big_" : "")}{(int)type + 1}";
+    public static string PictureOf(TreasureChestType type, bool isLarge = false) => PictureOf(type, isLarge ? "big_" : "");
+
+    /// <param name="part">of the large one: its lid, its base</param>
+    public static string PictureOf(TreasureChestType type, string part) => $"chest_{part}{(int)type + 1}";
 
     protected override void OnCreate()
     {
@@ -118,12 +121,12 @@ public sealed class TreasureChestView()
             Say("钥匙不足");
             return;
         }
-        GUISoundManager.Instance?.PlayOpenChestSound();
         App.Tweens.Run(iconImg, .4f, t => iconImg.Turn = t < 1 ? 7 * MathF.Sin(t * 6 * MathF.PI) : 0, Screen.Motion.Ease.Linear);
+        var chest = TreasureChest.Now.Next;
         var (outcome, got) = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
         if (got == null) Say(outcome.Why(Wanted.Chest));
-        else treasureChestAnimView.Show(got, () => Of<ClaimRewardsView>(Scene).Show(got));
+        else treasureChestAnimView.Show(chest, got, () => Of<ClaimRewardsView>(Scene).Show(got));
     }
 }

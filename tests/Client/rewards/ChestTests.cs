@@ -38,7 +38,10 @@ public sealed class ChestTests
         await device.Have<Gear>(static gear => gear.keyCount = ChestStage.KeysOfChest);
         Panel.Of<TreasureChestView>(device.Screen.Scene).Open();
         device.Tap("openSmallTreasureChestBtn");
-        await device.Until(() => device.IsShown("collectAllBtn"));
+        await device.Until(() => device.IsShown("chestLid"));                      // it opens first, and a second tap leads on at once
+        Assert.False(device.IsShown("card"));
+        Press(device, "chestLid");
+        Assert.True(device.IsShown("collectAllBtn"));
         Press(device, "cardIcon");
         Assert.True(device.IsShown("collectAllBtn"));
 
