@@ -43,6 +43,7 @@ public sealed class LoginScene : Scene
         policy.Clicked += () => App.Browse(Edition.PrivacyPage);
         Root.Attach(new GUISoundManager());
         App.Sound.Volume = SettingView.SoundOf(App);
+        Root.Attach(new Ambience("ui/Garden"));
         buttons = Root.Attach(new SignInButtons(screen.Find("horizontalLayoutGroup")));
         consent = Root.Attach(new Consent(screen.Find("popUpPrivacy"), () => _ = Press.Run(App, LoginProcess)));
         Root.Attach(new ServerQuestion());

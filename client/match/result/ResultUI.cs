@@ -13,6 +13,9 @@ public sealed class ResultUI(GameScene match) : Component
     const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
     const float FadeTime = .35f;
 
+    /// <summary>Seconds until the herald has spoken, and one hears the cats who sing.</summary>
+    const float Fanfare = 3.4f;
+
     /// <summary>
     /// From the last blow on the light tells who has won. Until the palace is down there is so little of it that nothing is hidden, and no
     /// cat draws the eye away. Then they come one after the other.
@@ -77,6 +80,7 @@ public sealed class ResultUI(GameScene match) : Component
         button.Clicked += ShowFinishView;
         button.Visible = false;
         App.Calls.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
+        if (hasWon) App.Calls.After(title, Fanfare, () => title.Attach(new Ambience("match/Cheer")));
         App.Tweens.Run(title, FadeTime, t => title.Alpha = t);
         App.Tweens.Run(light, DuskTime, t => light.Alpha = FirstLight + (1 - FirstLight) * t, wait: DuskFrom);
         if (title.Seek("rays") is { } rays)

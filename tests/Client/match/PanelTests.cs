@@ -282,6 +282,7 @@ public sealed class PanelTests : IDisposable
         foreach (string beside in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
             Assert.True(match.Scene.Root.Find(beside).Place.Meet(palace.Figure).IsEmpty, beside + " covers the palace as it falls");
         match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
+        if (winner == 0) match.RunUntil(() => match.Told("sound").Any(static s => s.Contains("match/Cheer")));       // who sings is heard
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.Equal(6, match.Scene.Root.Find("overview").Kids.Count(static row => row.IsShown));
