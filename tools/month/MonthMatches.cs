@@ -60,7 +60,7 @@ sealed partial class MonthPlayer
             report.Lost.Add($"day {clock.Days + 1}: {late.Message}");
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
-            if (match != "" && await Store.EndMatch(match) is { } gains) Note(gains);             // it is judged without him
+            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Got);             // it is judged without him
             return false;
         }
     }
