@@ -60,7 +60,7 @@ public sealed class PressTests
     [
         .. InRooms,
         // these ask nobody
-        "builds/ClearBtn", "chat/newMessagePromptBtn", "history/toggle0", "pass/starCat", "petboard/sliderCardView",
+        "builds/ClearBtn", "chat/newMessagePromptBtn", "chests/opening", "history/toggle0", "pass/starCat", "petboard/sliderCardView",
         "pethome/levelGain", "pethome/wish", "phrases/switchBtn", "profile/copyNameOther",
         "settings/beside", "settings/community", "settings/group", "tasks/cancelLabel", "team/stage",
         "matching/lobbyReturnBtn",                              // a search has it only in the team room

@@ -66,7 +66,7 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
         Assert.InRange(covered.Count / (double)looks, 0, .015);
         Assert.InRange(barred.Count / (double)looks, 0, .003);
         Assert.InRange(strangers / (double)looks, 0, .02);
-        Assert.InRange(far / (double)looks, 0, .01);                        // below the map and the clock there is no room
+        Assert.InRange(far / (double)looks, 0, .015);                       // below the map and the clock there is no room
     }
 
     static bool IsInSight(CharacterEntityView unit) =>

@@ -17,8 +17,8 @@ sealed class Onlooker : IDisposable
     /// <summary>They speak of what has just passed: the line, the blows of the last second, what the shop has just begun to offer.</summary>
     static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"];
 
-    /// <summary>It is gone while others need its room, as a bar moves for them.</summary>
-    const string GivingWay = "whole";
+    /// <summary>They are gone while others need their room, as a bar moves for them.</summary>
+    static readonly string[] givingWay = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
 
     /// <summary>What is told once, and to be read for a while.</summary>
     static readonly string[] news = ["quickMessageBroadcast", "messageItem", "KillMessage", "attackPin", "defendPin"];
@@ -135,7 +135,7 @@ sealed class Onlooker : IDisposable
 
     static void Add(Dictionary<string, object> seen, Node node, string path)
     {
-        if (!node.Visible || node.Alpha <= 0 && node.Name != GivingWay || passing.Contains(node.Name)) return;
+        if (!node.Visible || node.Alpha <= 0 && !givingWay.Contains(node.Name) || passing.Contains(node.Name)) return;
         path += "/" + node.Name;
         if (seen.ContainsKey(path)) path += "#" + node.Parent!.Kids.ToList().IndexOf(node);
         seen[path] = node is not Widget widget ? "" : $"{widget.Look} {widget.Text} {widget.Tint} {widget.Fill:f1}";

@@ -80,10 +80,11 @@ public sealed class BarSpacing : Component
             view.BarRoom = room * new Vector2(1, -1);
         }
         if (EntityViews.Instance is not { } views) return;
+        float fade = views.HasJumped ? 1 : time * Fading;
         for (int i = 0; i < views.Count; i++)
             if (views[i] is CharacterEntityView { Type: UnitType.Minion or UnitType.NPC } view
                 && view.Component<CharacterUIMain>()?.Bar is { Visible: true } small)
-                small.Alpha = Math.Clamp(small.Alpha + (CrossesFace(small.Place) ? -time : time) * Fading, 0, 1);
+                small.Alpha = Math.Clamp(small.Alpha + (CrossesFace(small.Place) ? -fade : fade), 0, 1);
     }
 
     bool CrossesFace(Box bar)
