@@ -222,15 +222,16 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             IsCutOff = true;
             if (!IsTaken(fault)) log.LogError(fault, "This server has no rooms: it can't join the others. It tries again.");
             else if (!hasSaidTaken)
-                log.LogError("This server has no rooms: another program has port {Port}, on which the servers call each other. It tries again until that is free.",
-                    port);
+                log.LogError("This server has no rooms: another program has port {Port}, on which the servers call each other. "
+                    + "It tries again until that is free.", port);
             hasSaidTaken = IsTaken(fault);
             throw CutOff;
         }
     }
 
     static bool IsTaken(Exception? fault) =>
-        fault is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse } || fault != null && IsTaken(fault.InnerException);
+        fault is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
+        || fault != null && IsTaken(fault.InnerException);
 
     /// <param name="lost">the others have given this machine up before it was ready</param>
     async Task<IHost> Enter(CancellationToken lost)
