@@ -39,7 +39,7 @@ public sealed class IntoMatch(GameLobby lobby)
         bool wasIn = ComesBack &= room.Properties.Get(InRoom.Begun) > 0;
         if (!wasIn) room.SetProperties(new() { { InRoom.Begun, DateTimeUtil.GetTimestamp() } });
         Player.isCompletedNoviceGuidance = true;                       // he knows where matches begin, whichever it is
-        lobby.Search?.Report(room, "开始游戏");
+        lobby.Search?.Report(room, "开始游戏", room.MaxPlayers);
         if (Sim.MatchMode.Of(match.Mode).Foes == Sim.Foes.Strangers)
             foreach (var _ in room.Players.Where(static player => !player.Properties.Has(InPlayer.Side))) Analytics.Track("#AssignTeamIdMiss", []);
         _ = Cloud.Alone(() => Enter(room, match, wasIn));

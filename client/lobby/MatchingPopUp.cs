@@ -27,7 +27,7 @@ public sealed class MatchingPopUp(GameLobby lobby)
     {
         if (!CanCancel) return;
         GUISoundManager.Instance?.PlayCancelMatchingSound();
-        if (lobby.Guide.Room is { } room) lobby.Search!.Report(room, "取消匹配");
+        if (lobby.Guide.Room is { } room) lobby.Search!.Report(room, "取消匹配", room.PlayerCount);
         lobby.Take(new Leaves());
     }
 

@@ -7,13 +7,15 @@ namespace Velmora.Client.Lobby;
 /// <summary>A room that players have opened: two benches, the watchers, and what its master decides.</summary>
 public sealed class RoomPanel() : Panel("room")
 {
-    const int Bench = 3, Watchers = 4;
+    const int Bench = 3;
 
     static readonly Color own = Colours.Parse("#FFD800");
 
     [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget change = null!;
-    readonly Widget[] watchers = new Widget[Watchers];
+
+    /// <summary>All but two of those in a room may watch.</summary>
+    Widget[] watchers = [];
     Place[][] benches = [];
     MenuManager lobby = null!;
 
@@ -24,11 +26,8 @@ public sealed class RoomPanel() : Panel("room")
     {
         lobby = MenuManager.Instance!;
         benches = [Build("teamA"), Build("teamB")];
-        for (int i = 0; i < Watchers; i++)
-        {
-            var ring = observers.Kids[i + 1];
-            watchers[i] = observers.Add(new Widget { At = ring.At, Size = ring.Size, Drawn = ring.Drawn, Anchor = ring.Anchor, Pivot = ring.Pivot });
-        }
+        watchers = [.. observers.Kids.Skip(1).ToArray().Select(ring =>
+            observers.Add(new Widget { At = ring.At, Size = ring.Size, Drawn = ring.Drawn, Anchor = ring.Anchor, Pivot = ring.Pivot }))];
         observers.Find<Widget>("o0").Look = "portrait_ring";
         observers.Find("o0").Alpha = observers.Kids[2].Alpha;
         Widgets.Attach(new RoomTalk());
@@ -81,7 +80,7 @@ public sealed class RoomPanel() : Panel("room")
         Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");
         for (int team = 0; team < benches.Length; team++)
             for (int i = 0; i < Bench; i++) Seat(benches[team][i], Nth(room, team, i), i < lobby.TeamSize);
-        for (int i = 0; i < Watchers; i++)
+        for (int i = 0; i < watchers.Length; i++)
         {
             var watcher = Nth(room, MenuManager.ObserverTeamId, i);
             watchers[i].Visible = watcher != null;

@@ -70,13 +70,14 @@ public sealed class SearchRoom(GameLobby lobby, LobbyState.Search search, float 
     }
 
     /// <summary>How long quick matches are waited for, and by whom.</summary>
-    public void Report(Online.Room room, string how)
+    /// <param name="players">in the search that is called off, or of the match that begins</param>
+    public void Report(Online.Room room, string how, int players)
     {
         if (search.Mode != MatchModeType.Matching || Player.ObjectId == "") return;
         Analytics.Track("#match_data", new()
         {
             ["#match_status"] = how, ["#match_roomLevel"] = room.Properties.Get(InRoom.Level),
-            ["#match_waitingTime"] = Waited, ["#match_playerCount"] = room.PlayerCount,
+            ["#match_waitingTime"] = Waited, ["#match_playerCount"] = players,
             ["#match_ownLevel"] = Player.matchData.Skill, ["#match_ownSessions"] = Player.totalField
         });
     }

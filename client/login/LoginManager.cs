@@ -105,6 +105,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             await ReadRecords();
             if (visit != visits) return;
             _ = GameLobby.Instance.Deliver();                      // by the server's clock, or a wrong one would take them for out of date
+            Analytics.About(Player.ObjectId, Player.UserName);
             isThere = true;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);

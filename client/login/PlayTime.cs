@@ -91,6 +91,7 @@ public static class PlayTime
     static void Close()
     {
         Kit.LeaveGame();
+        Analytics.About("", "");
         app.Value!.Close();
     }
 }

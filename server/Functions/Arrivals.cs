@@ -28,6 +28,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
     async Task<bool> Receive(Work work, string who)
     {
         var account = await store.Lock<Account>(work, of: who) ?? await Make(work, who);
+        if (edition.IsTestUser) account = await GiveGoods(work, who);
         await deeds.Do(work, who, nameof(ComeIn), FirstRows.Classes, books =>
         {
             FirstRows.Make(books);
@@ -41,7 +42,6 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
     async Task<Stored> Make(Work work, string who)
     {
         var user = await Accounts.Read(work, who);
-        var prices = (await store.Everybodys<Prices>(work))[0];
         // Newcomers meet nobody.
         if (edition.IsTestUser)
             await store.Change<Battles>(work, who, static battles =>
@@ -49,16 +49,19 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
         return await store.Change<Account>(work, who, account =>
         {
             (account.userName, account.userAvatar, account.freeChangeNameCount, account.isfirstWeekRewards) = (user.Nickname, user.Avatar, 1, true);
-            if (edition.IsTestUser) GiveAll(account, prices);
+            if (edition.IsTestUser) (account.coin, account.cash) = (TesterCoins, TesterTickets);
         });
     }
 
-    /// <summary>Testers have everything that is sold.</summary>
-    static void GiveAll(Account account, Prices prices)
+    /// <summary>Testers have everything that is sold, also what is new since they were here.</summary>
+    async Task<Stored> GiveGoods(Work work, string who)
     {
-        (account.coin, account.cash) = (TesterCoins, TesterTickets);
-        account.unlockHero = prices.heroPrice.Keys.ToDictionary(static hero => hero, static _ => true);
-        account.unlockSkins = prices.skins.SelectMany(static hero => hero.skins).ToDictionary(static skin => skin.name, static _ => true);
+        var prices = (await store.Everybodys<Prices>(work))[0];
+        return await store.Change<Account>(work, who, account =>
+        {
+            foreach (string hero in prices.heroPrice.Keys) account.unlockHero[hero] = true;
+            foreach (var skin in prices.skins.SelectMany(static hero => hero.skins)) account.unlockSkins[skin.name] = true;
+        });
     }
 
     /// <summary>Everybody's presents are remembered in the account, a player's own are marked: each comes once.</summary>

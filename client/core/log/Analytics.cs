@@ -13,4 +13,7 @@ public static class Analytics
 
     /// <summary>Where they go.</summary>
     public static Action<string, Dictionary<string, object>> Track { get => own.Value; set => own.Value = value; }
+
+    /// <summary>Whatever is told from here on is about him. Empty: nobody plays any more.</summary>
+    public static void About(string id, string name) => Track("#user", new() { ["#user_id"] = id, ["#user_name"] = name });
 }

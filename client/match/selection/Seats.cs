@@ -67,7 +67,6 @@ public sealed partial class CharacterSelectionManager
         foreach (ref var bot in frame.Open(frame.Global.Bots(team)))
         {
             if (ours >= size) break;
-            if (bot.Lock) Take(bot.HeroIndex);                          // until then it gives way
             playersTeamA[ours++].SetBotInfo(bot);
         }
         if (wasTurn != isBanPick || !isTaken.AsSpan().SequenceEqual(wasTaken)) HeroesContainer.Refresh();

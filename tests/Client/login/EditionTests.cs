@@ -66,7 +66,10 @@ public sealed class EditionTests
     {
         await GoHome(device);
         Assert.Equal((true, 100000), (Own.isTestUsers, Own.Coin));
-        string tester = Own.ObjectId;
+        string tester = Own.ObjectId, cat = Own.herosPrice.Keys.First();
+        await device.Have<Account>(account => account.unlockHero.Remove(cat));       // it is sold since he was here
+        Assert.True(await LoginManager.Instance!.Again());
+        Assert.True(Own.unlockHero[cat]);
         await device.SignIn.Out();
         Assert.False(await device.SignIn.Resume());                          // another build leaves it alone
         Assert.True(await device.SignIn.Resume(isTestUser: true));
@@ -106,12 +109,15 @@ public sealed class EditionTests
         kit.AgeRange = 8;
         In(domestic, async device =>
         {
+            var about = new List<object>();
+            Analytics.Track = (name, properties) => about.AddRange(name == "#user" ? [properties["#user_id"]] : []);
             device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
             await device.Until(() => device.IsShown("tapLogin"));
             device.Tap("tapLogin");
             await device.Until(() => Own.ObjectId.Length > 0 && kit.Calls[^1] == Own.ObjectId);
             kit.Hear!(PlayTime.MayPlay, "");
             await GoHome(device);
+            Assert.Equal([Own.ObjectId], about);
             var record = LoginManager.Record;
             kit.Hear(PlayTime.MayPlay, "");                                  // it says so again while he plays
             Assert.Same(record, LoginManager.Record);
@@ -123,6 +129,7 @@ public sealed class EditionTests
             Assert.Equal("", Own.ObjectId);
             kit.Hear(PlayTime.TimeIsUp, "");
             await device.Until(() => device.Screen.App.IsClosing);
+            Assert.Equal("", about[^1]);
         });
     }
 

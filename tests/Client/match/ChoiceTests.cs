@@ -36,6 +36,26 @@ public sealed class ChoiceTests : IDisposable
         Assert.Equal((false, false), (test.App.Keys.IsTyping, Panel.IsAnyOpen(match)));
     }
 
+    /// <summary>Bots give way, also when they are sure.</summary>
+    [Fact]
+    public void A_hero_whom_a_bot_has_is_still_to_be_had()
+    {
+        foreach (var hero in GameData.Heroes) UserManager.Instance.unlockHero[hero.HeroName] = true;
+        var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
+        test.App.Scenes.Load(match);
+        while (!IsOneSure()) test.Run(.1f, .1f);
+        test.Run(.2f, .1f);
+        Assert.All(match.Root.Find("HeroesContainer").Kids, static row => Assert.False(row.Find("mask").Visible));
+
+        static bool IsOneSure()
+        {
+            var frame = MatchSimulation.Verified!;
+            foreach (ref var bot in frame.Open(frame.Global.Bots(0)))
+                if (bot is { Lock: true, HeroIndex: >= 0 }) return true;
+            return false;
+        }
+    }
+
     [Fact]
     public void Who_watches_reads_how_long_heroes_are_still_chosen_and_can_leave()
     {
