@@ -2,7 +2,7 @@ namespace Velmora.Client.Lobby;
 
 /// <summary>
 /// While the player is on his way to a room nothing else can be pressed. When that takes long, a cat walks up and down; and when
-/// nobody answers, he reads so and can go home.
+/// nobody answers, he reads so and can go home, also from the way into a match.
 /// </summary>
 sealed class ConnectMask : Component
 {
@@ -22,11 +22,12 @@ sealed class ConnectMask : Component
             GUISoundManager.Instance?.PlayBackReturnSound();
             GameLobby.Instance.GoHome();
         };
+        goHomeBtn.Attach(new WayOut());
     }
 
     protected override void OnUpdate(float time)
     {
-        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true };
+        bool isBlocked = MenuManager.Instance is { IsConnecting: true } or { IsRejoining: true } or { gameHasStarted: true, IsCutOff: true };
         if (isBlocked && !mask.Visible) waited = 0;
         mask.Visible = isBlocked;
         if (!isBlocked) return;

@@ -36,6 +36,9 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public bool HasConfirmed { get; private set; }
     bool hasSaid;
 
+    /// <summary>He has said no, whether the match has heard it or not.</summary>
+    public bool HasRefused { get; private set; }
+
     /// <summary>Time ran out or somebody said no, and the player has left the match.</summary>
     public bool IsOver { get; private set; }
 
@@ -58,7 +61,7 @@ public sealed class ReadyCheck(MenuManager lobby, Session session)
     public void Refuse()
     {
         if (!CanConfirm) return;
-        hasSaid = true;
+        hasSaid = HasRefused = true;
         session.SendCommand(session.LocalSlots[0], new SurrenderCommand { IsRefuse = true });
     }
 

@@ -23,6 +23,7 @@ static class MatchParts
         canvas.Attach(new GUISoundManager());
         canvas.Attach(new StartCountdown(world));
         Add(new MatchSettings());
+        canvas.Attach(new WayHome());
         canvas.Attach(new Setting());
         Add(new CustomLayout());
         canvas.Attach(new SurrenderView());

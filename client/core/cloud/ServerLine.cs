@@ -1,3 +1,4 @@
+using Velmora.Sim;
 using Velmora.Engine;
 
 namespace Velmora.Client.Core;
@@ -18,7 +19,7 @@ public sealed class ServerLine
     /// <summary>He should know it, and nothing that needs a line looks well.</summary>
     public bool IsAway => waited > ToldAfter || IsMatchAway;
 
-    /// <summary>The match that he plays stands still: what it last said is out of date.</summary>
+    /// <summary>The match that he is in stands still: what it last said is out of date.</summary>
     public bool IsMatchAway => lost > LostAfter;
 
     /// <summary>From now on it is looked after.</summary>
@@ -32,8 +33,8 @@ public sealed class ServerLine
     /// <summary>Once for each picture.</summary>
     void Step(float time)
     {
+        lost = RunningMatches.Current is RelaySession { Link.IsAway: true, Verified.Global.Status: not GamePlayStatus.Finished } ? lost + time : 0;
         if (Cloud.Road is not { } road) return;
-        lost = RunningMatches.Current is RelaySession { Link: NetworkLink { IsAway: true } } ? lost + time : 0;
         bool isQuiet = road.SinceHeard.TotalSeconds > Quiet || road.Silence.TotalSeconds > Quiet;
         if (road.SignedIn == null || !isQuiet || question is { IsCompleted: true, Result: true })
             (question, waited, asked) = (null, 0, 0);

@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 
 /// <summary>
 /// The settings in a match: beside them the garden shows each change, and from them one comes to the layout, to a vote, or out. Nobody
-/// surrenders in a lesson: there he can skip the rest.
+/// surrenders in a lesson: there he can skip the rest. Nor without a line: there he can go home.
 /// </summary>
 public sealed class MatchSettings() : SettingView("matchsettings")
 {
@@ -33,9 +33,12 @@ public sealed class MatchSettings() : SettingView("matchsettings")
             else Ask("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
             PopUpUI.Of(Scene).Warn();
         };
-        disconnectBtn.Clicked += () => GameManager.StopWatching(App);
-        disconnectBtn.Visible = MatchSimulation.IsWatching;
-        layoutBtn.Visible = surrenderBtn.Visible = !MatchSimulation.IsWatching;
+        disconnectBtn.Clicked += () =>
+        {
+            if (MatchSimulation.IsWatching) GameManager.StopWatching(App);
+            else Node.Component<WayHome>()?.Ask();
+        };
+        layoutBtn.Visible = !MatchSimulation.IsWatching;
     }
 
     /// <summary>The teacher may be speaking: what is pressed here lies over him.</summary>
@@ -47,9 +50,15 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         layoutBtn.Enabled = !TutorialController.IsTutorialActive;
     }
 
-    /// <summary>Esc, when it has closed nothing: here is the way out of the match.</summary>
+    protected override void OnUpdate(float time)
+    {
+        disconnectBtn.Visible = MatchSimulation.IsWatching || Cloud.Line.IsMatchAway;
+        surrenderBtn.Visible = !disconnectBtn.Visible;
+    }
+
+    /// <summary>Esc, when it has closed nothing: here is the way out of the match. Without a line <see cref="WayHome"/> hears it.</summary>
     protected override void OnLateUpdate(float time)
     {
-        if (!IsOpen) WayOut.Hear(settingBtn);
+        if (!IsOpen && !Cloud.Line.IsMatchAway) WayOut.Hear(settingBtn);
     }
 }

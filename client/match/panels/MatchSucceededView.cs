@@ -80,6 +80,11 @@ public sealed class MatchSucceededView()
             App.Scenes.Load(GameScene.Next());
             return;
         }
+        if (check.HasRefused && Cloud.Line.IsMatchAway)
+        {
+            GameManager.Leave(App);                             // the others wait until time is up: the match counts him as not there
+            return;
+        }
         if (isAsking && !check.IsOn)
         {
             Close();

@@ -28,6 +28,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         badgeHeight = picture.Badge.At.Y;
         skipBtn.Clicked += OnSkinAnim;
         continueBtn.Clicked += next;
+        foreach (var way in (Widget[])[skipBtn, continueBtn]) way.Attach(new WayOut());
         skipBtn.Visible = continueBtn.Visible = stage.Visible = false;
     }
 

@@ -78,6 +78,7 @@ public sealed class ResultUI(GameScene match) : Component
         var prizes = new CoinAndExpView(title.Find<Widget>("coinAndExpView"), end!);
         var button = title.Find<Widget>("backButton");
         button.Clicked += ShowFinishView;
+        button.Attach(new WayOut());
         button.Visible = false;
         App.Calls.After(title, hasWon ? .8f : 1.2f, () => App.Sound.Play(hasWon ? "match/Victory" : "match/Defeat"));
         if (hasWon) App.Calls.After(title, Fanfare, () => title.Attach(new Ambience("match/Cheer")));

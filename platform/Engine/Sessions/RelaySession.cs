@@ -39,6 +39,9 @@ public interface IRelayLink
     /// <summary>Why there is no way back into the match; null: all is well, or will be soon.</summary>
     string? Lost => null;
 
+    /// <summary>It has broken, and he is on his way back.</summary>
+    bool IsAway => false;
+
     /// <summary>The player's program ends, and he comes back: his seat stays his.</summary>
     void Expect() { }
 }

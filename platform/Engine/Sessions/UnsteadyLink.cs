@@ -24,6 +24,7 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     public int Margin { get; private set; } = 2;
     public int Ping => (int)((delay + jitter / 2) * 2000);
     public string? Lost { get; set; }
+    public bool IsAway => now < backAt;
 
     /// <summary>Nothing gets through for so long; what can't get lost arrives afterwards.</summary>
     public void BreakFor(double seconds) => backAt = now + seconds;

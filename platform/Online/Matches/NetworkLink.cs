@@ -75,7 +75,6 @@ public sealed class NetworkLink : IRelayLink, IDisposable
 
     public string? Lost { get; private set; }
 
-    /// <summary>It has broken, and he is on his way back.</summary>
     public bool IsAway => Lost == null && relay is not { ConnectionState: ConnectionState.Connected };
 
     void Connect()

@@ -1,0 +1,38 @@
+namespace Velmora.Client.Match;
+
+/// <summary>
+/// While a match has no line nothing in it obeys, and nobody can say for how long. So its player is asked whether he would rather go home: after
+/// a while, and as soon as he looks for a way out. What he owes for leaving the server settles when it hears of it. The question goes with its cause.
+/// </summary>
+public sealed class WayHome : Component
+{
+    /// <summary>Seconds: without a line, and in which he isn't asked again.</summary>
+    const float Patience = 8, Rest = 30;
+
+    PopUpUI? question;
+    float left = Patience;
+
+    protected override void OnUpdate(float time)
+    {
+        if (!Cloud.Line.IsMatchAway)
+        {
+            left = Patience;
+            if (question != null) question.Node.Visible = false;
+        }
+        else if (question is not { IsShown: true } && (left -= time) < 0) Ask();
+    }
+
+    /// <summary>Esc, when it has closed nothing.</summary>
+    protected override void OnLateUpdate(float time)
+    {
+        if (Cloud.Line.IsMatchAway && App.Keys.IsPressed(Key.Escape)) Ask();
+    }
+
+    public void Ask()
+    {
+        left = Rest;
+        if (question == null) (question = PopUpUI.AddTo<PopUpUI>(Scene)).Node.Ids = ["wayHome"];
+        question.ShowPopUp("提示", MatchSimulation.IsWatching ? "连不上服务器，正在重试" : "对局断线了。现在返回大厅，对局要是继续，就算你中途离开",
+            "继续等待", "返回大厅", cancelAction: () => GameManager.Leave(App));
+    }
+}
