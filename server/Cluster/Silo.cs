@@ -166,7 +166,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     {
         var (host, text) = (await Running, CloudJson.Write(notice).GetRawText());
         var here = host.Services.GetRequiredService<Players>();
-        Asker.Move(players.Sum(player => Math.Max(here.DevicesOf(player), 1)) * (text.Length + Limits.Notice));
+        Asker.Move(here.CountDevices(players) * (text.Length + Limits.Notice));
         foreach (var address in Active(host)) _ = Post(host, address).Tell(players, typeof(T).Name, text);
     }
 

@@ -7,10 +7,10 @@ namespace Velmora.Server;
 sealed class HeldRoom
 {
     /// <summary>
-    /// Somebody whose connection was broken may still ask for changes: of so many characters, and for so many milliseconds after he was
+    /// Somebody whose connection was broken may still ask for changes: of so many bytes, and for so many milliseconds after he was
     /// given up.
     /// </summary>
-    const int Kept = 60_000, KeptFor = 20_000;
+    const int Kept = 20_000, KeptFor = 20_000;
 
     const int MostInvited = 100;
 
@@ -137,7 +137,7 @@ sealed class HeldRoom
         (member.Away, member.HasLeft, EmptySince) = (0, false, 0);
         Appoint();
         IsSeenAnew = true;
-        Add(new PlayerCame(Show(member), Master));
+        Add(new PlayerCame(Show(member) with { Properties = [] }, Master));              // all know what he has: he has written it here
         GiveSeats();
     }
 
@@ -231,7 +231,7 @@ sealed class HeldRoom
             throw new CloudException(Refused.Forbidden, "a room stays what it was opened for");
         var all = properties.Copy();
         all.Take(set);
-        if (set.Size > Properties.MostAtOnce || all.Size > Properties.Most || about == null && Options.Listed(all).Size > Limits.Line)
+        if (all.Size > Properties.Most || about == null && Options.Listed(all).Size > Limits.Line)
             throw new CloudException(Refused.TooLarge, "this is too much for a room");
         properties.Take(set);
         if (write.Player == 0 && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsSeenAnew) = (null, true);
@@ -243,14 +243,19 @@ sealed class HeldRoom
     void Add(RoomChange change)
     {
         Changes.Add(change with { Number = ++Number });
-        Weight += Weigh(change);
-        int gone = 0;
-        while (Weight > Kept) Weight -= Weigh(Changes[gone++]);
-        Changes.RemoveRange(0, gone);
+        Weight += Weigh(Changes[^1]);
+        while (Weight > Kept) Forget(1);
         IsChanged = true;
     }
 
-    static int Weigh(RoomChange change) => 50 + ((change as PropertiesWritten)?.Set.Size ?? 0);
+    void Forget(int changes)
+    {
+        foreach (var change in Changes.Take(changes)) Weight -= Weigh(change);
+        Changes.RemoveRange(0, changes);
+    }
+
+    /// <summary>As it will be told and stored, whatever it is.</summary>
+    static int Weigh(RoomChange change) => JsonSerializer.SerializeToUtf8Bytes(change, CloudJson.Options).Length;
 
     /// <summary>
     /// As it is stored: without what nobody asks for any more. Where many come and go, that is nearly all, and the room is
@@ -261,8 +266,8 @@ sealed class HeldRoom
         long known = Told;
         foreach (var member in Members)
             if (member.Away == 0 || now - member.Away < KeptFor) known = Math.Min(known, member.Knows);
-        Changes.RemoveAll(c => c.Number <= known);
-        Weight = Changes.Sum(Weigh);
+        int gone = Changes.FindIndex(c => c.Number > known);
+        Forget(gone < 0 ? Changes.Count : gone);
         return JsonSerializer.Serialize(this, CloudJson.Options);
     }
 

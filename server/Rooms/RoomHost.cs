@@ -1,4 +1,5 @@
 using System.Data.Common;
+using System.Text;
 using System.Text.Json;
 using Orleans.Concurrency;
 using Orleans.Placement;
@@ -13,34 +14,33 @@ namespace Velmora.Server;
 [GenerateSerializer, Immutable]
 readonly record struct Visit(string Who, string Name, string House, RoomGuest Guest, string Machine);
 
-/// <summary>A room. Its key are the rules by which its members play, and its name.</summary>
+/// <summary>A room. Its key are the rules by which its members play, and its name. What players ask of it is answered by <see cref="RoomAnswer{T}"/>.</summary>
 interface IRoomHost : IGrainWithStringKey
 {
     /// <param name="made">how the room is to be if there is none; null: then he doesn't get in</param>
     /// <param name="searcher">null unless he looks for a match</param>
-    Task<Immutable<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, Searcher? searcher);
+    Task<RoomAnswer<RoomState>> Enter(Visit visit, [Immutable] SeekRoom seek, NewRoom? made, Searcher? searcher);
 
     /// <summary>He goes to another room: out of this one, or away for a while if he may come back.</summary>
     /// <param name="isForGood">He has seats in too many rooms.</param>
-    Task Yield(Visit visit, bool isForGood);
+    Task<RoomAnswer<bool>> Yield(Visit visit, bool isForGood);
 
-    /// <returns>whether its match has begun, and others wait for him there; null: he isn't here</returns>
-    Task<bool?> Leave(Visit visit, bool comesBack);
+    /// <returns>whether its match has begun, and others wait for him there</returns>
+    Task<RoomAnswer<bool>> Leave(Visit visit, [Immutable] LeaveRoom leave);
 
-    /// <returns>characters that had to be stored and told for it: all of a room, for each word in it</returns>
-    Task<int> Write(Visit visit, [Immutable] RoomWrite[] writes);
+    Task<RoomAnswer<bool>> Write(Visit visit, [Immutable] RoomWrite[] writes);
 
     /// <summary>What came after a number, or all of the room, if that was too much.</summary>
-    Task<Immutable<RoomNews>> Hear(Visit visit, long after);
+    Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after);
 
     /// <summary>As a match begins from it; null: it hasn't begun.</summary>
-    Task<Gathering?> Gather();
+    Task<RoomAnswer<Gathering?>> Gather();
 
     /// <summary>His connection has broken.</summary>
     [OneWay] Task Lose(Visit visit);
 
     /// <summary>Who searches together with somebody, as friends have begun it here; null: they don't, not any more, or for another kind of match.</summary>
-    Task<string[]?> LineUp(string who, MatchModeType mode);
+    Task<RoomAnswer<string[]?>> LineUp(string who, MatchModeType mode);
 
     /// <summary>The friends of this room search there.</summary>
     [OneWay] Task SearchIn(string room);
@@ -54,7 +54,7 @@ interface IRoomHost : IGrainWithStringKey
 /// looks for a room knows it, too, before the answer is out. It lives where its first player is connected.
 /// </summary>
 [PreferLocalPlacement]
-sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipService machines) : Grain, IRoomHost
+sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClusterMembershipService machines) : Grain, IRoomHost
 {
     /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
     public const long Heartbeat = 30_000;
@@ -71,7 +71,10 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
 
     /// <summary>How many players are about.</summary>
     int crowd = 1;
-    int seconds, moved;
+    int seconds;
+
+    /// <summary>Bytes that were stored and told for the one who asks.</summary>
+    int moved;
 
     string Key => field ??= this.GetPrimaryKeyString();
     string Rules => field ??= Key[..Key.IndexOf('\n')];
@@ -103,15 +106,19 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
             else member.Expect(store.Now);
     }
 
-    async Task<T> Ask<T>(Func<T> answer)
+    async Task<RoomAnswer<T>> Ask<T>(Func<T> answer)
     {
+        moved = 0;
         try
         {
             await Load();
-            try { return answer(); }
+            T result;
+            try { result = answer(); }
             finally { await Save(); }
+            return new(result, null, moved);
         }
-        catch (DbException) { throw new CloudException(Refused.Later, "nothing can be stored for a moment"); }
+        catch (CloudException refusal) { return new(default, new(refusal.Code, refusal.Message), moved); }
+        catch (DbException) { return new(default, new(Refused.Later, "nothing can be stored for a moment"), moved); }
     }
 
     async Task Save()
@@ -121,12 +128,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         long? old = stored;
         stored = null;
         string? data = isClosed ? null : held.Write(store.Now);
-        moved += data?.Length ?? 0;
+        int size = Encoding.UTF8.GetByteCount(data ?? "");
+        moved += size;
         stored = await store.Save(Key, old!.Value, data)
             ?? throw new CloudException(Refused.Later, "the room has gone on elsewhere");
         held.IsChanged = false;
         if (isClosed) room = null;
-        Tell(held, data?.Length ?? 0);
+        Tell(held, size);
         foreach (var (other, who) in held.Stops) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, other)).Stop(who);
         held.Stops.Clear();
         if (held.IsSeenAnew) await Show(held, isClosed);
@@ -149,12 +157,12 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         var changes = held.After(held.Told);
         string notice = JsonSerializer.Serialize(new RoomNotice(held.Name, held.Number, changes ?? []), CloudJson.Options);
         held.Told = held.Number;
-        moved += (changes == null ? size : notice.Length) * held.Present.Count();
+        moved += (changes == null ? size : Encoding.UTF8.GetByteCount(notice)) * players.CountDevices(held.Present.Select(static m => m.User));
         foreach (var there in held.Present.GroupBy(m => m.Machine))
             _ = GrainFactory.Get<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
     }
 
-    public async Task<Immutable<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => new(await Ask(() =>
+    public Task<RoomAnswer<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => Ask(() =>
     {
         if (room?.Find(visit.Who) is { HasLeft: false } there && there.Is(visit.Guest))
         {
@@ -167,7 +175,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         bool isNew = room == null;
         return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
-    }));
+    });
 
     HeldRoom Make(NewRoom made, string maker) => new()
     {
@@ -212,7 +220,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return held.For(member, isNew);
     }
 
-    public Task Yield(Visit visit, bool isForGood) => Ask(() =>
+    public Task<RoomAnswer<bool>> Yield(Visit visit, bool isForGood) => Ask(() =>
     {
         if (room?.Find(visit.Who) is not { } member) return false;
         if (isForGood || (member.Away == 0 && member.Is(visit.Guest))) Remove(member);
@@ -224,46 +232,42 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
         return true;
     });
 
-    public Task<bool?> Leave(Visit visit, bool comesBack) => Ask<bool?>(() =>
+    public Task<RoomAnswer<bool>> Leave(Visit visit, LeaveRoom leave) => Ask(() =>
     {
         var member = room?.Find(visit.Who);
-        if (member?.Is(visit.Guest) == false) return null;
+        if (member?.Is(visit.Guest) == false) return false;
         if (member != null)
         {
-            if (comesBack) Drop(member);
+            if (leave.ComesBack) Drop(member);
             else Remove(member);
             member.HasLeft = true;
         }
         // Who asks again is out already, and the others wait for him all the same.
         bool isExpected = room?.Members.Count > 0 && room.Search?.Drawn.Any(drawn => drawn.Player == visit.Who) == true;
-        return isExpected || member != null ? isExpected : null;
+        if (leave.GoesHome && (isExpected || member != null)) room!.Stop(visit.Who);
+        return isExpected;
     });
 
-    public async Task<int> Write(Visit visit, RoomWrite[] writes)
+    public Task<RoomAnswer<bool>> Write(Visit visit, RoomWrite[] writes) => Ask(() =>
     {
-        moved = 0;
-        await Ask(() =>
+        var member = Own(visit);
+        foreach (var one in writes)
         {
-            var member = Own(visit);
-            foreach (var one in writes)
-            {
-                if (one.Number <= member.Asked) continue;
-                room!.Write(member, one, store.Now);
-                member.Asked = one.Number;
-            }
-            return true;
-        });
-        return moved;
-    }
+            if (one.Number <= member.Asked) continue;
+            room!.Write(member, one, store.Now);
+            member.Asked = one.Number;
+        }
+        return true;
+    });
 
-    public async Task<Immutable<RoomNews>> Hear(Visit visit, long after) => new(await Ask(() =>
+    public Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after) => Ask(() =>
     {
         var member = Own(visit);
         member.Knows = after;
         return room!.After(after) is { } changes ? new RoomNews([], changes) : new([], [], Room: room.For(member));
-    }));
+    });
 
-    public Task<Gathering?> Gather() => Ask(() =>
+    public Task<RoomAnswer<Gathering?>> Gather() => Ask(() =>
     {
         if (room?.Properties.Get(InRoom.HasBegun) != true) return null;
         return new Gathering(Key, room.Id, room.Properties.Copy(), room.Search?.Drawn
@@ -271,7 +275,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
             IsSearched: room.Search != null);
     });
 
-    public Task<string[]?> LineUp(string who, MatchModeType mode) => Ask(() =>
+    public Task<RoomAnswer<string[]?>> LineUp(string who, MatchModeType mode) => Ask(() =>
         MatchMode.Of(mode).HasTeamRoom && room?.Properties.Get(InRoom.Kind) == InRoom.OfFriends && room.Properties.Get(InRoom.Mode) == mode
             && room.Properties.Get(InRoom.IsSearching) && room.Properties.Get(InRoom.LineUp) is var all && all.Contains(who) ? all : null);
 
@@ -296,7 +300,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>Where he is by himself.</summary>
     Member Own(Visit visit)
     {
-        if (room?.Find(visit.Who) is not { } member || !member.Is(visit.Guest))
+        if (room?.Find(visit.Who) is not { HasLeft: false } member || !member.Is(visit.Guest))
             throw new CloudException(Refused.Gone, "this player isn't in the room any more");
         Heard(member);
         if (member.Machine != visit.Machine) (member.Machine, room.IsChanged) = (visit.Machine, true);
@@ -326,28 +330,25 @@ sealed class RoomHost(RoomStore store, QuickStart quick, IClusterMembershipServi
     /// <summary>Looks who has gone without a word, and whom nobody waits for any longer.</summary>
     async Task Tidy()
     {
-        try
+        var done = await Ask(() =>
         {
-            await Ask(() =>
-            {
-                if (room == null) return false;
-                long now = store.Now;
-                foreach (var member in room.Members.ToArray())
-                    if (member.Away == 0 && member.IsGone(now)) Drop(member);
-                    else if (member.Away != 0 && now - member.Away > room.Options.PlayerTtl)
-                    {
-                        room.Remove(member, member.Away + room.Options.PlayerTtl);
-                        room.Stop(member.User);
-                    }
-                room.Search?.Step(room, now, crowd, quick);
-                room.SendOut(now);
-                if (room.IsOver(now)) room.IsChanged = true;
-                if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
-                return true;
-            });
-            if (room is { IsSeenAnew: true } or { Search: not null } && ++seconds % LooksAround == 0) await Show(room, isClosed: false);
-        }
-        catch (CloudException) { }              // next time
+            if (room == null) return false;
+            long now = store.Now;
+            foreach (var member in room.Members.ToArray())
+                if (member.Away == 0 && member.IsGone(now)) Drop(member);
+                else if (member.Away != 0 && now - member.Away > room.Options.PlayerTtl)
+                {
+                    room.Remove(member, member.Away + room.Options.PlayerTtl);
+                    room.Stop(member.User);
+                }
+            room.Search?.Step(room, now, crowd, quick);
+            room.SendOut(now);
+            if (room.IsOver(now)) room.IsChanged = true;
+            if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
+            return true;
+        });
+        // What was refused comes the next time.
+        if (done.Refused == null && (room is { IsSeenAnew: true } or { Search: not null } && ++seconds % LooksAround == 0)) await Show(room, isClosed: false);
         if (room == null) DeactivateOnIdle();
     }
 

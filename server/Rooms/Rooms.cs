@@ -36,14 +36,14 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
     {
         players.Gone += who =>
         {
-            if (inside.TryRemove(who, out var left)) _ = Room(left.Room, room => room.Lose(left.Visit));
+            if (inside.TryRemove(who, out var left)) _ = Lose(left.Room, left.Visit);
         };
         desk.Opens<AskRegions, string[]>((_, _) => Task.FromResult(regions));
         desk.Answers<HearRooms, RoomNews>(async (who, hear) =>
         {
             var visit = await Visit(who, hear.Guest);
             var news = hear.Room == null ? new([], [])
-                : (await Room(Stay(await RulesOf(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After))).Value;
+                : await Room(Stay(await RulesOf(hear.Guest), hear.Room, visit), room => room.Hear(visit, hear.After));
             var view = await Look(await Rules());
             return news with { Lobbies = view.Lobbies, List = view.Number, Rooms = hear.List == null || hear.List == view.Number ? null : view.Rooms };
         });
@@ -52,19 +52,12 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         {
             var visit = await Visit(who, leave.Guest);
             inside.TryRemove(who, out _);
-            string room = HeldRoom.KeyOf(await RulesOf(leave.Guest), leave.Room);
-            bool? isExpected = await Room(room, room => room.Leave(visit, leave.ComesBack));
-            if (isExpected != null && leave.GoesHome) await Room(room, room => room.Stop(who));
-            return isExpected == true;
+            return await Room(HeldRoom.KeyOf(await RulesOf(leave.Guest), leave.Room), room => room.Leave(visit, leave));
         });
         desk.Answers<WriteRoom, bool>(async (who, write) =>
         {
             var visit = await Visit(who, write.Guest);
-            return await Room(Stay(await RulesOf(write.Guest), write.Room, visit), async room =>
-            {
-                Asker.Move(await room.Write(visit, [.. write.Writes.Take(Limits.Writes)]));
-                return true;
-            });
+            return await Room(Stay(await RulesOf(write.Guest), write.Room, visit), room => room.Write(visit, [.. write.Writes.Take(Limits.Writes)]));
         });
         desk.Answers<FindInRooms, FoundPlayer[]>(async (who, find) =>
         {
@@ -215,7 +208,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
             if (!isNew) ledger.Add(Limits.NewRooms, visit.Who, visit.House, -1);
         }
 
-        async Task<RoomState> Come(NewRoom? made) => (await Room(key, room => room.Enter(visit, seek, made, searcher))).Value;
+        Task<RoomState> Come(NewRoom? made) => Room(key, room => room.Enter(visit, seek, made, searcher));
     }
 
     /// <summary>All who look see the same for a moment. While nobody can say what is new, it stays as it was.</summary>
@@ -243,11 +236,12 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
 
     Task<T> Directory<T>(string rules, Func<IRoomDirectory, Task<T>> ask) => silo.Ask(rules, ask);
 
-    Task<T> Room<T>(string key, Func<IRoomHost, Task<T>> ask) => silo.Ask(key, ask);
+    /// <summary>Whatever a player asks of a room is paid for here.</summary>
+    async Task<T> Room<T>(string key, Func<IRoomHost, Task<RoomAnswer<T>>> ask) => (await silo.Ask(key, ask)).Pay();
 
-    Task Room(string key, Func<IRoomHost, Task> ask) => silo.Ask<IRoomHost, bool>(key, async room =>
+    Task Lose(string key, Visit visit) => silo.Ask<IRoomHost, bool>(key, async room =>
     {
-        await ask(room);
+        await room.Lose(visit);
         return true;
     });
 }

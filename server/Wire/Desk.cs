@@ -73,7 +73,13 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         replies[typeof(TRequest).Name] = reply;
     }
 
-    public Task<Answer> Call(Visitor visitor, Envelope envelope) => visitor.Join(envelope.Number, () => Reply(visitor, envelope));
+    /// <summary>An answer counts as often as it is sent: also for who has asked again before it came.</summary>
+    public async Task<Answer> Call(Visitor visitor, Envelope envelope)
+    {
+        var answer = await visitor.Join(envelope.Number, () => Reply(visitor, envelope));
+        Weigh(visitor, Limits.SizeOf(answer.Result));
+        return answer;
+    }
 
     async Task<Answer> Reply(Visitor visitor, Envelope envelope)
     {
@@ -91,7 +97,6 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
             start = Stopwatch.GetTimestamp();
             var answer = await reply(visitor, envelope);
             gauges.Answer(Stopwatch.GetElapsedTime(start));
-            Weigh(visitor, Limits.SizeOf(answer.Result) + asker.Moved);
             return answer;
         }
         catch (CloudException refusal) { return Refusal(refusal); }
@@ -104,6 +109,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         finally
         {
             if (isSearch) visitor.Search.Release();
+            Weigh(visitor, asker.Moved);
         }
     }
 
@@ -116,7 +122,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         return who != null && Limits.Slower.TryGetValue(envelope.Name, out var slower) ? Longer(wait, ledger.Wait(slower, who, from)) : wait;
     }
 
-    /// <summary>So does a long answer, for those that come next.</summary>
+    /// <summary>So does a long answer, for those that come next, and whatever else was moved for it: also for who is refused in the end.</summary>
     void Weigh(Visitor visitor, int size)
     {
         if (size < Limits.SizeOfCall) return;

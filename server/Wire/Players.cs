@@ -52,6 +52,9 @@ sealed class Players
     /// <summary>How many of his are connected to this machine.</summary>
     public int DevicesOf(string account) => connections.GetValueOrDefault(account)?.Count ?? 0;
 
+    /// <summary>A notice to them goes out so often, as far as this machine knows.</summary>
+    public int CountDevices(IEnumerable<string> accounts) => accounts.Sum(account => Math.Max(DevicesOf(account), 1));
+
     /// <summary>What others call a player.</summary>
     public string NameOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.Name ?? "";
 

@@ -128,6 +128,42 @@ public sealed class LimitTests
         Assert.True((await mimi.Ask(new SeekRoom(guest, ++asked, Seeking.Match, Match: new((int)Sim.MatchModeType.AIMatching)))).IsNew);
     }
 
+    [Theory, InlineData("comes back"), InlineData("is refused in the end")]
+    public async Task Who_makes_a_full_room_be_stored_pays_for_that_whichever_call_it_was(string how)
+    {
+        const int Many = 10, Rounds = 25;
+        await using var server = await TestServer.Start(limitSpeed: .001);                     // what he has had doesn't grow again
+        var crowd = await Task.WhenAll(Enumerable.Range(0, Many).Select(_ => server.Enter()));
+        var text = new Properties { { "text", new string('r', Properties.Most - 100) } };
+        long asked = 0;
+        foreach (var (one, _) in crowd)
+        {
+            int seat = (await Seek(one, Seeking.JoinOrCreate)).You;
+            await one.Ask(new WriteRoom(Guest(one), "box", [new(++asked, seat, text)]));
+        }
+        var mimi = crowd[0].Item1;
+        int done = 0;
+        try
+        {
+            for (; done < Rounds; done++)
+                if (how == "comes back")
+                {
+                    await mimi.Ask(new LeaveRoom(Guest(mimi), "box", ComesBack: true));
+                    await Seek(mimi, Seeking.Rejoin);
+                }
+                else
+                    for (int i = 0; i < 3; i++)
+                        await Refuses(mimi, Refused.TooLarge, new WriteRoom(Guest(mimi), "box", [new(++asked, 0, new() { { "n", i } }), new(++asked, 0, text),
+                            new(++asked, 0, new() { { "more", text.Text("text") } })]));
+        }
+        catch (Exception refusal) when (refusal is CloudException { Code: Refused.TooOften } or Xunit.Sdk.XunitException) { }
+        Assert.InRange(done, 5, Rounds - 1);
+
+        static RoomGuest Guest(Connection one) => new("eu", "", one.Id, 1);
+        Task<RoomState> Seek(Connection one, Seeking how) =>
+            one.Ask(new SeekRoom(Guest(one), ++asked, how, "box", Options: new(Many) { PlayerTtl = 60_000 }));
+    }
+
     [Fact]
     public async Task What_is_asked_inside_isnt_done_after_the_crowd_at_the_door()
     {

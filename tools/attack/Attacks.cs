@@ -41,6 +41,7 @@ sealed class Attacks : IAsyncDisposable
         ("junk over UDP, from the players' own address", SendJunk),
         ("rows that fill the disk", end => Everybody(end, Fill, "rows written")),
         ("texts where numbers belong, with lines like the server's", end => Everybody(end, Forge, "searches")),
+        ("rooms full of text, left and asked what is new", FillRooms),
         ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened")),
         ("ways back to rooms by rules that nobody has", end => Everybody(end, Return, "ways")),
         ("coming in again and again", end => Everybody(end, static (one, _) => one.Ask(new ComeIn()), "times")),
@@ -139,6 +140,12 @@ sealed class Attacks : IAsyncDisposable
                 catch (Exception fault) when (fault is WebSocketException or OperationCanceledException) { }
         }));
         return $"{begun} calls begun";
+    }
+
+    async Task<string> FillRooms(CancellationToken end)
+    {
+        var ways = (await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText))).SelectMany(static way => way).ToDictionary();
+        return await Let(crowd, end, (one, _) => ways[one](), "times back");
     }
 
     async Task<string> Mutate(CancellationToken end)

@@ -68,4 +68,71 @@ static class RoomTricks
         }
         return null;
     }
+
+    /// <summary>All that a player may write of himself, and of a room that he leads: he goes on until it is too much.</summary>
+    static async Task Fill(Connection who, string room, params int[] about)
+    {
+        const int Part = 1900;
+        foreach (int one in about)
+        {
+            int i = 0;
+            while (await Tricks.Works(who, new WriteRoom(Tricks.Guest(who), room,
+                [new(Meeting.Next(), one, new() { { "text" + i++, new string('r', Part) } })]))) { }
+        }
+    }
+
+    /// <summary>He is away for a moment, and back by asking what is new.</summary>
+    static async Task ComeAgain(Connection who, string room)
+    {
+        var guest = Tricks.Guest(who);
+        await who.Ask(new LeaveRoom(guest, room, ComesBack: true));
+        if (!await Tricks.Works(who, new HearRooms(guest, room, After: long.MaxValue)))
+            await who.Ask(new SeekRoom(guest, Meeting.Next(), Seeking.Rejoin, room));
+    }
+
+    /// <summary>Two fill a room, and the server has to store it each time that one of them comes.</summary>
+    /// <returns>what each of them does for that</returns>
+    public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
+    {
+        string room = InRoom.NewName();
+        foreach (var one in both)
+        {
+            int seat = (await one.Ask(new SeekRoom(Tricks.Guest(one), Meeting.Next(), one == both[0] ? Seeking.Create : Seeking.Join, room,
+                Options: new(both.Length) { PlayerTtl = 60_000 }))).You;
+            await Fill(one, room, one == both[0] ? [0, seat] : [seat]);
+        }
+        return both.ToDictionary(static one => one, one => (Func<Task>)(() => ComeAgain(one, room)));
+    }
+
+    /// <summary>He has written much of himself, and his opponent's game is told all of it each time that he comes.</summary>
+    public static async Task<string?> FillTheirLines(Uri server)
+    {
+        const int Seconds = 4, Most = 50;
+        await using var honest = await Tricks.Enter(server);
+        await using var other = await Tricks.Enter(server);
+        string room = (await Meeting.Of([honest, other], MatchModeType.CreateRoom))[0].Room;
+        await Fill(other, room, (await other.Ask(new SeekRoom(Tricks.Guest(other), 0, Seeking.Join, room))).You);
+        long told = 0;
+        honest.Hear<RoomNotice>(notice => Interlocked.Add(ref told, CloudJson.Write(notice).GetRawText().Length));
+        long end = Environment.TickCount64 + Seconds * 1000;
+        while (Environment.TickCount64 < end) await ComeAgain(other, room);
+        return told >> 10 > Most * Seconds ? $"{(told >> 10) / Seconds} KB a second for his opponent's game to read" : null;
+    }
+
+    /// <summary>Who leads a room has blocked somebody before he comes, and somebody else when he was there already.</summary>
+    public static async Task<string?> DisturbBlocked(Uri server)
+    {
+        await using var leader = await Tricks.Enter(server);
+        await using var early = await Tricks.Enter(server);
+        await using var late = await Tricks.Enter(server);
+        string room = InRoom.NewName();
+        await Seek(leader, 1, Seeking.Create, room, MatchModeType.CreateRoom, []);
+        int seat = (await Seek(early, 1, Seeking.Join, room, MatchModeType.CreateRoom, [])).You;
+        foreach (var one in (Connection[])[early, late]) await leader.Ask(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
+        if (await Tricks.Works(late, new SeekRoom(Tricks.Guest(late), 1, Seeking.Join, room))) return "a seat where he was blocked";
+        var says = new Properties { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, "meow" } };
+        await Tricks.Works(early, new WriteRoom(Tricks.Guest(early), room, [new(2, seat, says)]));
+        var heard = (await leader.Ask(new HearRooms(Tricks.Guest(leader), room, 0))).Room!.Players.First(player => player.Number == seat).Properties;
+        return heard.Get(InPlayer.Says) != "" ? "the ear of who has blocked him" : null;
+    }
 }

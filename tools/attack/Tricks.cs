@@ -30,7 +30,8 @@ static class Tricks
         ["a room under another's name"] = CallRoom,
         ["gone as a match begins, and in the next one"] = RoomTricks.LeaveAsItBegins,
         ["a room of friends, opened before them"] = RoomTricks.OpenTheirs,
-        ["a private room, played again by the same digits"] = RoomTricks.PlayAgain
+        ["a private room, played again by the same digits"] = RoomTricks.PlayAgain,
+        ["an opponent full of text, who comes and goes"] = RoomTricks.FillTheirLines
     };
 
     public static async Task<Connection> Enter(Uri server)

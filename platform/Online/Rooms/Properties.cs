@@ -8,8 +8,8 @@ namespace Velmora.Online;
 [JsonConverter(typeof(Json))]
 public sealed class Properties : IEnumerable<KeyValuePair<string, object>>
 {
-    /// <summary>Characters that a room or a player has at most, and that are written at once.</summary>
-    public const int Most = 16_000, MostAtOnce = 4000;
+    /// <summary>Characters that a room or a player has at most. All of the room is stored for each word in it.</summary>
+    public const int Most = 4000;
 
     readonly Dictionary<string, object> values = [];
 

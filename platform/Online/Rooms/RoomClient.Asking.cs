@@ -71,7 +71,7 @@ public sealed partial class RoomClient
 
     internal bool Write(Room? room, RoomPlayer? player, Properties changed)
     {
-        if (State != RoomClientState.InRoom || room != CurrentRoom || changed.Size > Properties.MostAtOnce) return false;
+        if (State != RoomClientState.InRoom || room != CurrentRoom || changed.Size > Properties.Most) return false;
         var write = new RoomWrite(++asked, player?.Number ?? 0, changed.Copy());
         if (player == LocalPlayer)
         {

@@ -37,7 +37,7 @@ public sealed record WriteRoom(RoomGuest Guest, [Most(Most.Id)] string Room, [Mo
 
 /// <param name="Player">0: the room's own properties.</param>
 public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(1_000_000)] int Player,
-    [Most(Properties.MostAtOnce)] Properties? Set, bool? IsVisible = null);
+    [Most(Properties.Most)] Properties? Set, bool? IsVisible = null);
 
 /// <summary>In which rooms players are.</summary>
 public sealed record FindInRooms(RoomGuest Guest, [Most(500, Each = Most.Id)] string[] Players) : IRequest<FoundPlayer[]>;

@@ -38,7 +38,7 @@ public sealed record RoomOptions([Most(1_000_000)] int MaxPlayers)
     public bool IsVisible { get; init; } = true;
     /// <summary>Without it members don't learn each other's account ids.</summary>
     public bool PublishUserId { get; init; } = true;
-    [Most(Properties.MostAtOnce)] public Properties Properties { get; init; } = [];
+    [Most(Properties.Most)] public Properties Properties { get; init; } = [];
     /// <summary>Those that are seen from outside, by which rooms are searched.</summary>
     [Most(50, Each = Most.Id)] public string[] LobbyProperties { get; init; } = [];
     [Most(1_000_000)] public int PlayerTtl { get; init; }
@@ -47,7 +47,7 @@ public sealed record RoomOptions([Most(1_000_000)] int MaxPlayers)
 
 /// <summary>Which rooms one would enter: by what they say of themselves.</summary>
 /// <param name="MaxPlayers">0: however many</param>
-public sealed record RoomSearch([Most(1_000_000)] int MaxPlayers, [Most(Properties.MostAtOnce)] Properties Expected);
+public sealed record RoomSearch([Most(1_000_000)] int MaxPlayers, [Most(Properties.Most)] Properties Expected);
 
 /// <summary>Somebody looks for a match. Whom he meets, and when it begins, the server says.</summary>
 /// <param name="TeamRoom">in which he and his friends have begun that; empty: he is by himself</param>
