@@ -17,8 +17,8 @@ public static class DataCheck
         var lessons = Directory.GetFiles(Path.Combine(data.Root, "tutorials"))
             .SelectMany(file => Try("tutorials/" + Path.GetFileName(file), () => Tutorial.Parse(File.ReadAllText(file))));
         var screens = new ScreenCheck(data.Root, static (art, looks) => new Stills(art, looks));
-        return [.. ContentCheck.Run(data.Root), .. screens.Run(), .. PetHomeCheck.Run(data.Root), .. lessons, .. CheckTasks(data),
-            .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
+        return [.. ContentCheck.Run(data.Root), .. screens.Run(), .. RuleNumbers.Check(data.Root), .. PetHomeCheck.Run(data.Root), .. lessons,
+            .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
     }
 
     /// <summary>Somebody has to report what a daily task waits for. The monthly card does its own by itself.</summary>

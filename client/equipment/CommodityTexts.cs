@@ -11,9 +11,6 @@ public static class CommodityTexts
     static readonly string[] equipmentEffect =
         ["物理攻击", "法术攻击", "物理吸血", "法术吸血", "攻击速度", "暴击率", "冷却缩减", "最大生命", "物理防御", "法术防御", "每秒回血", "移动速度"];
 
-    /// <summary>Passives that say the same on every piece.</summary>
-    static readonly string[] common = ["重伤", "回魂", "英勇奖赏"];
-
     static string Say(string term) => MenuManager.Localization(term);
 
     static bool IsHeading(string line) => line.Contains(Passive) && line.Contains('-');
@@ -34,8 +31,8 @@ public static class CommodityTexts
             }
             else if (passive != "")
             {
-                bool isCommon = common.Contains(passive) || passive == "神速" && line.Contains("60");
-                text.Append(Say((isCommon ? "" : info.Name) + passive + "描述"));
+                string own = info.Name + passive + "描述";
+                text.Append(Say(own) is var said && said != own ? said : Say(passive + "描述"));               // many pieces say the same
                 if (line.Contains(End)) text.Append(End);
                 passive = "";
             }

@@ -10,7 +10,7 @@ sealed class HeroAbilities
 {
     const int Passive = 3;
 
-    static readonly int[] slots = [Passive, 0, 1, 2], levelsOf = [6, 6, 3, 0];
+    static readonly int[] slots = [Passive, 0, 1, 2], levelsOf = [.. Enumerable.Range(1, Passive).Select(CharacterData.MostLevels), 0];
 
     [Id] readonly ScrollList abilitySlots = null!, levels = null!;
     [Id] readonly Widget skillName = null!, skillDesc = null!, cd = null!, passive = null!;

@@ -35,7 +35,7 @@ public sealed class Gates(GameLobby lobby)
     public static string? LackOfCredit(MatchModeType mode)
     {
         var row = MatchMode.Of(mode);
-        return row.Admits(Player.CreditScore) ? null : row.Gate!.Refusal;
+        return row.Admits(Player.CreditScore) ? null : string.Format(MenuManager.Localization(row.Gate!.Refusal), row.Gate.Credit);
     }
 
     bool HasCredit(MatchModeType mode)

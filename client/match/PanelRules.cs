@@ -47,7 +47,7 @@ public sealed partial class GameManager
         ref readonly var vote = ref frame.Global.Vote(team);
         if (global.Status == GamePlayStatus.Game)
         {
-            surrenderView?.Wait(HeroMovementSystem.VoteWait(frame, team));
+            surrenderView?.Wait(SurrenderVotes.Wait(frame, team));
             statisticsView?.SetMiniHeroItemInfo();
         }
         if (vote.IsSurrender && !MatchSimulation.IsWatching && GetLocalPlayer() is { IsNone: false } own)

@@ -10,7 +10,7 @@ public sealed class PetFoodView() : PetWaresView("foods", "食物 - ", static ta
     {
         var left = cat.food > 0 ? PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) : null;
         bowlText.Text = left == null ? MenuManager.Localization("小口小口地吃，一碗能吃好几个小时，还会吃出钻石")
-            : PetTexts.Filled("碗里：{0}，还剩{1}/100。换新的，旧的就没了", MenuManager.Localization(left.name), cat.food);
+            : PetTexts.Filled("碗里：{0}，还剩{1}/{fullBowl}。换新的，旧的就没了", MenuManager.Localization(left.name), cat.food);
         Show(name, onBuyClick);
     }
 }

@@ -17,7 +17,7 @@ public sealed class PetPocketMoneyView() : Panel("")
         offers.Count = Offers.Count;
         offers.Bind = (row, i) =>
         {
-            row.Find<Widget>("nameText").Text = MenuManager.Localization(Offers[i].name);
+            row.Find<Widget>("nameText").Text = PetTexts.Filled(Offers[i].name, Offers[i].value);
             if (Offers[i].value == 0 && row.Component<Chooser>() == null) row.Attach(new Chooser(this, Offers[i]));
         };
         offers.OnTap(i => onGiveClick?.Invoke(Offers[i].value > 0 ? Offers[i].value : dragPocketMoney), "buyBtn");

@@ -36,7 +36,7 @@ static class NickName
         }
         if (!NewNameView.Of(scene).IsShown) return true;          // he has given it up meanwhile
         bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
-        if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费99点券修改昵称", "确定", "取消")) return true;
+        if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称", "确定", "取消")) return true;
         if (!isFree && Player.Voucher < Rename.Cost) return !Say(Outcome.TooLittle.Why(Wanted.Name));
         var (outcome, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (outcome != Outcome.Done) return Say(outcome.Why(Wanted.Name)) || outcome != Outcome.Already;

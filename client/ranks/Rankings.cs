@@ -17,7 +17,7 @@ public sealed record Standing(string UserId, int Rank, string Name, string Avata
 public sealed class Rankings : Component
 {
     /// <summary>So many are listed. Whoever comes later stands on no board.</summary>
-    public const int Top = 200;
+    public const int Top = ReadBoard.Top;
 
     const int Unlisted = 1000;
 

@@ -5,5 +5,6 @@ static class Present
 {
     /// <summary>What he had before pays coins; this says so.</summary>
     public static string Says(RewardInfo wanted, RewardInfo got) =>
-        wanted.type == got.type ? "领取成功" : wanted.type == "skin" ? "皮肤已存在，奖励3000金币" : "英雄已存在，奖励500金币";
+        wanted.type == got.type ? MenuManager.Localization("领取成功")
+            : string.Format(MenuManager.Localization(wanted.type == "skin" ? "皮肤已存在，奖励{0}金币" : "英雄已存在，奖励{0}金币"), got.count);
 }

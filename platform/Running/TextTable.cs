@@ -1,10 +1,12 @@
+using System.Text.RegularExpressions;
+
 namespace Velmora.Running;
 
 /// <summary>
 /// Every text of the game in its five languages, from the tab-separated files of some folders. The simplified Chinese source
 /// is the key; where its readers see something else, that stands in the last column behind " = ".
 /// </summary>
-public sealed class TextTable
+public sealed partial class TextTable
 {
     public static readonly string[] Languages = ["zh-CN", "zh-TW", "en", "es", "pt"];
 
@@ -35,8 +37,15 @@ public sealed class TextTable
 
     public IReadOnlyCollection<string> Terms => texts.Keys;
 
+    /// <summary>Numbers that texts have by their names, as "{cardDays}". Null: there is no such.</summary>
+    public Func<string, string?> Number { get; set; } = static _ => null;
+
     /// <summary>The text of the current language, empty when there is none.</summary>
-    public string Find(string term) => texts.TryGetValue(term, out var text) ? text[column] : "";
+    public string Find(string term) => !texts.TryGetValue(term, out var text) ? "" : !text[column].Contains('{') ? text[column]
+        : Named.Replace(text[column], name => Number(name.Groups[1].Value) is { } number ? Language == "pt" ? number.Replace('.', ',') : number : name.Value);
+
+    /// <summary>What isn't {0}, {1} and so on.</summary>
+    [GeneratedRegex(@"\{([a-z]\w*)\}")] public static partial Regex Named { get; }
 
     /// <summary>The same in each language.</summary>
     public IReadOnlyList<string> FindAll(string term) => texts.GetValueOrDefault(term) ?? [];

@@ -7,6 +7,9 @@ public static class Prizes
 {
     const int Full = 900;
 
+    /// <summary>So many seconds a match has to last to count.</summary>
+    public const int Counted = 180;
+
     /// <summary>Just below a third.</summary>
     const long LongestIdleShare = 21845;
     static readonly Fp longestIdle = 90;
@@ -15,7 +18,7 @@ public static class Prizes
     public static readonly (int Coin, int Xp) Lesson = (50, 50);
 
     /// <summary>He was there: only then a match counts for his rank's tickets, and for tasks.</summary>
-    public static bool IsCounted(Fp gameTime, Fp idle) => gameTime > 180 && Fp.SafeDiv(idle, gameTime).Raw <= LongestIdleShare && idle <= longestIdle;
+    public static bool IsCounted(Fp gameTime, Fp idle) => gameTime > Counted && Fp.SafeDiv(idle, gameTime).Raw <= LongestIdleShare && idle <= longestIdle;
 
     /// <summary>He stood around for too long. The first two minutes are forgiven.</summary>
     public static bool IsHangUp(Fp gameTime, Fp idle) => gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;

@@ -11,7 +11,7 @@ public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = nu
 /// <summary>Books a match for one of its players: all that it gives, and what it says of him from now on.</summary>
 public static class Settlement
 {
-    const int KeysFrom = 180, RowsFrom = 4;
+    const int RowsFrom = 4;
 
     public static readonly string[] Classes =
         [Experience.Class, Battles.Class, Gear.Class, PlayerRank.Class, Credit.Class, Tier.Class, Person.Class, SeasonPass.Class, .. DailyTasks.Classes];
@@ -51,7 +51,7 @@ public static class Settlement
                 Rank = isCounted || !scores.IsWin ? Move(books, rank, scores) : null };
         }
         if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
-        if (gains.HasFlag(Gains.Open) && scores.GameTime >= KeysFrom) all = all with { Keys = GiveKeys(books, scores) };
+        if (gains.HasFlag(Gains.Open) && scores.GameTime >= Prizes.Counted) all = all with { Keys = GiveKeys(books, scores) };
         if (gains.HasFlag(Gains.Trust)) Trust(books.Own<Credit>(), scores, seat, books.Now);
         return all;
     }
@@ -119,7 +119,7 @@ public static class Settlement
         if (credit.creditScore >= FairPlay.FullCredit
             || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && FairPlay.Faults(FairPlay.Watch(scores, scores.Own!, seat?.Curses ?? 0)).Any())
             return;
-        credit.Change((scores.IsWin ? 1 : 0) + (scores.GameTime > KeysFrom ? 2 : 0), now);
+        credit.Change((scores.IsWin ? 1 : 0) + (scores.GameTime > Prizes.Counted ? 2 : 0), now);
     }
 }
 

@@ -9,6 +9,9 @@ namespace Velmora.Rules;
 /// </summary>
 public sealed partial class MatchScores
 {
+    /// <summary>The share of his stake that the best loser gets back.</summary>
+    public const float Comfort = .2f;
+
     /// <summary>What he gets out of the pot, less what he has put in.</summary>
     public int GetCashIncome(HeroResult hero)
     {
@@ -22,7 +25,7 @@ public sealed partial class MatchScores
                 lost += player.Stake;
                 if (IsBest(player)) best += player.Stake;
             }
-        int comfort = (int)(.2f * best), pot = won + lost - comfort, forWinners = Math.Min(2 * won, pot), forLosers = pot - forWinners;
+        int comfort = (int)(Comfort * best), pot = won + lost - comfort, forWinners = Math.Min(2 * won, pot), forLosers = pot - forWinners;
         bool isWinner = hero.Team == WinTeam;
         int share = (int)(isWinner ? Exact(hero) / won * forWinners : Exact(hero) / lost * forLosers), payout = share / 10 * 10;
         if (IsBest(hero))

@@ -13,7 +13,7 @@ public sealed class Credit : IRow
     /// <summary>From when on quiet hours bring some back, though not all of it. By world time.</summary>
     public DateTime quietSince;
 
-    const int MostForgiven = 90, HoursOfPoint = 2;
+    public const int MostForgiven = 90, HoursOfPoint = 2;
 
     /// <summary>What he has by now.</summary>
     public int At(DateTime now) =>

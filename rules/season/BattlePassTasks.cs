@@ -24,17 +24,17 @@ public static class BattlePassTasks
 
     public static readonly IReadOnlyList<BattlePassTaskConfigInfo> weeklyTasks =
     [
-        new(BattlePassTaskConst.WIN_5, "胜利5场对战", 5), new(BattlePassTaskConst.KILL_ASSIST_100, "达成100次击杀或助攻", 100),
-        new(BattlePassTaskConst.LOGIN_5, "累计登录5天", 5),
-        new(BattlePassTaskConst.RANKED_LADDER_10, "参加10场排位或天梯赛", 10), new(AnyRole, "使用5次射手/法师/坦克/战士/刺客", 5)
+        new(BattlePassTaskConst.WIN_5, "胜利{0}场对战", 5), new(BattlePassTaskConst.KILL_ASSIST_100, "达成{0}次击杀或助攻", 100),
+        new(BattlePassTaskConst.LOGIN_5, "累计登录{0}天", 5),
+        new(BattlePassTaskConst.RANKED_LADDER_10, "参加{0}场排位或天梯赛", 10), new(AnyRole, "使用{0}次射手/法师/坦克/战士/刺客", 5)
     ], professionTasks =
     [
-        new(BattlePassTaskConst.SHOOTER_5, "使用5次射手", 5), new(BattlePassTaskConst.MAGE_5, "使用5次法师", 5), new(BattlePassTaskConst.TANK_5, "使用5次坦克", 5),
-        new(BattlePassTaskConst.WARRIOR_5, "使用5次战士", 5), new(BattlePassTaskConst.ASSASSIN_5, "使用5次刺客", 5)
+        new(BattlePassTaskConst.SHOOTER_5, "使用{0}次射手", 5), new(BattlePassTaskConst.MAGE_5, "使用{0}次法师", 5), new(BattlePassTaskConst.TANK_5, "使用{0}次坦克", 5),
+        new(BattlePassTaskConst.WARRIOR_5, "使用{0}次战士", 5), new(BattlePassTaskConst.ASSASSIN_5, "使用{0}次刺客", 5)
     ], residentTasks =
     [
-        new(BattlePassTaskConst.GAME_1, "每参加1场对战", 1), new(BattlePassTaskConst.OUTPUT_DAMAGE_60000, "每对英雄输出60000点伤害", 60000),
-        new(BattlePassTaskConst.DAMAGE_RECEIVED_60000, "每承受英雄60000点伤害", 60000)
+        new(BattlePassTaskConst.GAME_1, "每参加1场对战", 1), new(BattlePassTaskConst.OUTPUT_DAMAGE_60000, "每对英雄输出{0}点伤害", 60000),
+        new(BattlePassTaskConst.DAMAGE_RECEIVED_60000, "每承受英雄{0}点伤害", 60000)
     ];
 
     /// <summary>Null: no task has this id.</summary>

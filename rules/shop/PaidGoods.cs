@@ -35,7 +35,7 @@ public sealed record BeginPack([Most(Most.Id)] string Attempt) : Deed<bool>
 /// <summary>What was bought for money, once it is paid.</summary>
 public static class PaidGoods
 {
-    const int PackCoins = 5000;
+    public const int PackCoins = 5000;
 
     /// <summary>What lies in the starter pack: one of each row.</summary>
     public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];

@@ -26,7 +26,7 @@ sealed record Blocking(string Who, string Other, bool IsBlocked);
 /// </summary>
 sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Func<string, IPlatform?> platforms)
 {
-    const int Most = 100, MostWishes = 1000;
+    const int Most = ListFriends.Page, MostWishes = 1000;
 
     /// <returns>whether one of the others doesn't want to hear somebody, and whether all of them see him among their friends</returns>
     public static async Task<(bool IsBlocked, bool IsFriend)> Know(Work work, string who, string[] others)

@@ -5,7 +5,7 @@ namespace Velmora.Server;
 /// <summary>The ladder's board: players by what their matches have added to their score.</summary>
 sealed class Leaderboard(Database database)
 {
-    const int Most = 200;
+    const int Most = ReadBoard.Top;
 
     public void Open(Desk desk)
     {

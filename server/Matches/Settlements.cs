@@ -29,7 +29,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         desk.Answers<EndMatch, Done<MatchGains>>(Tell);
         desk.Changes<Raise, Done<bool>>(async (who, raise, work) =>
         {
-            if (!Raise.Steps.Contains(raise.Amount)) throw new CloudException(Refused.BadRequest, "nobody raises by that");
+            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount)) throw new CloudException(Refused.BadRequest, "nobody raises by that");
             var done = await deeds.Do(work, who, nameof(Raise), [], books =>
             {
                 Books.Pay(ref books.Account.cash, raise.Amount);

@@ -12,6 +12,15 @@ public sealed partial class RuntimeConfig
     /// <summary>Seconds of play in which stakes are raised; what a player pays in the last of them arrives a little later.</summary>
     public const int RaiseUntil = 30, RaiseGrace = 3;
 
+    /// <summary>By how many tickets a stake is raised at a time.</summary>
+    public static ReadOnlySpan<int> RaiseSteps => [100, 200, 500];
+
+    /// <summary>Seconds that the way home by magic takes.</summary>
+    public static Fp RecallTime => (Fp)5.5;
+
+    /// <summary>By so much cooldowns get shorter at most.</summary>
+    public static Fp MostCooldownReduction => (Fp)0.4;
+
     public int Seed;
     public AssetRefMap Map;
     public long SimulationConfig;

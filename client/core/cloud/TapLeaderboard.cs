@@ -5,7 +5,6 @@ public sealed class TapLeaderboard
 {
     /// <summary>What everybody has on the ladder before his first match. The board only counts what came after.</summary>
     public const int FirstScore = 400;
-    const int Top = 200;
 
     static readonly PerGame<TapLeaderboard> own = new(static () => new());
 
@@ -13,10 +12,10 @@ public sealed class TapLeaderboard
 
     static bool IsSignedIn => UserManager.Instance.ObjectId.Length > 0;
 
-    public Task<RankingRow[]?> GetLeaderboard() => Read(new ReadBoard(0, Top));
+    public Task<RankingRow[]?> GetLeaderboard() => Read(new ReadBoard(0, ReadBoard.Top));
     public async Task<RankingRow[]?> GetGroupLeaderboard(IEnumerable<string> ids)
     {
-        var some = await Task.WhenAll(ids.Chunk(Top).Select(static some => Read(new ReadGroup(some))));
+        var some = await Task.WhenAll(ids.Chunk(ReadBoard.Top).Select(static some => Read(new ReadGroup(some))));
         return some.Contains(null) ? null
             : [.. some.SelectMany(static rows => rows!).OrderByDescending(static row => row.Value).Select(static (row, place) => row with { Rank = place })];
     }

@@ -3,7 +3,7 @@ namespace Velmora.Client.Core;
 /// <summary>Friends, and what they see of the player. Everything here needs somebody signed in and does nothing otherwise.</summary>
 public sealed partial class TapFriendsAPI
 {
-    const int Most = 100;
+    const int Most = ListFriends.Page;
 
     static readonly PerGame<TapFriendsAPI> own = new(static () => new());
 

@@ -13,6 +13,7 @@ public static partial class LocalizationUtil
     public static void Use(TextTable table)
     {
         Table = table;
+        table.Number = RuleNumbers.Find;
         table.AddKeys(Key);                                // both sides of a lookup agree on how a term is written
         table.AddKeys(MenuManager.Key);
     }

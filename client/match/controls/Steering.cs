@@ -159,7 +159,7 @@ public sealed partial class InputManager
         }
         Fp heal = abilities.Recovery.TimeControl.Time;
         UpdateButton(recoveryButton, heal, true);
-        (recoveryButtonMask.Visible, recoveryButtonMask.Fill) = (heal > 0, Math.Min(1, heal.ToFloat() / 60));
+        (recoveryButtonMask.Visible, recoveryButtonMask.Fill) = (heal > 0, Math.Min(1, Fp.SafeDiv(heal, abilities.Recovery.TimeControl.Cooldown).ToFloat()));
     }
 
     /// <summary>How long a skill goes on that changes the hero for a while.</summary>

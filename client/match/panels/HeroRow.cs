@@ -6,8 +6,6 @@ namespace Velmora.Client.Match;
 /// <summary>A hero's row in the scoreboard: who he is, whether he lives, and the switch that silences his player.</summary>
 public abstract unsafe class HeroRow
 {
-    const string Own = "#FFD800", Mate = "#83E0F5", Foe = "#FF7273";
-
     readonly Node deathMask;
     readonly NumberLabel deathCD, level;
     readonly Toggle estoppelToggle;
@@ -24,6 +22,8 @@ public abstract unsafe class HeroRow
     }
 
     public Node Widgets { get; }
+
+    internal static string ColourOf(bool isOwn, bool isMate) => isOwn ? "#FFD800" : isMate ? "#83E0F5" : "#FF7273";
 
     private protected NumberLabel Number(string id) => new(Widgets.Find<Widget>(id));
 
@@ -56,6 +56,6 @@ public abstract unsafe class HeroRow
         var icon = Widgets.Find<Widget>("heroIcon");
         (icon.Look, icon.Flip) = ("avatar/" + HeroLooks.FolderOf(entityRef), !isMate);
         Widgets.Find<Widget>("heroName").Text = GameManager.HeroNameOf(frame, entityRef);
-        Widgets.Find<Widget>("playerName").Text = $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{GameManager.NameOf(frame, entityRef)}</color>";
+        Widgets.Find<Widget>("playerName").Text = $"<color={ColourOf(isOwn, isMate)}>{GameManager.NameOf(frame, entityRef)}</color>";
     }
 }

@@ -6,9 +6,6 @@ namespace Velmora.Client.Match;
 /// <summary>One of the six portraits at the top: is he alive, and how strong is he now?</summary>
 public sealed unsafe class MiniHeroItem
 {
-    /// <summary>What everybody puts into the ladder's pot as he comes.</summary>
-    internal const int Stake = 100;
-
     const float Low = .333f;
 
     static readonly Color SkillReadyGreen = new(80, 220, 60), SkillReadyGrey = new(70, 70, 70),
@@ -48,7 +45,7 @@ public sealed unsafe class MiniHeroItem
         if (isSeen) ShowStrength(frame, hero);
         if (MatchSimulation.ModeType != MatchModeType.LadderMatching) return;
         Raise.Visible = true;
-        RaiseCount.Show((int)hero.PlayerData->RaiseCount + Stake);
+        RaiseCount.Show((int)hero.PlayerData->RaiseCount + HeroResult.FromHouse);
     }
 
     void Init(EntityRef hero, bool isOwn, bool isSeen)

@@ -160,7 +160,7 @@ public sealed unsafe class StatisticsView()
     {
         int pot = 0;
         foreach (var hero in GameManager.Heroes)
-            if (frame.Find<PlayerData>(hero) is var player && player != null) pot += MiniHeroItem.Stake + (int)player->RaiseCount;
+            if (frame.Find<PlayerData>(hero) is var player && player != null) pot += HeroResult.FromHouse + (int)player->RaiseCount;
         if (pot != shownPot) totalPrizePool.Text = Numbers.Of(shownPot = pot);
     }
 

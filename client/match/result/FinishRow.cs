@@ -8,7 +8,7 @@ public enum FinishAction { None, AddFriend, Report }
 /// <summary>A line in the numbers of a match: who he is, and how good he was.</summary>
 public abstract class FinishRow
 {
-    const string Own = "#FFD800", Mate = "#83E0F5", Foe = "#FF7273", Blue = "fill/#3C93FF", Red = "fill/#FF5A48";
+    const string Blue = "fill/#3C93FF", Red = "fill/#FF5A48";
 
     readonly Widget face, name, side, level, scoreTxt, cashTxt, addFriendBtn, accusationBtn;
     readonly Node ownerBg, mvpWin, mvpFail, cashObj;
@@ -54,7 +54,7 @@ public abstract class FinishRow
     /// <summary>Empty for a hero whom nobody knows any more.</summary>
     internal static string LookOf(ResultLine line) => line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
 
-    internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={(isOwn ? Own : isMate ? Mate : Foe)}>{Typed.Line(name)}</color>";
+    internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={HeroRow.ColourOf(isOwn, isMate)}>{Typed.Line(name)}</color>";
     internal static string SideOf(bool isMate) => isMate ? Blue : Red;
 
     /// <summary>Buttons take the place of medal and score, and of the tickets.</summary>

@@ -59,8 +59,8 @@ public sealed class BattlePassTaskView(Action changed) : Component
         if (BattlePassTasks.GetBattlePassTask(task.id, out bool isWeekly) is not { } rules) return;
         row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";                   // once a week, or again and again
         row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
-        row.Find<Widget>("titleTxt").Text =
-            $"{MenuManager.Localization(rules.content)} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
+        string what = string.Format(MenuManager.Localization(rules.content), rules.maxProgress);
+        row.Find<Widget>("titleTxt").Text = $"{what} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";
         row.Find<Widget>("resultTxt").Text = cycle < Pass.Season.cycle ? MenuManager.Localization("已结束")
             : !isWeekly ? string.Format(MenuManager.Localization("完成次数{0}"), $"{Yellow}{task.count}</color>")
             : task.progress < rules.maxProgress ? MenuManager.Localization("未完成") : $"{Green}{MenuManager.Localization("已完成")}</color>";

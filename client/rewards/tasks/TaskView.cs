@@ -42,7 +42,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
     {
         var task = todaysChallenges[i];
         (((Widget)row).Look, row.Alpha) = (task.IsWaiting ? "row_own" : "row", task.rewardReceived ? .45f : 1);
-        row.Find<Widget>("title").Text = MenuManager.Localization(task.name);
+        row.Find<Widget>("title").Text = MenuManager.Localization(task.name).Replace("{0}", Numbers.Of((int)task.maxProgress));
         var bar = row.Find<Widget>("bar");
         (bar.Fill, bar.Visible) = (Math.Clamp(task.progress / task.maxProgress, 0, 1), task.progress > 0);
         row.Find<Widget>("progress").Text = $"{task.progress}/{task.maxProgress}";

@@ -10,7 +10,13 @@ public sealed record FriendRequest(string Id, User From);
 /// <summary>What somebody does with a request that he got.</summary>
 public enum FriendAnswer { Accept, Decline, Delete }
 
-public sealed record ListFriends([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>;
+/// <summary>Like all lists of players it comes in pages.</summary>
+public sealed record ListFriends([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>
+{
+    /// <summary>So many an answer has at most; a page with fewer is the last.</summary>
+    public const int Page = 100;
+}
+
 public sealed record ListBlocked([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>;
 
 /// <summary>Requests that wait for an answer.</summary>

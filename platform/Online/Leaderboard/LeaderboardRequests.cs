@@ -1,7 +1,11 @@
 namespace Velmora.Online;
 
 /// <summary>The board from its top.</summary>
-public sealed record ReadBoard([Most(1_000_000)] int Skip, [Most(1_000_000)] int Limit) : IRequest<RankingRow[]>;
+public sealed record ReadBoard([Most(1_000_000)] int Skip, [Most(1_000_000)] int Limit) : IRequest<RankingRow[]>
+{
+    /// <summary>So many an answer has at most, and so many are listed.</summary>
+    public const int Top = 200;
+}
 
 /// <summary>Only these players, ranked among themselves.</summary>
 public sealed record ReadGroup([Most(500, Each = Most.Id)] string[] Players) : IRequest<RankingRow[]>;

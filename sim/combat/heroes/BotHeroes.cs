@@ -24,11 +24,11 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
             bot->Input.Clear();
         }
         if (unit.SurrenderTime > LongestThought) unit.SurrenderTime -= frame.DeltaTime;
-        if (!HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender || unit.SurrenderTime > LongestThought) return;
+        if (!SurrenderVotes.HasVote(unit) || !frame.Global.Vote(unit.TeamID).IsSurrender || unit.SurrenderTime > LongestThought) return;
         if (unit.SurrenderTime > 0) unit.SurrenderTime -= frame.DeltaTime;
         if (unit.SurrenderTime > 0) return;
         unit.SurrenderTime = DrawSurrenderTime(frame);
-        SurrenderVote(frame, hero.Entity, unit, hero.Player, true, false);
+        SurrenderVotes.Vote(frame, hero.Entity, unit, hero.Player, true, false);
     }
 
     /// <summary>A bot plays on for somebody whose line has just broken, and gives up nothing in his place: he may be back in a minute.</summary>

@@ -12,10 +12,9 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
     {
         ref var match = ref frame.Global;
         if (match.Status == GamePlayStatus.Finished) return;
-        for (int team = 0; team < Globals.Teams; team++) Lapse(ref match.Vote(team), match.GameTime);
+        for (int team = 0; team < Globals.Teams; team++) SurrenderVotes.Lapse(ref match.Vote(team), match.GameTime);
         UpdateTowerBaseProtectDuration(frame);
-        // Before the commands: a vote has to know how many may take part.
-        if (match.Voters(0) == 0 && match.Voters(1) == 0) CountTeams(frame);
+        SurrenderVotes.CountTeams(frame);                  // before the commands: a vote has to know how many may take part
         InputCommand(frame);
         foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
             UpdateHero(frame, new(frame, entity));
@@ -67,15 +66,6 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
         idle += frame.DeltaTime;
         if (idle > IdleTime) frame.Get<Score>(hero.Entity).HangUpTime += frame.DeltaTime;
         if (idle >= IdleTime - frame.DeltaTime && idle < IdleTime) frame.Events.HangUpPrompt(hero.Player.UserId);
-    }
-
-    static void CountTeams(Frame frame)
-    {
-        foreach (var entity in frame.With<PlayerData, CharacterData>())
-        {
-            int team = frame.Get<CharacterData>(entity).TeamID;
-            if (team is 0 or 1) frame.Global.Voters(team)++;
-        }
     }
 
     public static void UpdateTowerBaseProtectDuration(Frame frame)

@@ -20,10 +20,10 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
                 case InputMessageCommand command: Say(frame, hero, command); break;
                 case SettingsCommand command: Set(hero, command); break;
                 case OptionSkillCommand command: CarryOut(frame, hero, command); break;
-                case SurrenderCommand command: Surrender(frame, hero, command); break;
+                case SurrenderCommand command: SurrenderVotes.Answer(frame, hero, command); break;
                 case NoviceGuidanceCommand when frame.IsTutorial:
                     frame.Signals.GameEnded(hero.Unit.TeamID);
-                    FellBase(frame, 1);
+                    SurrenderVotes.FellBase(frame, 1);
                     break;
                 case RaiseCommand command: Raise(frame, hero, command); break;
             }
@@ -102,7 +102,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
     {
         ref Fp stake = ref hero.Player.RaiseCount;
         if (frame.Config.MatchModeType != MatchModeType.LadderMatching || frame.Global.GameTime > RuntimeConfig.RaiseUntil + RuntimeConfig.RaiseGrace) return;
-        if (command.RaiseCount != stake + 100 && command.RaiseCount != stake + 200 && command.RaiseCount != stake + 500) return;
+        Fp by = command.RaiseCount - stake;
+        if (by != (int)by || !RuntimeConfig.RaiseSteps.Contains((int)by)) return;
         stake = command.RaiseCount;
         frame.Events.Raise(hero.Entity, stake);
     }

@@ -1,19 +1,15 @@
-using Velmora.Engine;
-
 namespace Velmora.Sim;
 
 /// <summary>The way home by magic: it takes a while and breaks when the hero moves, casts or is hurt.</summary>
 readonly unsafe ref partial struct Hero
 {
-    static readonly Fp RecallTime = (Fp)5.5;
-
     /// <summary>False if the hero can't begin one now. While one runs, another is ignored.</summary>
     public bool Recall()
     {
         if (Unit.IsBackToCity) return true;
         if (Abilities.IsPathFinding(frame, Entity) || Unit.PlayerState == PlayerState.Stunned) return false;
         Unit.IsBackToCity = true;
-        Unit.BackToCityTime = RecallTime;
+        Unit.BackToCityTime = RuntimeConfig.RecallTime;
         Abilities.IsAutoAttack = false;
         var effect = new SkillObject { Target = Entity, Owner = Entity }.Spawn(frame, frame.Config.Recall);
         frame.Destroy(Abilities.RecallProjectile);

@@ -14,6 +14,9 @@ public partial struct CharacterData
         return skill == 3 ? (level + 1) / 4 : Math.Min(level / 2 + 1, 6);
     }
 
+    /// <summary>How many steps a skill has.</summary>
+    public static int MostLevels(int skill) => MaxSkillLevel(MaxLevel, skill);
+
     /// <summary>False when the skill can't be raised yet.</summary>
     internal bool LevelUpSkill(int skill)
     {

@@ -3,33 +3,36 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>A side gives up when all of its heroes agree.</summary>
-public sealed unsafe partial class HeroMovementSystem
+public static class SurrenderVotes
 {
-    const int VoteTime = 120, Seats = 3;
+    /// <summary>Seconds in which a team can answer.</summary>
+    public const int Time = 120;
 
     /// <summary>Seconds from one question to the next. The whole team waits, whoever has asked.</summary>
-    const int VotePause = 60;
+    const int Pause = 60;
+
+    public const int Seats = 3;
 
     const int NotVoted = -1, Agreed = 1, Refused = 2;
 
-    static void Lapse(ref SurrenderData vote, Fp time)
+    internal static void Lapse(ref SurrenderData vote, Fp time)
     {
-        if (vote.IsSurrender && time - vote.SurrenderTime > VoteTime) vote.IsSurrender = false;
+        if (vote.IsSurrender && time - vote.SurrenderTime > Time) vote.IsSurrender = false;
     }
 
     /// <summary>Whoever belongs to neither side has no say.</summary>
-    static bool HasVote(in CharacterData unit) => unit.TeamID is 0 or 1;
+    internal static bool HasVote(in CharacterData unit) => unit.TeamID is 0 or 1;
 
     /// <summary>Seconds until a team may be asked again; 0 or less: it may. Alone in practice nobody is bothered.</summary>
-    public static Fp VoteWait(Frame frame, int team) =>
+    public static Fp Wait(Frame frame, int team) =>
         frame.Global.Vote(team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice
-            ? last + VotePause - frame.Global.GameTime : 0;
+            ? last + Pause - frame.Global.GameTime : 0;
 
-    static void Surrender(Frame frame, in Hero hero, SurrenderCommand command)
+    internal static void Answer(Frame frame, in Hero hero, SurrenderCommand command)
     {
         if (!HasVote(hero.Unit)) return;
         ref var vote = ref frame.Global.Vote(hero.Unit.TeamID);
-        bool begins = command.IsSurrender && !vote.IsSurrender && VoteWait(frame, hero.Unit.TeamID) <= 0;
+        bool begins = command.IsSurrender && !vote.IsSurrender && Wait(frame, hero.Unit.TeamID) <= 0;
         if (begins)
         {
             for (int seat = 0; seat < Seats; seat++) vote.Players[seat] = vote.Results[seat] = NotVoted;
@@ -37,7 +40,7 @@ public sealed unsafe partial class HeroMovementSystem
             vote.SurrenderTime = frame.Global.GameTime;
             vote.SurrenderTeam = hero.Unit.TeamID;
         }
-        if (vote.IsSurrender) SurrenderVote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree, command.IsRefuse);
+        if (vote.IsSurrender) Vote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree, command.IsRefuse);
     }
 
     /// <summary>A vote once cast doesn't change.</summary>
@@ -50,7 +53,7 @@ public sealed unsafe partial class HeroMovementSystem
         return true;
     }
 
-    public static void SurrenderVote(Frame frame, EntityRef hero, in CharacterData unit, in PlayerData player, bool isAgree, bool isRefuse)
+    internal static void Vote(Frame frame, EntityRef hero, in CharacterData unit, in PlayerData player, bool isAgree, bool isRefuse)
     {
         ref var match = ref frame.Global;
         int team = unit.TeamID;
@@ -75,7 +78,18 @@ public sealed unsafe partial class HeroMovementSystem
         frame.Events.Surrender(hero, team);
     }
 
-    static void FellBase(Frame frame, int team)
+    /// <summary>How many of each side may take part.</summary>
+    internal static void CountTeams(Frame frame)
+    {
+        if (frame.Global.Voters(0) != 0 || frame.Global.Voters(1) != 0) return;
+        foreach (var entity in frame.With<PlayerData, CharacterData>())
+        {
+            int team = frame.Get<CharacterData>(entity).TeamID;
+            if (team is 0 or 1) frame.Global.Voters(team)++;
+        }
+    }
+
+    internal static void FellBase(Frame frame, int team)
     {
         foreach (var entity in frame.With<TowerData, CharacterData>().Visible())
         {

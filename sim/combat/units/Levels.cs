@@ -28,7 +28,7 @@ public unsafe partial struct CharacterData
         stats.NoCriticalHit.MaxValue = stats.NoEquipmentEffect.MaxValue = 1;
         stats.PhysicalImmunity.MaxValue = stats.MagicImmunity.MaxValue = stats.TrueImmunity.MaxValue = 1;
         stats.Shield.MaxValue = 10000;
-        stats.CDReduction.MaxValue = (Fp)0.4;
+        stats.CDReduction.MaxValue = RuntimeConfig.MostCooldownReduction;
         MinSpeed = (Fp)0.75;
         if (Type == UnitType.Hero) InheritAttributeBonus(frame, slot);
     }

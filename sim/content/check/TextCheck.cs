@@ -12,9 +12,6 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     /// <summary>In a note: players say the English word in other languages, too.</summary>
     const string SameWord = "shared";
 
-    /// <summary>Passives whose description is the same on every commodity.</summary>
-    static readonly string[] Shared = ["重伤", "回魂", "英勇奖赏"];
-
     readonly HashSet<string> terms = [];
 
     public void Run()
@@ -46,7 +43,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             string name = at["Name"]?.Text ?? "";
             Need(at, name);
             foreach (var skill in at["EquipSkills"]?.Items ?? [])
-                if (skills[skill.Text]?["Passive"]?.Text is { } passive) Need(at, passive, (Shared.Contains(passive) ? "" : name) + passive + "描述");
+                if (skills[skill.Text]?["Passive"]?.Text is { } passive) Need(at, passive, terms.Contains(passive + "描述") ? passive : name + passive + "描述");
         }
     }
 
@@ -61,7 +58,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             if (cells.Length != Columns || cells[..5].Any(string.IsNullOrWhiteSpace))
                 Complain($"a row has {Columns} cells between tabs: the term, four languages and a note; here are {cells.Count(c => c.Length > 0)}");
             else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} stands twice");
-            else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} must stand in all languages");
+            else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} and {names} must stand in all languages");
             else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2]) && !cells[5].Split(" = ")[0].Contains(SameWord))
                 Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if players there say so, too");
 
@@ -71,7 +68,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
 
     static string Places(string text) => string.Join(' ', Place().Matches(text).Select(m => m.Value).Distinct().Order());
 
-    [GeneratedRegex(@"\{\d[^}]*\}")]
+    [GeneratedRegex(@"\{\w[^}]*\}")]
     private static partial Regex Place();
 
     /// <summary>Shorter ones are units and marks.</summary>

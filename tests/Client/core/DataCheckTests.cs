@@ -29,6 +29,8 @@ public sealed class DataCheckTests
     [InlineData("online/edition.json", "\"Payment\": \"empty\"", "\"Payment\": \"purse\"", "there is no Payment purse")]
     [InlineData("online/edition.json", "\"Server\": \"\"", "\"Server\": \"cats.example\"", "https://")]
     [InlineData("online/tasks.json", "\"winMatch2\"", "\"sleepAllDay\"", "nobody reports \"sleepAllDay\"")]
+    // numbers of the rules
+    [InlineData("texts/game.tsv", "Not enough vouchers", "Not enough vouchers for 99", "whose number is this?")]
     // what would leave players of the pet home stuck
     [InlineData("pethome/pethome.json", "\"duration\": 4, \"price\": 0", "\"duration\": 0, \"price\": 0", "lasts an hour")]
     [InlineData("pethome/pethome.json", "{\"id\": 3, \"name\": \"逗猫棒\"", "{\"id\": 9, \"name\": \"逗猫棒\"", "its id is its place")]

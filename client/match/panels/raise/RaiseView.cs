@@ -5,8 +5,6 @@ namespace Velmora.Client.Match;
 /// <summary>In the first seconds of a ladder match a player may put more of his tickets into the pot.</summary>
 public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ => { }, closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    static readonly int[] amounts = [100, 200, 500];
-
     [Id("countdownTxt")] readonly Widget countdown = null!;
     NumberLabel countdownTxt = null!;
     bool isRaising;
@@ -14,7 +12,7 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
     protected override void OnCreate()
     {
         countdownTxt = new(countdown);
-        foreach (int amount in amounts) Button(amount).Clicked += () => _ = OnRaise(amount);
+        foreach (int amount in RuntimeConfig.RaiseSteps) Button(amount).Clicked += () => _ = OnRaise(amount);
     }
 
     Widget Button(int amount) => Widgets.Find<Widget>($"raise{amount}Btn");
@@ -22,12 +20,12 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
     /// <summary>Whoever can't pay the smallest stake isn't asked.</summary>
     public void Offer()
     {
-        if (UserManager.Instance.Cash >= amounts[0]) Open();
+        if (UserManager.Instance.Cash >= RuntimeConfig.RaiseSteps[0]) Open();
     }
 
     public override void Open()
     {
-        foreach (int amount in amounts) Button(amount).Visible = UserManager.Instance.Cash >= amount;
+        foreach (int amount in RuntimeConfig.RaiseSteps) Button(amount).Visible = UserManager.Instance.Cash >= amount;
         base.Open();
     }
 

@@ -6,9 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>The vote to surrender: starts one, asks the player, shows how the team has answered and how long it may still think.</summary>
 public sealed class SurrenderView : Component
 {
-    const int Members = 3;
-
-    readonly SurrenderVoteType[] votes = new SurrenderVoteType[Members];
+    readonly SurrenderVoteType[] votes = new SurrenderVoteType[SurrenderVotes.Seats];
     Node panel = null!, initiate = null!, result = null!;
     ScrollList[] marks = [];
     Widget initiateCountDown = null!, resultCountDown = null!;
@@ -20,9 +18,6 @@ public sealed class SurrenderView : Component
 
     /// <summary>The team has to wait before it may vote again.</summary>
     public bool isCd;
-
-    /// <summary>Seconds that a vote lasts.</summary>
-    public float countDown = 120;
 
     protected override void OnCreate()
     {
@@ -85,7 +80,7 @@ public sealed class SurrenderView : Component
         panel.Visible = true;
         initiate.Visible = vote.Players[player] == -1;
         result.Visible = !initiate.Visible;
-        int members = Math.Min(frame.Global.Voters(team), Members), answers = 0;
+        int members = Math.Min(frame.Global.Voters(team), SurrenderVotes.Seats), answers = 0;
         Array.Clear(votes);
         for (int i = 0; i < members; i++)
             if ((int)vote.Results[i] is 1 or 2) votes[answers++] = (SurrenderVoteType)(int)vote.Results[i];
@@ -98,7 +93,7 @@ public sealed class SurrenderView : Component
 
     void UpdateCountDown(Frame frame, int team) =>
         initiateCountDown.Fill =
-            resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime).ToFloat() / countDown, 0, 1);
+            resultCountDown.Fill = Math.Clamp(1 - (frame.Global.GameTime - frame.Global.Vote(team).SurrenderTime).ToFloat() / SurrenderVotes.Time, 0, 1);
 
     public void Hide() => panel.Visible = false;
 }

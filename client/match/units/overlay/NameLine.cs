@@ -6,7 +6,6 @@ namespace Velmora.Client.Match;
 /// <summary>The line over a hero's bar: his name, or what is happening to him.</summary>
 public sealed unsafe class NameLine(Widget line)
 {
-    static readonly Fp backToCityTime = (Fp)5.5;
     static readonly Color negative = new(71, 50, 99), positive = new(0, 255, 255);
 
     string? name;
@@ -27,7 +26,7 @@ public sealed unsafe class NameLine(Widget line)
         if (data.IsBackToCity && data.BackToCityTime > 0)
         {
             text = recall ??= MenuManager.Localization("Recall");
-            share = (data.BackToCityTime / backToCityTime).ToFloat();
+            share = (data.BackToCityTime / RuntimeConfig.RecallTime).ToFloat();
         }
         line.Tint = data.PlayerState == PlayerState.Disappear ? positive : negative;
         (line.Text, line.Fill) = (text, Math.Clamp(share, 0, 1));
