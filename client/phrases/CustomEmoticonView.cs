@@ -1,6 +1,6 @@
 namespace Velmora.Client.Phrases;
 
-/// <summary>Which feelings a match offers, and in which order. Only what the player owns can be chosen.</summary>
+/// <summary>Which emoticons a match offers, and in which order. Only what the player owns can be chosen.</summary>
 public sealed class CustomEmoticonView() : CustomSchemeView(Scheme.Emoticons)
 {
     const float Faded = .4f;
@@ -10,12 +10,13 @@ public sealed class CustomEmoticonView() : CustomSchemeView(Scheme.Emoticons)
     protected override string NothingChosen => "请选择添加表情";
     protected override string Catalogue => "replaceableEmoticonContent";
 
-    protected override bool IsLocked(int id) => EmoticonList.GetEmoticonInfo(id) is not { IsUnlocked: true };
+    protected override bool IsLocked(int id) =>
+        EmoticonList.GetEmoticonInfo(id) is not { } info || !UserManager.Instance.unlockEmoticon.GetValueOrDefault(info.Key);
 
     /// <summary>His own first, as the packs have them; the others from the last to the first.</summary>
     protected override IEnumerable<int> Offer()
     {
-        int[] all = [.. EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticonInfos).Select(info => info.index)];
+        int[] all = [.. EmoticonList.All.Select(info => info.index)];
         return all.Where(id => !IsLocked(id)).Concat(all.Where(IsLocked).Reverse());
     }
 

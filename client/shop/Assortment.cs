@@ -25,7 +25,7 @@ static class Assortment
     public static List<Offer> Emoticons() =>
     [
         .. EmoticonList.emoticonPacks.Select(Offer.OfPack).Where(static pack => !pack.IsOwned),
-        .. Lay(EmoticonList.emoticonPacks.SelectMany(static pack => pack.emoticonInfos).Select(Offer.OfEmoticon))
+        .. Lay(EmoticonList.All.Select(Offer.OfEmoticon))
     ];
 
     /// <summary>The newest of what is for sale lies in front.</summary>

@@ -6,7 +6,7 @@ namespace Velmora.Client.Shop;
 
 public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 
-/// <summary>A hero, a skin, a feeling or a pack of them for sale: its price now, and what the account writes down when it is bought.</summary>
+/// <summary>A hero, a skin, an emoticon or a pack of them for sale: its price now, and what the account writes down when it is bought.</summary>
 /// <param name="Key">what it is called among what the player has unlocked</param>
 /// <param name="Name">the hero's, also for his skins</param>
 /// <param name="Look">its picture, in the words of the screens' tables</param>
@@ -32,16 +32,16 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
     public string Title { get; private init; } = MenuManager.Localization(Name);
 
     /// <summary>The same at its best, for who looks closer.</summary>
-    public string Portrait => IsFeeling ? Look : Look + ":show";
+    public string Portrait => IsEmoticon ? Look : Look + ":show";
 
-    bool IsFeeling => Type is UnlockType.Emoticon or UnlockType.EmoticonPack;
+    bool IsEmoticon => Type is UnlockType.Emoticon or UnlockType.EmoticonPack;
 
     /// <summary>The same at today's price.</summary>
     public Offer Now
     {
         get
         {
-            if (IsFeeling) return this;
+            if (IsEmoticon) return this with { Vouchers = Player.Prices.Of(Kind, Key, inVouchers: true) };
             var hero = GameData.Heroes.First(hero => hero.HeroName == Name);
             return Type == UnlockType.Hero ? OfHero(hero) : OfSkin(hero, int.Parse(Key[(Name.Length + 1)..], CultureInfo.InvariantCulture));
         }
@@ -71,12 +71,11 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         };
     }
 
-    public static Offer OfEmoticon(EmoticonInfo feeling) =>
-        new(UnlockType.Emoticon, feeling.Key, feeling.name, feeling.icon, 0, Prices.Emoticon, 0);
+    public static Offer OfEmoticon(EmoticonInfo info) => new Offer(UnlockType.Emoticon, info.Key, info.name, info.icon, 0, 0, 0).Now;
 
     public static Offer OfPack(EmoticonPack pack) =>
-        new(UnlockType.EmoticonPack, pack.name, pack.name, pack.emoticonInfos[0].icon, 0, Prices.EmoticonPack, 0)
+        new Offer(UnlockType.EmoticonPack, pack.name, pack.name, pack.emoticons[0].icon, 0, 0, 0).Now with
         {
-            Title = $"{MenuManager.Localization(pack.name)} ×{pack.emoticonInfos.Length}"
+            Title = $"{MenuManager.Localization(pack.name)} ×{pack.emoticons.Length}"
         };
 }

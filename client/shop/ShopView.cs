@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>The shop: packs and offers, heroes, skins, feelings. A tap on a card asks how to pay for it.</summary>
+/// <summary>The shop: packs and offers, heroes, skins, emoticons. A tap on a card asks how to pay for it.</summary>
 public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.PlayShopButtonSound())
 {
     /// <summary>On the first shelf the daily gift comes before the offers.</summary>

@@ -1,7 +1,7 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Makes a hero, skin or feeling the player's. Price and goods are one save: both are there afterwards, or neither.
+/// Makes a hero, skin or emoticon the player's. Price and goods are one save: both are there afterwards, or neither.
 /// <code>
 /// Unlocking.Ask(Scene, Offer.OfHero(hero), ShowUnlocked);
 /// </code>
@@ -87,13 +87,13 @@ public static class Unlocking
         Say(scene, "解锁成功");
     });
 
-    /// <summary>New feelings are at hand in the next match, if there is room.</summary>
+    /// <summary>New emoticons are at hand in the next match, if there is room.</summary>
     static void Put(Scene scene, Offer offer)
     {
-        var bought = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticonInfos.Where(feeling => offer.Type switch
+        var bought = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch
         {
-            UnlockType.Emoticon => feeling.Key == offer.Key, UnlockType.EmoticonPack => pack.name == offer.Key, _ => false
-        })).Select(static feeling => feeling.index).ToArray();
+            UnlockType.Emoticon => info.Key == offer.Key, UnlockType.EmoticonPack => pack.name == offer.Key, _ => false
+        })).Select(static info => info.index).ToArray();
         if (bought.Length == 0) return;
         var device = scene.App.Preferences;
         Scheme.Emoticons.Store(device, [.. Scheme.Emoticons.Read(device).Union(bought).Take(Scheme.Emoticons.Places)]);

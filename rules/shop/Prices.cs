@@ -36,9 +36,6 @@ public sealed class Prices : IRow
 
     public const int Emoticon = 80, EmoticonPack = 488;
 
-    /// <summary>So many feelings alone cost more than their pack.</summary>
-    const int FillsPack = 7;
-
     /// <summary>In coins and in vouchers, by the hero's name. Who has no price belongs to everybody.</summary>
     public Dictionary<string, int> heroPrice = [], heroVoucher = [];
 
@@ -54,12 +51,16 @@ public sealed class Prices : IRow
     /// <summary>What looks cost, by the hero.</summary>
     public List<Skin> skins = [];
 
-    /// <summary>The feelings that lie in a pack, by its name.</summary>
+    /// <summary>The emoticons that lie in a pack, by its name.</summary>
     public Dictionary<string, string[]> emoticonPacks = [];
+
+    /// <summary>What each emoticon costs alone, in vouchers.</summary>
+    public Dictionary<string, int> emoticonVoucher = [];
 
     /// <summary>He has a pack, or so much of it that the rest costs less alone.</summary>
     public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked) =>
-        emoticonPacks.TryGetValue(pack, out var all) && all.Count(emoticon => !unlocked.GetValueOrDefault(emoticon)) < FillsPack;
+        emoticonPacks.TryGetValue(pack, out var all)
+            && all.Where(emoticon => !unlocked.GetValueOrDefault(emoticon)).Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
 
     /// <returns>0: it isn't sold so</returns>
     public int Of(GiftKind kind, string key, bool inVouchers)
@@ -71,14 +72,14 @@ public sealed class Prices : IRow
             case GiftKind.Skin:
                 var skin = skins.SelectMany(static hero => hero.skins).FirstOrDefault(skin => skin.name == key);
                 return skin.price < 0 ? 0 : inVouchers ? skin.voucher : skin.price;
-            case GiftKind.Emoticon: return inVouchers ? Emoticon : 0;
+            case GiftKind.Emoticon: return inVouchers ? emoticonVoucher.GetValueOrDefault(key) : 0;
             case GiftKind.EmoticonPack: return inVouchers && emoticonPacks.ContainsKey(key) ? EmoticonPack : 0;
             default: return 0;
         }
     }
 }
 
-/// <summary>Buys a hero, a skin, a feeling or a pack of them.</summary>
+/// <summary>Buys a hero, a skin, an emoticon or a pack of them.</summary>
 /// <param name="Price">that he was shown</param>
 public sealed record Buy(GiftKind Kind, [Most(Most.Id)] string Key, bool WithVouchers, [Most(1_000_000)] int Price) : Deed<bool>()
 {

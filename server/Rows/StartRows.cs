@@ -52,9 +52,13 @@ sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
             var looks = hero["Skins"]?.AsArray().Select((skin, i) => new SkinInfo($"{name}_{i + 1}", "", (int?)skin!["Coins"] ?? 0, (int)skin["Vouchers"]!));
             prices.skins.Add(new() { heroName = name, skins = [.. looks ?? []] });
         }
-        foreach (var pack in Read("emoticons.json").AsArray())
-            prices.emoticonPacks[(string)pack!["name"]!] = [.. pack["emoticons"]!.AsArray().Select(static one => $"{one!["name"]}_{one["index"]}")];
+        foreach (var pack in EmoticonPack.ReadAll(data))
+        {
+            prices.emoticonPacks[pack.name] = [.. pack.emoticons.Select(static one => one.Key)];
+            foreach (var one in pack.emoticons) prices.emoticonVoucher[one.Key] = one.vouchers;
+        }
         list[nameof(prices.emoticonPacks)] = JsonSerializer.SerializeToNode(prices.emoticonPacks, CloudJson.Options);
+        list[nameof(prices.emoticonVoucher)] = JsonSerializer.SerializeToNode(prices.emoticonVoucher, CloudJson.Options);
         list[nameof(prices.heroPrice)] = JsonSerializer.SerializeToNode(prices.heroPrice, CloudJson.Options);
         list[nameof(prices.heroVoucher)] = JsonSerializer.SerializeToNode(prices.heroVoucher, CloudJson.Options);
         list[nameof(prices.skins)] = JsonSerializer.SerializeToNode(prices.skins, CloudJson.Options);

@@ -8,6 +8,7 @@ public sealed class PriceTests
         {
             heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["月铃"] = 1888 }, heroVoucher = new Dictionary<string, int> { ["虎妞"] = 128, ["月铃"] = 158 },
             discounts = new[] { new Discount { name = "月铃", currentPrice = 48, originalPrice = 158 } },
+            emoticonVoucher = new Dictionary<string, int> { ["purr_1"] = 120 },
             skins = new[] { new Skin { heroName = "虎妞", skins = [new("虎妞_1", "", 3888, 388), new("虎妞_2", "a feast", -1, 0), new("虎妞_3", "", 0, 688)] } }
         },
         [Account.Class] = new { coin = 5000, voucher = 1000 }
@@ -18,14 +19,14 @@ public sealed class PriceTests
     {
         (GiftKind Kind, string Key, bool WithVouchers, int Price)[] sold =
             [(GiftKind.Hero, "虎妞", false, 888), (GiftKind.Hero, "月铃", true, 48), (GiftKind.Skin, "虎妞_1", false, 3888),
-                (GiftKind.Skin, "虎妞_3", true, 688), (GiftKind.Emoticon, "purr_1", true, 80)];
+                (GiftKind.Skin, "虎妞_3", true, 688), (GiftKind.Emoticon, "purr_1", true, 120)];
         foreach (var (kind, key, withVouchers, price) in sold)
         {
             foreach (int wrong in (int[])[price - 1, 0, -price]) Assert.Equal(Refused.Changed, player.Refuses(new Buy(kind, key, withVouchers, wrong)));
             player.Do(new Buy(kind, key, withVouchers, price));
             Assert.Equal(Refused.Already, player.Refuses(new Buy(kind, key, withVouchers, price)));
         }
-        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 80), (player.Coins, player.Own<Account>().voucher));
+        Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 120), (player.Coins, player.Own<Account>().voucher));
     }
 
     [Theory]
@@ -35,6 +36,7 @@ public sealed class PriceTests
     [InlineData(GiftKind.Hero, "石墩", false, 0, Refused.Already)]              // he belongs to everybody
     [InlineData(GiftKind.Coins, "coin", true, 0, Refused.NotAvailable)]
     [InlineData(GiftKind.Emoticon, "purr_1", false, 0, Refused.NotAvailable)]
+    [InlineData(GiftKind.Emoticon, "bark_1", true, 80, Refused.NotAvailable)]
     public void What_isnt_sold_cant_be_bought(GiftKind kind, string key, bool withVouchers, int price, int why) =>
         Assert.Equal(why, player.Refuses(new Buy(kind, key, withVouchers, price)));
 
@@ -46,10 +48,13 @@ public sealed class PriceTests
     }
 
     [Fact]
-    public void A_pack_of_feelings_is_sold_as_long_as_it_saves_something()
+    public void A_pack_of_emoticons_is_sold_as_long_as_it_saves_something()
     {
         string[] all = [.. Enumerable.Range(1, 8).Select(static i => $"purr_{i}")];
-        player[Prices.Class] = new { emoticonPacks = new Dictionary<string, string[]> { ["purrs"] = all } };
+        player[Prices.Class] = new
+        {
+            emoticonPacks = new Dictionary<string, string[]> { ["purrs"] = all }, emoticonVoucher = all.ToDictionary(static purr => purr, static _ => 80)
+        };
         Assert.Equal(Refused.NotAvailable, player.Refuses(new Buy(GiftKind.EmoticonPack, "barks", true, 0)));
         player.Do(new Buy(GiftKind.Emoticon, all[0], true, 80));
         player.Do(new Buy(GiftKind.EmoticonPack, "purrs", true, 488));

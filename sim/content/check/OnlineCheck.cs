@@ -9,9 +9,6 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
 {
     const int Ranks = 25, SignInDays = 7;
 
-    // What can be paid with vouchers has one of these prices: the server sells by them.
-    static readonly int[] heroPrices = [128, 158, 188, 288, 388, 488], skinPrices = [388, 588, 688], offerPrices = [48, 58];
-
     readonly HashSet<string> heroes = [.. content.Heroes.Select(hero => hero.HeroName)];
 
     public void Run()
@@ -19,8 +16,8 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");
-            if (hero.Price != null) Sells(at.Find("Price", "Vouchers"), heroPrices);
-            foreach (var skin in at["Skins"]?.Items ?? []) Sells(skin["Vouchers"], skinPrices);
+            if (hero.Price != null) Sells(at["Price"]!);
+            foreach (var skin in at["Skins"]?.Items ?? []) Sells(skin);
         }
         var rows = data.Read("online/rows.json");
         var ranks = rows["RankData"]?.Items ?? [];
@@ -33,7 +30,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
             foreach (var offer in prices["discounts"]?.Items ?? [])
             {
                 Knows(offer, offer["name"]?.Text ?? "");
-                Sells(offer["currentPrice"], offerPrices);
+                if (!IsPrice(offer["currentPrice"])) data.Complain(offer, "an offer has a currentPrice, a whole number above 0");
             }
         }
         foreach (var rewards in (rows["SignInData"]?.Items ?? []).Select(row => row["firstWeekRewards"]).OfType<DataNode>())
@@ -45,11 +42,13 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         }
     }
 
-    void Sells(DataNode? price, int[] known)
+    void Sells(DataNode thing)
     {
-        if (price != null && price.Text != "0" && !known.Any(p => price.Text == p.ToString(CultureInfo.InvariantCulture)))
-            data.Complain(price, $"vouchers buy this for {string.Join(", ", known)}");
+        if (thing["Vouchers"] is not { Text: "0" } and var price && !IsPrice(price))
+            data.Complain(price ?? thing, "it costs a whole number of Vouchers; 0: it isn't sold for them");
     }
+
+    static bool IsPrice(DataNode? price) => int.TryParse(price?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) && number > 0;
 
     void Knows(DataNode at, string hero)
     {

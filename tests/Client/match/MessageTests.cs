@@ -59,7 +59,7 @@ public sealed class MessageTests : IDisposable
     }
 
     [Fact]
-    public void Signals_and_feelings_have_to_rest()
+    public void Signals_and_emoticons_have_to_rest()
     {
         Start(remember: device => device.SetText("local_emoticon_ids", "8&"));
         Tap("attackSignal");
@@ -102,7 +102,7 @@ public sealed class MessageTests : IDisposable
     }
 
     [Fact]
-    public void Who_practises_only_shows_feelings()
+    public void Who_practises_only_shows_emoticons()
     {
         Start(MatchModeType.Practice, device => device.SetText("local_emoticon_ids", "8&"));
         match.Scene.Root.Find<Widget>("attackSignal").Click();

@@ -78,7 +78,7 @@ sealed class TwoClients : IDisposable
         [
             .. banner.Visible ? [banner.Find<Widget>("messageTxt").Text] : Array.Empty<string>(),
             .. Scene.Root.FindAll<Widget>("messageItem").Where(line => line.IsShown).Select(line => line.Text),
-            .. Scene.World.Kids.Where(kid => kid.Component<CatManager>() != null).Select(_ => "cat"),
+            .. Scene.World.Kids.Where(kid => kid.Component<EmoticonCat>() != null).Select(_ => "cat"),
         ];
         Run(8);
         return [.. seen, .. trace.ToString().Split('\n').Where(line => line.Contains("signals/")).Select(line => line.Split("signals/")[1].Trim())];

@@ -83,7 +83,7 @@ public sealed class EditorTests : IDisposable
     }
 
     [Fact]
-    public void Only_unlocked_feelings_can_be_chosen()
+    public void Only_unlocked_emoticons_can_be_chosen()
     {
         Open(page: 1);
         var rows = Page.Find("replaceableEmoticonContent").Kids;

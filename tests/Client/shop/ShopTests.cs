@@ -84,12 +84,12 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void A_pack_of_feelings_fills_the_bar_and_leaves_the_shelf() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void A_pack_of_emoticons_fills_the_bar_and_leaves_the_shelf() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         await till.Device.Have((Account account) => account.voucher = 500);
         var pack = Assortment.Emoticons()[0];
         await Unlocking.VoucherUnlock(till.Device.Screen.Scene, pack, static () => { });
-        Assert.Equal((12, 11), (Player.Voucher, Player.unlockEmoticon.Count));
+        Assert.Equal((12, EmoticonList.emoticonPacks[0].emoticons.Length), (Player.Voucher, Player.unlockEmoticon.Count));
         Assert.Equal(Scheme.Emoticons.Places, Scheme.Emoticons.Read(till.Device.Screen.App.Preferences).Count);
         Assert.DoesNotContain(Assortment.Emoticons(), offer => offer.Type == pack.Type && offer.Key == pack.Key);
     });

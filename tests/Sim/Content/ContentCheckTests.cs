@@ -46,7 +46,7 @@ public class ContentCheckTests
     [InlineData("map/garden.json", "[-74, 1.1875]", "[-74, 1.19]", "no multiple of 1/16")]
     // words and looks
     [InlineData("heroes/huamulan/words.tsv", "\tSpear Point\t", "\t\t", "a row has 6 cells")]
-    [InlineData("heroes/hunmo/words.tsv", "{0} magic damage that marks", "magic damage that marks", "the same {0} must stand")]
+    [InlineData("heroes/hunmo/words.tsv", "{0} magic damage that marks", "magic damage that marks", "the same {0} and {names} must stand")]
     [InlineData("texts/game.tsv", "\tPosiciones\t", "\tRankings\t", "\"Rankings\" isn't translated")]
     [InlineData("heroes/huamulan/hero.json", "\"点枪\"", "\"点抢\"", "has the words for \"点抢\"")]
     [InlineData("heroes/huamulan/hero.json", "\"spear_point\"", "\"spear_pint\"", "no look spear_pint.svg")]
@@ -55,10 +55,10 @@ public class ContentCheckTests
     [InlineData("heroes/diaosou/fx/fish_hook.json", "\"animName\":\"caught\"", "\"animName\":\"cought\"", "no clip cought for ItemSwitchImage")]
     [InlineData("heroes/baozhu/hero.json", "\"SfxOnCreate\": \"blast\"", "\"SfxOnCreate\": \"blst\"", "no sound heroes/baozhu/blst")]
     [InlineData("emoticons.json", "\"index\": 103", "\"index\": 102", "another one has this index")]
-    [InlineData("emoticons.json", "cat_2:cry", "cat_2:cri", "with a clip of")]
+    [InlineData("emoticons.json", "cat_2:cry", "cat_2:cri", "and a clip of")]
     [InlineData("emoticons.json", "\"比心\"", "\"比手\"", "has the words for \"比手\"")]
     // prices and rewards
-    [InlineData("heroes/dianmao/hero.json", "\"Vouchers\": 188", "\"Vouchers\": 180", "vouchers buy this for 128")]
+    [InlineData("heroes/dianmao/hero.json", "\"Vouchers\": 188", "\"Vouchers\": 18.8", "a whole number of Vouchers")]
     [InlineData("online/rows.json", "\"name\": \"月铃\"", "\"name\": \"月灵\"", "there is no hero 月灵")]
     [InlineData("online/rows.json", "英雄:虎妞&", "英雄:虎牛&", "there is no hero 虎牛")]
     [InlineData("online/rows.json", "\"level\": 7,", "\"level\": 8,", "the rank of level 7")]

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What others say, as the player sees it: a banner, lines over the battle, feelings.</summary>
+/// <summary>What others say, as the player sees it: a banner, lines over the battle, emoticons.</summary>
 public sealed partial class SignalView
 {
     const float Gap = 4, WatchersLower = 90;
@@ -67,5 +67,5 @@ public sealed partial class SignalView
         }
     }
 
-    public void ShowEmoticon(EntityRef hero, int emoticon) => CatManager.Show(hero, emoticon);
+    public void ShowEmoticon(EntityRef hero, int emoticon) => EmoticonCat.Show(hero, emoticon);
 }

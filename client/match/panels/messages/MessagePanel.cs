@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The panel below the bubble: quick messages, feelings, friends, all that was said, and a field to write in.</summary>
+/// <summary>The panel below the bubble: quick messages, emoticons, friends, all that was said, and a field to write in.</summary>
 public sealed partial class SignalView
 {
     const int FriendsPage = 2, AllPage = 3;

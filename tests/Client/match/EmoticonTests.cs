@@ -4,20 +4,20 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-public sealed class EmoteTests : IDisposable
+public sealed class EmoticonTests : IDisposable
 {
     readonly TestMatch match = new();
 
     public void Dispose() => match.Dispose();
 
-    EntityView? Cat => match.Scene.World.Kids.OfType<EntityView>().FirstOrDefault(v => v.Component<CatManager>() != null);
+    EntityView? Cat => match.Scene.World.Kids.OfType<EntityView>().FirstOrDefault(v => v.Component<EmoticonCat>() != null);
 
     [Fact]
-    public void A_cat_shows_its_feeling_twice_and_goes()
+    public void An_emoticon_is_shown_twice_and_goes()
     {
-        foreach (int unknown in (int[])[11, 99, -1, 90002]) CatManager.Show(match.Me, unknown);
+        foreach (int unknown in (int[])[99, -1, 90002]) EmoticonCat.Show(match.Me, unknown);
         Assert.Null(Cat);
-        CatManager.Show(match.Me, 102);
+        EmoticonCat.Show(match.Me, 102);
         var clips = new List<string>();
         for (int i = 0; i < 600 && Cat is { } cat; i++)
         {
@@ -31,8 +31,8 @@ public sealed class EmoteTests : IDisposable
     [Fact]
     public void A_cat_that_comes_out_of_the_fog_is_where_it_would_have_come_to()
     {
-        CatManager.Show(match.Foe, 2);
-        while (match.App.Tweens.IsRunning(Cat!.Component<CatManager>()!)) match.Run(1 / 60f);
+        EmoticonCat.Show(match.Foe, 2);
+        while (match.App.Tweens.IsRunning(Cat!.Component<EmoticonCat>()!)) match.Run(1 / 60f);
         for (int i = 0; i < 39; i++) match.Run(1 / 60f);
         Assert.Equal((0f, "cheers"), (Cat.LookAlpha, Cat.Player!.Sequence));
         match.Frame.Get<Transform2D>(match.Foe).Position = match.Frame.Get<Transform2D>(match.Me).Position + new FpVec2(3, 0);

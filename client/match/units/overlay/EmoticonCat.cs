@@ -5,18 +5,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The cat that pops up over a hero and shows what his player feels: twice, with a breath between.</summary>
-public sealed class CatManager : Component
+/// <summary>The cat of an emoticon, who pops up over a hero and shows what his player feels: twice, with a breath between.</summary>
+public sealed class EmoticonCat : Component
 {
     const float Size = .26f, PopIn = .2f, PopOut = .3f, Away = .8f, Above = .35f;
     const int IdleFrames = 8;
 
-    static readonly string[] catAnimNames =
-        ["angry", "Arrogant", "cheers", "cry", "cute", "despise", "dissapointed", "encourage", "love", "questioning", "scared"];
-
     readonly FogOfWarClient? fowClient;
     readonly EntityView hero;
-    readonly string feeling;
+    readonly string clip;
     Vector2 from, to, at;
     bool isVisibleForLocals = true, isOpen;
     int frameNumber, ends;
@@ -24,17 +21,16 @@ public sealed class CatManager : Component
     EntityView View => (EntityView)Node;
     SpriteClipPlayer Clip => View.Player!;
 
-    CatManager(EntityView hero, string feeling) => (this.hero, this.feeling, fowClient) = (hero, feeling, hero.Component<FogOfWarClient>());
+    EmoticonCat(EntityView hero, string clip) => (this.hero, this.clip, fowClient) = (hero, clip, hero.Component<FogOfWarClient>());
 
-    /// <summary>Shows a feeling over a hero. What has no picture is not shown.</summary>
+    /// <summary>Shows an emoticon over a hero, unless this game doesn't know it.</summary>
     public static void Show(EntityRef hero, int emoticon)
     {
-        int index = emoticon % 100;
-        string look = emoticon < 100 ? "puppets/cat" : "puppets/cat_" + emoticon / 100;             // each pack has its own
-        if ((uint)index >= catAnimNames.Length || GameManager.GetEntityTransform(hero) is not { } view || !view.Scene!.App.Looks.Exists(look)) return;
+        if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info || GameManager.GetEntityTransform(hero) is not { } view) return;
+        string[] shown = info.icon.Split('/', ':');                 // cat/LOOK:CLIP:FRAME
         var cat = view.World.Add(new EntityView(EntityRef.None, null)
-            { Player = new SpriteClipPlayer(view.Scene.App.Looks.Get(look)), LookScale = 0, SortingOffset = 1, HasShadow = false });
-        cat.Attach(new CatManager(view, catAnimNames[index])).Init();
+            { Player = new SpriteClipPlayer(view.Scene!.App.Looks.Get("puppets/" + shown[1])), LookScale = 0, SortingOffset = 1, HasShadow = false });
+        cat.Attach(new EmoticonCat(view, shown[2])).Init();
     }
 
     void Init()
@@ -53,7 +49,7 @@ public sealed class CatManager : Component
     {
         isOpen = true;
         isVisibleForLocals = IsSeen;
-        Clip.Play(feeling, loops: false);
+        Clip.Play(clip, loops: false);
     }
 
     bool IsSeen => fowClient?.IsVisibleForLocals() != false;
@@ -80,7 +76,7 @@ public sealed class CatManager : Component
     {
         ends++;
         if (ends == 1) Clip.Play("idle", loops: false);
-        else if (ends == 2) Clip.Play(feeling, loops: false);
+        else if (ends == 2) Clip.Play(clip, loops: false);
         else
         {
             isOpen = false;
@@ -98,7 +94,7 @@ public sealed class CatManager : Component
         if (frame < IdleFrames) Clip.Play("idle", frame, false);
         else
         {
-            Clip.Play(feeling, frame - IdleFrames, false);
+            Clip.Play(clip, frame - IdleFrames, false);
             if (frame - IdleFrames >= Clip.FrameCount - 1) View.Destroy();
         }
     }
