@@ -15,7 +15,8 @@ static class CheckCommand
         options.End();
         var watch = Stopwatch.StartNew();
         List<string> breaches = [.. DataCheck.Run()];
-        if (breaches.Count == 0) breaches = [.. UnreadWords.Find(DataPath.Root)];        // a misspelt name leaves its row unread, too
+        // A misspelt name leaves its row unread, too.
+        if (breaches.Count == 0) breaches = [.. UnreadFields.Find(DataPath.Root), .. UnreadWords.Find(DataPath.Root)];
         breaches.AddRange(FieldsCommand.Unexplained);
         foreach (string breach in breaches) Console.Error.WriteLine(breach);
         if (breaches.Count == 0) Console.WriteLine($"all data of the game are in order ({watch.ElapsedMilliseconds} ms)");

@@ -1,7 +1,6 @@
 using System.Numerics;
 using System.Reflection;
 using System.Xml.Linq;
-using Velmora.Client.Core;
 using Velmora.Server;
 using Velmora.Sim;
 using Velmora.Engine;

@@ -23,7 +23,6 @@ sealed class RewardCheck(DataFolder data, Content content)
 
     void CheckTasks(DataNode tasks)
     {
-        if (tasks["startDate"] is not { IsText: true }) data.Complain(tasks, "the tasks need a \"startDate\", a number as text");
         foreach (var task in tasks["challenges"]?.Items ?? [])
         {
             foreach (var (name, value) in task.Fields)

@@ -22,6 +22,9 @@ sealed class DataCopy : IDisposable
         return all[..at].Count(c => c == '\n') + 1;
     }
 
+    /// <summary>The path of a file that isn't there yet.</summary>
+    public string New(string file) => Own(file);
+
     public void Delete(string file) => File.Delete(Own(file));
 
     /// <summary>Turns the folders on the way to a file into real ones, full of links.</summary>

@@ -1,0 +1,68 @@
+using System.Text.Json;
+using System.Text.Json.Serialization;
+using System.Text.RegularExpressions;
+using Velmora.Server;
+
+namespace Velmora.Tools;
+
+/// <summary>
+/// Names fields that nobody reads: a misspelt one does nothing, and nobody would notice. Who reads heroes, prototypes, equipment, bots, the
+/// garden and screens knows his fields and says so by himself; of every other table the type stands here.
+/// </summary>
+static partial class UnreadFields
+{
+    static readonly (Regex Files, Type Type)[] tables =
+    [
+        (Named("emoticons"), typeof(EmoticonPack[])), (Named("online/edition"), typeof(Edition)), (Named("online/searches"), typeof(QuickMatchConfig)),
+        (Named("online/tasks"), typeof(TaskCatalogue)), (Named("online/season"), typeof(BattlePassRewardConfig)),
+        (Named("online/rows"), typeof(Everybodys)), (Named("pethome/pethome"), typeof(PetConfigData)),
+        (Named("pethome/collections"), typeof(CollectionConfig)), (Named("tutorials/.*"), typeof(Client.Core.Tutorial)),
+        (Named("sounds/mix"), typeof(Dictionary<string, float>)), (Named("names/bots"), typeof(Names)),
+        (Named("equipment/heirlooms"), typeof(Dictionary<string, Heirloom>)),
+        (Named("heroes/first_matches"), typeof(FirstMatches)), (Named("heroes/.*/skin_1"), typeof(Recoloured)),
+        (Named("art/.*|heroes/.*/fx/.*|heroes/.*/look"), typeof(Look))
+    ];
+
+    static readonly Regex known = Named("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
+
+    // What its reader takes out of a file piece by piece.
+    sealed record Everybodys(HandoutForEverybody[] RewardsEveryoneForm, Tier[] RankData, SignInRewards[] SignInData, Prices[] HeroPriceList);
+    sealed record Names(string avatar, string[] en, string[] es, string[] pt, string[] zh);
+    sealed record Heirloom(string Name, Dictionary<string, float[]> AttributeInfos);
+    sealed record FirstMatches(string Learner, string Opponent, string[] Friends, string[] Foes, string[] Later, string[] NotDrawn);
+    sealed record Recoloured(string[] effects, Dictionary<string, string> colours);
+    sealed record Look(int fps, Dictionary<string, Clip> clips, Dictionary<string, string>? parents = null, Dictionary<string, JsonElement>? components = null);
+    sealed record Clip(int frames, Dictionary<string, Key[]> tracks, bool loop = false);
+    sealed record Key(float f = 0, float x = 0, float y = 0, float r = 0, float s = 0, float sx = 0, float sy = 0, float a = 0, float z = 0,
+        string e = "", string v = "");
+
+    static readonly JsonSerializerOptions strict = new(Edition.Comments) { UnmappedMemberHandling = JsonUnmappedMemberHandling.Disallow };
+
+    static Regex Named(string files) => new($"^({files})\\.json$");
+
+    /// <param name="data">the folder of all the game's data, which has no other fault</param>
+    public static IEnumerable<string> Find(string data)
+    {
+        foreach (string file in Directory.EnumerateFiles(data, "*.json", SearchOption.AllDirectories).Order(StringComparer.Ordinal))
+        {
+            string name = Path.GetRelativePath(data, file).Replace('\\', '/');
+            if (known.IsMatch(name)) continue;
+            var type = Array.Find(tables, table => table.Files.IsMatch(name)).Type;
+            if (type == null) yield return $"data/{name}:1: nobody would notice a misspelt field here; tools/UnreadFields.cs needs this table's type";
+            else if (Fault(File.ReadAllText(file), type) is { } fault) yield return $"data/{name}:{fault}";
+        }
+    }
+
+    static string? Fault(string json, Type type)
+    {
+        try
+        {
+            JsonSerializer.Deserialize(json, type, strict);
+            return null;
+        }
+        catch (JsonException fault)
+        {
+            return $"{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}";
+        }
+    }
+}
