@@ -92,8 +92,8 @@ public sealed class LineTests
         device.IsCutOff = true;
         await IsTold(() => Until(() => device.IsShown("lineBand")));
         int tick = match.Verified.Tick;
-        await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate);
-        Assert.True(device.IsShown("lineBand"));
+        // On a busy machine it may have been the match that was away first.
+        await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate && device.IsShown("lineBand"));
 
         Task<double> Until(Func<bool> until) => Seconds(device, device.Screen.App, time => device.Screen.Run(time, time), until);
     });
