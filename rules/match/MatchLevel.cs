@@ -11,10 +11,10 @@ public static class MatchLevel
     public static bool IsRookie(int played) => played < RookieMatches;
 
     /// <summary>Counts a match that has been settled: three wins in a row lift a player one level.</summary>
-    /// <param name="countsRow">the first matches make no row of wins</param>
+    /// <param name="countsRow">the first matches make no row of wins, nor do those that weren't played</param>
     public static void Count(MatchData statistics, bool isWon, bool countsRow = true)
     {
-        int level = Math.Max(Of(statistics.totalField), statistics.level);
+        int level = Math.Max(Of(statistics.Played), statistics.level);
         int row = isWon ? statistics.winRepeatedly + (countsRow ? 1 : 0) : 0;
         if (isWon) statistics.win++;
         else statistics.fail++;

@@ -40,7 +40,7 @@ public static class MatchTasks
         var (own, tasks, season) = (scores.Own!, DailyTasks.Of(books), SeasonPass.Of(books));
         foreach (var (action, count) in daily) tasks.Act(action, count(scores, seat));
         season.Action(BattlePassTaskConst.KILL_ASSIST_100, Helped(scores));
-        if ((MatchMode.Of(scores.Mode).Gains & (Gains.Tickets | Gains.Stakes)) != 0) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
+        if (MatchMode.Of(scores.Mode).IsForRank) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted(scores))
         {
             foreach (var (action, field) in counts) tasks.Act(action, Count(field, own.Did));

@@ -36,7 +36,7 @@ public static class Settlement
         bool isCounted = Prizes.IsCounted(scores.GameTime, idle);
         var (coin, xp) = Prizes.OfMatch(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore());
         all = all with { Coin = books.Give(new(GiftKind.Coins, coin)).Count, Xp = xp == null ? null : books.Give(new(GiftKind.Xp, xp.Value)).Count };
-        Count(books.Own<Battles>(), scores.IsWin);
+        Count(books.Own<Battles>(), scores.IsWin, isCounted);
         if (gains.HasFlag(Gains.Stakes))
         {
             if (scores.IsPlayed) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books.Own<Person>(), scores) };
@@ -60,7 +60,8 @@ public static class Settlement
     static MatchGains Leave(Books books, MatchScores scores, Gains gains)
     {
         if (!gains.HasFlag(Gains.Open)) return new();
-        MatchLevel.Count(books.Own<Battles>().matchData, scores.IsWin);             // it moves how good he is, and not how much he has played
+        // It moves how good he is, and not how much he has played.
+        MatchLevel.Count(books.Own<Battles>().matchData, scores.IsWin, countsRow: scores.HasPlayed(scores.Own!));
         if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books.Own<Person>(), scores));
         if (!gains.HasFlag(Gains.Tickets) || scores.IsWin && !scores.HasPlayed(scores.Own!)) return new();
         var rank = books.Own<PlayerRank>().Rank;
@@ -69,10 +70,11 @@ public static class Settlement
     }
 
     /// <summary>By these numbers players of like experience meet.</summary>
-    static void Count(Battles battles, bool isWin)
+    static void Count(Battles battles, bool isWin, bool isPlayed)
     {
         battles.totalField = ++battles.matchData.totalField;
-        MatchLevel.Count(battles.matchData, isWin, countsRow: battles.totalField >= RowsFrom);
+        if (!isPlayed) battles.matchData.unplayed++;
+        MatchLevel.Count(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= RowsFrom);
     }
 
     static int Climb(Person player, MatchScores scores)

@@ -20,6 +20,12 @@ public sealed class MatchData
     /// <summary>Matches, his level, victories, defeats, and victories in a row.</summary>
     public int totalField, level, win, fail, winRepeatedly;
 
+    /// <summary>Matches that were given up at once, or in which he stood around: nobody learns by them.</summary>
+    public int unplayed;
+
+    /// <summary>His experience.</summary>
+    [JsonIgnore] public int Played => totalField - unplayed;
+
     /// <summary>As what he looks for others: old rows have no level.</summary>
     [JsonIgnore] public int Skill => level > 0 ? level : 2;
 }

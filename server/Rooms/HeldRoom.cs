@@ -84,7 +84,7 @@ sealed class HeldRoom
 
     public Sight See(bool isClosed = false) =>
         new(Name, Sign, Number, isClosed, IsVisible, Search?.See(this), Options.MaxPlayers, Listed, Present.FirstOrDefault()?.House ?? "",
-        [.. Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.Asked, m.Away != 0))],
+        [.. Members.Select(m => new RoomSeat(m.User, m.Program, m.Run, m.Asked, m.Away != 0, m.Searcher?.House ?? ""))],
         [.. Reserved.Select(r => new KeptSeat(r.Key, Members.Find(m => m.Number == r.Value)?.User ?? ""))],
         Search is { Drawn.Length: > 0 } ? new([.. Search.Drawn.Select(static one => one.Player)], Search.Due) : null);
 

@@ -21,8 +21,9 @@ sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool I
     public RoomSeat? Of(string user) => Array.Find(Seats, s => s.User == user);
 }
 
+/// <param name="House">see <see cref="Searcher"/></param>
 [GenerateSerializer, Immutable]
-sealed record RoomSeat(string User, Guid Program, int Run, long Asked, bool IsAway);
+sealed record RoomSeat(string User, Guid Program, int Run, long Asked, bool IsAway, string House = "");
 
 /// <summary>Who plays the match that was found in a room, and since when that is known.</summary>
 [GenerateSerializer, Immutable]
@@ -51,10 +52,10 @@ sealed record NewRoom(RoomOptions Options, Searcher? First)
 }
 
 /// <summary>What a room learns in return.</summary>
-/// <param name="Crowd">how many players are about</param>
+/// <param name="About">how many players search for the same</param>
 /// <param name="IsHalf">An older room waits for as many as are in this one, and neither begins before it is full.</param>
 [GenerateSerializer, Immutable]
-readonly record struct Surroundings(int Crowd, bool IsHalf);
+readonly record struct Surroundings(int About, bool IsHalf);
 
 /// <param name="Number">Of the list; it stays while the list does.</param>
 [GenerateSerializer, Immutable]
@@ -127,18 +128,24 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             return awaited.Count == before || awaited.Count <= Sight.MaxPlayers;
         }
 
+        /// <summary>Where a rank is won, all who come from one address play on one side.</summary>
+        public bool HasSides(IEnumerable<string> newcomers) => Sides.Fit([.. newcomers, .. Sight.Seats.Select(static s => s.House),
+            .. Sight.Kept.Select(k => Sight.Of(k.By)?.House ?? ""), .. Coming.SelectMany(static w => w.All.Select(_ => w.House))]);
+
         public int CompareTo(Room? other) => age.CompareTo(other!.Age);
         long Age => age;
     }
 
     /// <param name="All">He and the friends who follow him.</param>
-    sealed record Walk(Room To, string[] All, Guid Program, int Run, long Asked, long Until);
+    /// <param name="House">see <see cref="Searcher"/></param>
+    sealed record Walk(Room To, string[] All, string House, Guid Program, int Run, long Asked, long Until);
 
     readonly Dictionary<string, Room> rooms = [];
     readonly SortedSet<Room> open = [];
     readonly Dictionary<string, List<Room>> seats = [];
     readonly Dictionary<string, Walk> walks = [];
     readonly Dictionary<string, (string Room, long At)> drawn = [];
+    readonly HeadCount heads = new();
     RoomListing view = new([], 0, []);
     bool isSeenAnew = true;
     long opened;
@@ -152,14 +159,13 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         this.RegisterGrainTimer(Forget, new() { DueTime = pause, Period = pause });
     }
 
-    int Crowd => view.Lobbies.Sum(static lobby => lobby.PlayerCount);
-
     public Task<Surroundings> See(Sight room)
     {
         Take(room);
         bool isHalf = room is { Search.WaitsForAll: true, Seats.Length: > 0 } && rooms.TryGetValue(room.Name, out var own)
-            && open.TakeWhile(other => other.CompareTo(own) < 0).Any(other => other.Sight.Search?.Mode == room.Search.Mode && other.Free >= room.Seats.Length);
-        return Task.FromResult(new Surroundings(Crowd, isHalf));
+            && open.TakeWhile(other => other.CompareTo(own) < 0).Any(other => other.Sight.Search?.Mode == room.Search.Mode
+                && other.Free >= room.Seats.Length && other.HasSides(room.Seats.Select(static seat => seat.House)));
+        return Task.FromResult(new Surroundings(room.Search is { } search ? heads.In(search.Pool) : 0, isHalf));
     }
 
     void Take(Sight sight)
@@ -169,6 +175,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         isSeenAnew = true;
         if (sight.Drawn is { Players.Length: > 1 } now && room?.Sight.Drawn == null)
             foreach (string who in now.Players) drawn[who] = (sight.Name, now.At);
+        if (room != null) heads.Count(room.Sight, isNow: false);
         foreach (var seat in room?.Sight.Seats ?? [])
             if (seats.TryGetValue(seat.User, out var own) && own.Remove(room!) && own.Count == 0) seats.Remove(seat.User);
         if (sight.IsClosed)
@@ -180,6 +187,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
         if (room == null) rooms[sight.Name] = room = new(++opened, sight);
         (room.Sight, room.Heard) = (sight, store.Now);
+        heads.Count(sight, isNow: true);
         foreach (var seat in sight.Seats)
         {
             if (walks.TryGetValue(seat.User, out var walk) && walk.To == room) End(seat.User, walk);
@@ -228,7 +236,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             string[] friends = searcher?.Friends ?? [];
             room = Choose(who, seek, searcher, friends, refused);
             if (room == null && seek.How == Seeking.JoinRandom) throw new CloudException((int)JoinFailure.GameDoesNotExist, "there is no such room");
-            Send(who, seek, room ??= Plan(seek, searcher), friends);
+            Send(who, seek, room ??= Plan(seek, searcher), friends, searcher?.House ?? "");
         }
         if (room == null && seek.Name == null) Send(who, seek, room = Plan(seek, null), []);
         string name = room?.Sight.Name ?? seek.Name!;
@@ -249,9 +257,9 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         return null;
     }
 
-    void Send(string who, SeekRoom seek, Room to, string[] friends)
+    void Send(string who, SeekRoom seek, Room to, string[] friends, string house = "")
     {
-        var walk = new Walk(to, [who, .. friends], seek.Guest.Program, seek.Guest.Run, seek.Number, store.Now + OnHisWay);
+        var walk = new Walk(to, [who, .. friends], house, seek.Guest.Program, seek.Guest.Run, seek.Number, store.Now + OnHisWay);
         to.Coming.Add(walks[who] = walk);
         Sort(to);
     }
@@ -280,9 +288,11 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         if (searcher == null)
             return free.FirstOrDefault(r => r.Sight.Search == null && seek.Search!.Fits(r.Sight));
         (Room? Room, int? Suits) best = default;
+        int about = heads.In(searcher.Pool);
         foreach (var room in free)
         {
-            if (room.Sight.Search?.Suits(searcher, Crowd) is not { } suits || suits >= best.Suits) continue;
+            if (room.Sight.Search?.Suits(searcher, about) is not { } suits || suits >= best.Suits) continue;
+            if (searcher.House != "" && !room.HasSides(Enumerable.Repeat(searcher.House, 1 + friends.Length))) continue;
             best = (room, suits);
             if (suits == 0) break;
         }
@@ -302,13 +312,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             .Select(r => new RoomEntry(r.Sign, r.Seats.Length, r.MaxPlayers, false, r.Listed))];
         bool isSame = view.Rooms.Length == list.Length && list.Zip(view.Rooms).All(both => both.First.IsSame(both.Second));
         return Task.FromResult(view =
-            new([Count("", isSearch: false), Count("search", isSearch: true)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
-
-        LobbyStatistics Count(string lobby, bool isSearch)
-        {
-            var own = Array.FindAll(all, r => (r.Search != null) == isSearch);
-            return new(lobby, own.Sum(r => r.Seats.Count(s => !s.IsAway)), own.Length);
-        }
+            new([new("", heads.All, all.Length)], isSame ? view.Number : Math.Max(view.Number + 1, store.Now), list));
     }
 
     public Task<string[]> Find(string who, string[] players) =>

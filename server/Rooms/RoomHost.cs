@@ -69,8 +69,8 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
     /// <summary>When it was stored last. Null: nobody here knows, and it is read anew.</summary>
     long? stored;
 
-    /// <summary>How many players are about.</summary>
-    int crowd = 1;
+    /// <summary>How many players search for the same.</summary>
+    int about = 1;
     int seconds;
 
     /// <summary>Bytes that were stored and told for the one who asks.</summary>
@@ -146,7 +146,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
         var seen = GrainFactory.Get<IRoomDirectory>(Rules).See(held.See(isClosed));
         await ((Task)seen).WaitAsync(longestNews).ConfigureAwait(ConfigureAwaitOptions.ContinueOnCapturedContext | ConfigureAwaitOptions.SuppressThrowing);
         if (!seen.IsCompletedSuccessfully) return;
-        (held.IsSeenAnew, (crowd, bool isHalf)) = (false, seen.Result);
+        (held.IsSeenAnew, (about, bool isHalf)) = (false, seen.Result);
         if (isHalf) held.Search!.SendOn(held, [.. held.Members.Select(static m => m.User)]);
     }
 
@@ -205,7 +205,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
             throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.
-        bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, crowd)
+        bool isOpen = held.Search is { } search ? search.Admits(held, who, searcher, about)
             : held.Admits(who) && (seek.Search == null || held is { IsVisible: true, IsLocked: false } && seek.Search.Fits(held.Listed));
         if (!isNew && member == null && !isOpen) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
         member ??= new() { User = who, Since = store.Now, Searcher = searcher };
@@ -214,7 +214,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
         member.Asked = seek.Number;
         held.Come(member);
         held.Reserve(member, friends);
-        held.Search?.Step(held, store.Now, crowd, quick);
+        held.Search?.Step(held, store.Now, about, quick);
         if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, searcher.TeamRoom)).SearchIn(held.Name);
         room = held;
         return held.For(member, isNew);
@@ -341,7 +341,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
                     room.Remove(member, member.Away + room.Options.PlayerTtl);
                     room.Stop(member.User);
                 }
-            room.Search?.Step(room, now, crowd, quick);
+            room.Search?.Step(room, now, about, quick);
             room.SendOut(now);
             if (room.IsOver(now)) room.IsChanged = true;
             if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;

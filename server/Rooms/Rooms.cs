@@ -96,7 +96,7 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         string[]? all = match.TeamRoom == "" ? [who]
             : await Room(HeldRoom.KeyOf(rules, CheckName(match.TeamRoom)), room => room.LineUp(who, mode));
         if (all == null) throw new CloudException((int)JoinFailure.GameClosed, "his friends don't search any more");
-        return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)]);
+        return await searchers.Of(who, mode, match.TeamRoom, [.. all.Where(friend => friend != who)], players.AddressOf(who));
     }
 
     /// <returns>without what means nothing for such a question</returns>

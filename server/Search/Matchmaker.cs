@@ -22,6 +22,9 @@ sealed class Matchmaker
     public int Level { get; init; }
     public bool IsForTrios { get; init; }
 
+    /// <summary>For those who have spoilt matches lately.</summary>
+    public bool IsApart { get; init; }
+
     /// <summary>Seconds after which fewer than six are enough, up to the second level.</summary>
     public int Longest { get; init; }
 
@@ -43,12 +46,13 @@ sealed class Matchmaker
 
     public static Matchmaker For(Searcher first, Random chance) => new()
     {
-        Mode = first.Mode, Level = first.Level, IsForTrios = first.IsTrio, Openness = first.HasFriends ? 1 : 0,
+        Mode = first.Mode, Level = first.Level, IsForTrios = first.IsTrio, IsApart = first.IsApart, Openness = first.HasFriends ? 1 : 0,
         Longest = first.Level == 1 || MatchMode.Of(first.Mode).Foes == Foes.Bots ? chance.Next(5, 8) : chance.Next(26, 30)
     };
 
     public Opening See(HeldRoom room) =>
-        new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Any(static m => m.Searcher is { IsStreamer: true }));
+        new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
+            room.Members.Exists(static m => m.Searcher is { IsNew: true }), IsApart);
 
     /// <summary>All but those who are to look for another room, and whose friends have stopped.</summary>
     static Member[] Players(HeldRoom room)
@@ -68,10 +72,13 @@ sealed class Matchmaker
     /// Somebody who has a seat in it already, or for whom it is open. Friends for whom it hasn't waited might keep it waiting again; who
     /// comes back alone is there.
     /// </summary>
-    public bool Admits(HeldRoom room, string who, Searcher? searcher, int inLobby) =>
+    public bool Admits(HeldRoom room, string who, Searcher? searcher, int about) =>
         room.Properties.Get(InRoom.HasBegun) ? room.Properties.Get(InRoom.SideOf(who)) >= 0
         : searcher != null && !(searcher.HasFriends && room.Properties.Get(InRoom.Elsewhere).Contains(who))
-            && (room.Reserved.ContainsKey(who) || room.Members.Count == 0 || room.IsVisible && See(room).Suits(searcher, inLobby) != null);
+            && (room.Reserved.ContainsKey(who) || room.Members.Count == 0 || room.IsVisible && See(room).Suits(searcher, about) != null
+                && Sides.Of([.. All(Players(room)), (who, searcher)]) != null);
+
+    static IEnumerable<(string, Searcher)> All(Member[] players) => players.Select(static m => (m.User, m.Searcher!));
 
     /// <summary>He searches anew, and finds nothing of his last visit: neither what was said of it, nor a friend who hasn't read that it is over.</summary>
     public void Greet(HeldRoom room, Member newcomer)
@@ -105,28 +112,35 @@ sealed class Matchmaker
 
     // ---- once a second
 
-    public void Step(HeldRoom room, long now, int inLobby, QuickStart quick)
+    public void Step(HeldRoom room, long now, int about, QuickStart quick)
     {
         if (room.Properties.Get(InRoom.HasBegun)) return;
         Part(room, now);
         foreach (var (friend, by) in room.Reserved.ToArray())
             if (room.Members.Find(m => m.Number == by) is { } keeper && now - keeper.Since > FriendsWait) Lose(room, friend);
         var players = Players(room);
-        if (!IsTime(players, now, inLobby, quick, players.Length + room.Reserved.Count))
+        if (Sides.Of(All(players)) is not { } together)
+        {
+            // A friend has followed from an address from which others have come already.
+            SendOn(room, [.. players[^1].Searcher!.Friends, players[^1].User]);
+            Step(room, now, about, quick);
+            return;
+        }
+        if (!IsTime(players, now, about, quick, players.Length + room.Reserved.Count))
         {
             Due = 0;
             return;
         }
         if (Due == 0) Due = now;
         string[] missing = [.. players.Where(m => !m.IsHere(now)).Select(static m => m.User), .. room.Reserved.Keys];
-        if (missing.Length == 0) Begin(room, players);
+        if (missing.Length == 0) Begin(room, players, together);
         else if (now - Due > StrangersWait)
         {
             // The match doesn't wait for them any more, nor for their friends.
             string[] groups = [.. missing.Union(players.Where(m => m.Searcher!.Friends.Intersect(missing).Any()).Select(static m => m.User))];
             if (players.All(m => groups.Contains(m.User))) return;
             SendOn(room, groups);
-            Step(room, now, inLobby, quick);
+            Step(room, now, about, quick);
         }
     }
 
@@ -151,7 +165,7 @@ sealed class Matchmaker
     // ---- is it time?
 
     /// <param name="count">with friends who are still on their way</param>
-    bool IsTime(Member[] players, long now, int inLobby, QuickStart quick, int count)
+    bool IsTime(Member[] players, long now, int about, QuickStart quick, int count)
     {
         if (players.Where(m => m.IsHere(now)).MinBy(static m => m.Since) is not { } first) return false;
         var (who, waited) = (first.Searcher!, (now - first.Since) / 1000.0);
@@ -162,7 +176,7 @@ sealed class Matchmaker
         bool isOver = waited > Longest;
         Open(players, count, isOver);
         if (isOver && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
-        return IsQuick = IsQuick || IsQuickTime(first, players, waited, inLobby, quick, count);
+        return IsQuick = IsQuick || IsQuickTime(first, players, waited, about, quick, count);
     }
 
     /// <summary>Who waits in vain among his like lets others in.</summary>
@@ -173,12 +187,12 @@ sealed class Matchmaker
     }
 
     /// <summary>Few players are about: bots take the empty seats after a while.</summary>
-    bool IsQuickTime(Member first, Member[] players, double waited, int inLobby, QuickStart quick, int count)
+    bool IsQuickTime(Member first, Member[] players, double waited, int about, QuickStart quick, int count)
     {
-        if (inLobby > Opening.FewPlayers) return false;
+        if (about > Opening.FewPlayers) return false;
         var who = first.Searcher!;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
-        QuickMode ??= quick.ModeFor(first.User, who, inLobby);
+        QuickMode ??= quick.ModeFor(first.User, who, about);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;
         int wait = quick.Time(mode, who.Played, who.Rank, count, isTrio);
         bool isQuick = count == 4 ? (Mode != MatchModeType.Matching || !isTrio) && waited > wait : waited >= wait;
@@ -188,9 +202,9 @@ sealed class Matchmaker
 
     // ---- the match
 
-    void Begin(HeldRoom room, Member[] players)
+    void Begin(HeldRoom room, Member[] players, string[][] together)
     {
-        var sides = MatchMode.Of(Mode).Foes == Foes.Strangers ? Draw(room, players) : players.ToDictionary(static m => m.User, static _ => 0);
+        var sides = MatchMode.Of(Mode).Foes == Foes.Strangers ? Draw(players, together) : players.ToDictionary(static m => m.User, static _ => 0);
         var news = new Properties
         {
             { InRoom.OnSide[0], sides.Count(static s => s.Value == 0) }, { InRoom.OnSide[1], sides.Count(static s => s.Value == 1) },
@@ -206,7 +220,7 @@ sealed class Matchmaker
         room.Say(news);
     }
 
-    Dictionary<string, int> Draw(HeldRoom room, Member[] players)
+    Dictionary<string, int> Draw(Member[] players, string[][] together)
     {
         var drawn = players.Select((player, i) => new Drawn(player.User, Mode switch
         {
@@ -214,6 +228,7 @@ sealed class Matchmaker
             MatchModeType.Qualifying => player.Searcher!.Rank * 10 + i + 1,
             _ => player.Searcher!.Played
         }));
-        return Mode == MatchModeType.LadderMatching ? TeamDraw.Ladder(drawn, Random.Shared) : TeamDraw.Match(drawn, [.. Teams(room).Take(2)], Random.Shared);
+        return Mode == MatchModeType.LadderMatching && together.Length == 0 ? TeamDraw.Ladder(drawn, Random.Shared)
+            : TeamDraw.Match(drawn, together, Random.Shared);
     }
 }

@@ -6,33 +6,39 @@ namespace Velmora.Server;
 /// <param name="Level">of who came first: players of like experience meet</param>
 /// <param name="IsForAll">of any experience</param>
 /// <param name="Teams">groups of friends in it</param>
+/// <param name="IsOfNewcomers">nobody else comes there</param>
+/// <param name="IsApart">for those who have spoilt matches lately</param>
 [GenerateSerializer, Immutable]
-sealed record Opening(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer)
+sealed record Opening(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer, bool IsOfNewcomers, bool IsApart)
 {
     const int MostTeams = 2;
 
     /// <summary>With so few about, nobody can be choosy.</summary>
     public const int FewPlayers = 150;
 
-    public static Opening By(Searcher first) => new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer);
+    public static Opening By(Searcher first) =>
+        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer, first.IsNew, first.IsApart);
+
+    public Pool Pool => new(Mode, IsApart);
 
     /// <summary>No bots play there.</summary>
     public bool WaitsForAll => Mode == MatchModeType.LadderMatching;
 
+    /// <param name="about">how many search for the same, see <see cref="HeadCount"/></param>
     /// <returns>0: he would like nothing better; null: it isn't for him</returns>
-    public int? Suits(Searcher who, int inLobby)
+    public int? Suits(Searcher who, int about)
     {
-        if (Mode != who.Mode || who.HasFriends && Teams >= MostTeams) return null;
+        if (Pool != who.Pool || who.HasFriends && Teams >= MostTeams) return null;
         if (!MatchMode.Of(Mode).HasTeamRoom) return 0;
-        var (lower, upper) = who.HasFriends ? (MatchLevel.Highest, MatchLevel.Highest) : Band(who, inLobby);
+        var (lower, upper) = who.HasFriends ? (MatchLevel.Highest, MatchLevel.Highest) : Band(who, about);
         return IsForTrios == who.IsTrio && IsForAll && who.Level <= 2 ? 0
             : IsForTrios == who.IsTrio && Level >= lower && Level <= upper ? 1
             : HasStreamer ? 2 : null;                           // where a streamer plays, all may join
     }
 
-    static (int Lower, int Upper) Band(Searcher who, int inLobby) => who switch
+    static (int Lower, int Upper) Band(Searcher who, int about) => who switch
     {
-        { Mode: MatchModeType.Qualifying } when inLobby < FewPlayers => (2, 4),
+        { Mode: MatchModeType.Qualifying } when about < FewPlayers => (2, 4),
         { Level: 1 } => (1, 1),
         { Level: 2 } => (2, 3),
         { Level: 3 } => (2, 4),

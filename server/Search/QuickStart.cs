@@ -13,7 +13,7 @@ sealed class QuickStart(QuickMatchConfig? config, Random chance)
     /// <summary>By which kind of wait a player's last matches with bots began, and how many of them in a row.</summary>
     readonly ConcurrentDictionary<string, (int Mode, int InARow)> last = [];
 
-    public int ModeFor(string player, Searcher who, int inLobby) => Mode(who.Played, who.Rank, inLobby, last.GetValueOrDefault(player).InARow);
+    public int ModeFor(string player, Searcher who, int about) => Mode(who.Played, who.Rank, about, last.GetValueOrDefault(player).InARow);
 
     public void Note(string player, int mode)
     {
@@ -22,12 +22,12 @@ sealed class QuickStart(QuickMatchConfig? config, Random chance)
     }
 
     /// <summary>0 to 2, by chance; -1: none of the three, so there is no quick start.</summary>
-    public int Mode(int played, int level, int inLobby, int inARow)
+    public int Mode(int played, int level, int about, int inARow)
     {
         if (config == null) return -1;
         foreach (var row in config.probability.Where(r => played < r.maxMatchCount || level < r.maxLevel))
         {
-            var weights = row.initProbability.Where(p => inLobby < p.maxPlayerCount).SelectMany(p => p.probability)
+            var weights = row.initProbability.Where(p => about < p.maxPlayerCount).SelectMany(p => p.probability)
                 .Select((weight, i) => Math.Max(0, weight + row.changesPerGame.ElementAtOrDefault(i) * inARow)).ToArray();
             int sum = weights.Sum();
             if (sum <= 0) continue;

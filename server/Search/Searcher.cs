@@ -1,3 +1,4 @@
+using System.Net;
 using System.Text.Json;
 using Dapper;
 using Velmora.Sim;
@@ -8,11 +9,15 @@ namespace Velmora.Server;
 /// <param name="TeamRoom">in which he and his friends have begun it; empty: he is by himself</param>
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
 /// <param name="NewFriends">who have hardly played yet</param>
+/// <param name="IsApart">he or a friend has spoilt matches lately, and they meet their like</param>
+/// <param name="House">where a rank is won, the address from which he comes; empty: nobody knows it</param>
 [GenerateSerializer, Immutable]
 sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
-    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0)
+    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsApart = false, string House = "")
 {
     const int NewcomersMatches = 3;
+
+    public Pool Pool => new(Mode, IsApart);
 
     /// <summary>
     /// Strangers don't meet him, nor his friends, where bots can take their seats. For a rank that holds only if they all are new: somebody
@@ -41,6 +46,9 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
     /// <summary>Seconds: his own game has seen first that he wasn't ready.</summary>
     const int Ahead = 5;
 
+    /// <summary>A program on this machine may bring all players, and not say from where.</summary>
+    static readonly string here = Lines.HouseOf(IPAddress.Loopback);
+
     sealed record Found(string Class, string Data);
 
     /// <summary>The match of a room was played, or called off. Whoever wasn't ready for it has to wait from then on.</summary>
@@ -50,7 +58,8 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
             and cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true'))
         """, new { room }));
 
-    public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends)
+    /// <param name="house">from which he comes</param>
+    public async Task<Searcher> Of(string who, MatchModeType mode, string teamRoom, string[] friends, string house)
     {
         var rows = (await database.Read(c => c.QueryAsync<Found>($"""
             select class, data from record
@@ -67,18 +76,23 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         if (mode == MatchModeType.LadderMatching && Of<Account>() is var account
             && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
-        var (played, listed) = (Of<Battles>().matchData, Of<Testers>());
-        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.totalField, options.PlayedBefore),
-            Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who), await Newcomers(friends));
+        var (played, listed, theirs) = (Of<Battles>().matchData, Of<Testers>(), friends.Length == 0 ? [] : await OfFriends());
+        int known = theirs.Count(static found => found.Class == Battles.Class && !Searcher.IsNewcomer(As<Battles>(found.Data).matchData.Played));
+        // On the ladder no bots play: he would wait for his like for ever.
+        bool isApart = row.Foes == Foes.Strangers && mode != MatchModeType.LadderMatching
+            && theirs.Where(static found => found.Class == Suspension.Class).Select(static found => As<Suspension>(found.Data)).Append(Of<Suspension>())
+                .Any(own => own.IsApart(Beijing.Time(now)));
+        return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.Played, options.PlayedBefore),
+            Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who),
+            Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - known : 0, isApart, row.IsForRank && house != here ? house : "");
 
-        async Task<int> Newcomers(string[] friends)
+        async Task<IEnumerable<Found>> OfFriends()
         {
-            if (friends.Length == 0 || !Searcher.IsNewcomer(options.PlayedBefore)) return 0;
             var values = new DynamicParameters();
             string these = Query.List(values, "friends", friends);
-            var played = await database.Read(
-                c => c.QueryAsync<string>($"select data from record where class = '{Battles.Class}' and slot = '' and owner in {these}", values));
-            return friends.Length - played.Count(static data => !Searcher.IsNewcomer(As<Battles>(data).matchData.totalField));
+            return await database.Read(c => c.QueryAsync<Found>($"""
+                select class, data from record where class in ('{Battles.Class}', '{Suspension.Class}') and slot = '' and owner in {these}
+                """, values));
         }
 
         T Of<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");

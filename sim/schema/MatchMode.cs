@@ -77,6 +77,9 @@ public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots,
     /// <summary>Friends search together, and find back to each other.</summary>
     public bool HasTeamRoom { get; init; }
 
+    /// <summary>Who wins climbs, and others fall.</summary>
+    public bool IsForRank => (Gains & (Tickets | Stakes)) != 0;
+
     /// <summary>How many more than the players find a place in a room, to watch. Its page shows up to four.</summary>
     public int Watchers { get; init; }
 

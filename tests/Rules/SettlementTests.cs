@@ -92,6 +92,9 @@ public sealed class SettlementTests
         Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with { Seats = [new("a", true, false, false, 0, 0),
             new("b", true, true, false, 0, 0)] });
         Assert.Equal(new PlayerRank().stars, player.Own<PlayerRank>().stars);          // others have won for him
+        for (int i = 0; i < 3; i++) Book(Unplayed(MatchModeType.Matching));
+        var known = player.Own<Battles>().matchData;
+        Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));        // a newcomer, however often he wins so
     }
 
     [Fact]

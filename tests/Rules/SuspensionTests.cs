@@ -14,4 +14,22 @@ public sealed class SuspensionTests
         }
         Assert.Equal(0, player.Own<Suspension>().Left(Beijing.Time(player.Now.AddYears(-1))));          // the clock was ahead
     }
+
+    /// <summary>Minutes after his pause, and whether he still meets only others like him.</summary>
+    [Theory]
+    [InlineData(0, 0, false)]
+    [InlineData(1, 9, true)]
+    [InlineData(1, 11, false)]
+    [InlineData(2, 59, true)]
+    [InlineData(2, 61, false)]
+    [InlineData(4, 359, true)]
+    [InlineData(4, 361, false)]
+    public void Who_spoils_matches_again_and_again_is_kept_apart_for_longer(int times, int minutes, bool isApart)
+    {
+        var player = new TestBooks();
+        int pause = 0;
+        for (int i = 0; i < times; i++) pause = player.Do([Suspension.Class], Suspension.Begin);
+        Assert.Equal(isApart, player.Own<Suspension>().IsApart(Beijing.Time(player.Now.AddSeconds(pause).AddMinutes(minutes))));
+        Assert.False(player.Own<Suspension>().IsApart(Beijing.Time(player.Now.AddYears(-1))));
+    }
 }

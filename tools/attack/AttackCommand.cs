@@ -20,7 +20,9 @@ static class AttackCommand
     static readonly Dictionary<string, Func<Uri, Task<string?>>> elsewhere = new()
     {
         ["a picture that lies with him"] = PictureTrick.Show, ["who knows more after a restart, and is silent"] = OutageTricks.KnowMore,
-        ["a server that has hung, and joins the others again"] = OutageTricks.HangOnce
+        ["a server that has hung, and joins the others again"] = OutageTricks.HangOnce,
+        ["a crowd that is nobody"] = SearchTricks.BeMany, ["experience by giving up"] = SearchTricks.LearnNothing,
+        ["a household that plays for its rank"] = SearchTricks.PlayAtHome
     };
 
     public static int Run(Options options)

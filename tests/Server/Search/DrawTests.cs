@@ -17,7 +17,7 @@ public sealed class DrawTests
         Assert.Equal(60, quick.Time(0, 20, 1, 3, false));                    // no row is for him
         Assert.Equal(20, quick.Time(0, 5, 3, 9, false));                     // the row ends before so many
         Assert.All(Enumerable.Range(0, 50), _ => Assert.Equal(1, quick.Mode(5, 0, 10, inARow: 2)));      // a weight below 0 is none
-        Assert.Equal(0, quick.Mode(5, 0, inLobby: 150, 0));
+        Assert.Equal(0, quick.Mode(5, 0, about: 150, 0));
         Assert.Equal(-1, new QuickStart(null, new Random(1)).Mode(5, 0, 10, 0));
     }
 

@@ -131,6 +131,56 @@ public sealed class MatchSearchTests
         Assert.Equal(meets, friends[0].Room.Name == stranger.Room.Name);
     }
 
+    /// <summary>Once is forgiven after ten minutes, and a friend of his goes with him.</summary>
+    [Fact]
+    public async Task Who_has_spoilt_a_match_meets_his_like_for_a_while()
+    {
+        await using var server = await TestServer.Start();
+        async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching)
+        {
+            var (player, user) = await server.Enter();
+            await player.Ask(new ComeIn());
+            await server.Give(user.Id, (Battles own) => own.matchData.totalField = 100);
+            await server.Give(user.Id, (Account account) => (account.cash, account.unlockHero) =
+                (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+            if (minutesAgo is { } minutes)
+                await server.Give(user.Id, (Suspension own) => (own.suspensionCount, own.endSuspensionTime) =
+                    (1, $"{Beijing.Seconds(Beijing.Time(DateTime.UtcNow)) - 60 * minutes}"));
+            return (await player.Ask(new SeekRoom(new("eu", "", player.Id, 1), 1, Seeking.Match, Match: new((int)mode)))).Name;
+        }
+
+        string honest = await Search(null), apart = await Search(5);
+        Assert.NotEqual(honest, apart);
+        Assert.Equal([honest, apart, honest], [await Search(null), await Search(1), await Search(11)]);
+        Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));          // else he waits for ever
+    }
+
+    /// <summary>They all sit behind one address: for their ranks three play on a side, and others against them.</summary>
+    [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3)]
+    public async Task A_school_class_that_searches_at_once_finds_matches(MatchModeType mode, int most)
+    {
+        const int Class = 40;
+        await using var server = await TestServer.Start();
+        var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => Come(1))), await Come(2));
+        string[] rooms = await Task.WhenAll(all.Select(Search));
+        Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, most));
+        Assert.InRange(rooms.Distinct().Count(), Class / most, Class / most + 4);
+        Assert.Contains(await Search(other), rooms);
+        foreach (var one in all.Append(other)) await one.DisposeAsync();
+
+        async Task<Connection> Come(byte house)
+        {
+            var player = new Connection(server.Address) { Patience = Wait.Patience, From = new([10, 1, 1, house]) };
+            string id = (await player.SignIn(DeviceKey.Make(), isNew: true)).Id;
+            await player.Ask(new ComeIn());
+            await server.Give(id, (Battles own) => (own.matchData.totalField, own.matchData.level) = (100, MatchLevel.Highest));
+            return player;
+        }
+
+        async Task<string> Search(Connection player) =>
+            (await player.Ask(new SeekRoom(new("eu", "", player.Id, 1), 1, Seeking.Match, Match: new((int)mode)))).Name;
+    }
+
     static async Task<RoomCat[]> ForLadder(TestServer server, RoomCats cats, int count = 6)
     {
         var all = await cats.Gather(count, _ => [server.Address]);

@@ -7,6 +7,25 @@ public sealed class MatchmakerTests
 {
     const int Experienced = 50, Crowd = 1000;
 
+    /// <summary>With made-up programs an account sits in many rooms.</summary>
+    [Fact]
+    public void About_is_who_searches_for_the_same_and_each_once()
+    {
+        var (heads, own) = (new HeadCount(), Alone());
+        Sight Room(int number, Searcher? searcher, params string[] players) => new($"{number}", $"{number}", 1, false, true,
+            searcher == null ? null : Opening.By(searcher), 10, [], "",
+            [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))], []);
+        Sight[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")), .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
+            Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"), Room(12, own with { IsApart = true }, "d"),
+            Room(13, own with { Played = 0 }, "new")];
+        foreach (var room in all) heads.Count(room, isNow: true);
+        Assert.Equal((3, 1, 6), (heads.In(own.Pool), heads.In(new(MatchModeType.Qualifying, false)), heads.All));
+        foreach (var room in all[..9]) heads.Count(room, isNow: false);
+        Assert.Equal((3, 6), (heads.In(own.Pool), heads.All));
+        foreach (var room in all[9..]) heads.Count(room, isNow: false);
+        Assert.Equal((0, 0), (heads.In(own.Pool), heads.All));
+    }
+
     /// <summary>Players come, go and fall silent; each second the room looks whether it is time.</summary>
     sealed class Hall
     {
@@ -150,6 +169,43 @@ public sealed class MatchmakerTests
         hall.Return("cat0");
         Assert.True(hall.Come("cat0", own));
         hall.Until(() => hall.HasBegun, most: 1);
+    }
+
+    /// <summary>
+    /// Many live in few houses, some search with friends, and a friend may sit elsewhere. Whoever finds no place in one room looks for it in the next.
+    /// </summary>
+    [Theory, InlineData(MatchModeType.Qualifying), InlineData(MatchModeType.LadderMatching)]
+    public void For_a_rank_nobody_plays_against_his_own_house(MatchModeType mode)
+    {
+        var (chance, begun) = (new Random(5), 0);
+        for (int i = 0; i < 500; i++)
+        {
+            var (halls, houses) = (new List<Hall>(), new Dictionary<string, string>());
+            for (int turn = 0; turn < 20; turn++)
+            {
+                string[] group = [.. Enumerable.Range(0, mode == MatchModeType.LadderMatching ? 1 : chance.Next(1, 4)).Select(n => $"{turn}.{n}")];
+                Searcher Of(string one) => Alone(mode, level: 4) with
+                    { TeamRoom = group.Length == 1 ? "" : "room" + turn, Friends = [.. group.Where(other => other != one)], House = houses[one] };
+                foreach (string one in group) houses[one] = $"house{chance.Next(1 + i % 8)}";
+                if (halls.Find(hall => !hall.HasBegun && hall.Come(group[0], Of(group[0]))) is not { } found)
+                {
+                    halls.Add(found = new(Of(group[0])));
+                    Assert.True(found.Come(group[0], Of(group[0])));
+                }
+                foreach (string friend in group[1..]) found.Come(friend, Of(friend));
+            }
+            foreach (var hall in halls)
+            {
+                hall.Until(() => hall.HasBegun || hall.Second > 30);
+                if (!hall.HasBegun) continue;
+                begun++;
+                var seated = hall.Players.Where(one => hall.SideOf(one) >= 0).ToArray();
+                Assert.All(seated.GroupBy(one => houses[one]), static house => Assert.True(house.Count() < 4));
+                Assert.All(seated.GroupBy(one => houses[one]), house => Assert.Single(house.DistinctBy(hall.SideOf)));
+                Assert.All([0, 1], side => Assert.True(seated.Count(one => hall.SideOf(one) == side) <= 3));
+            }
+        }
+        Assert.True(begun > 500, $"only {begun} matches have begun");
     }
 
     /// <summary>Whoever comes, stops, falls silent or never shows up: what begins is always a whole match.</summary>
