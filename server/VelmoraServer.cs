@@ -63,14 +63,15 @@ public sealed class VelmoraServer : IAsyncDisposable
             lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick));
         var presences = new Presences(database, silo, players, options.Clock);
         presences.Open();
+        var blocks = new Blocks(database);
         var joined = database.IsShared ? Join() : Task.CompletedTask;
         players.News.Pass = silo.Pass;
         silo.Returned += players.News.Miss;
-        var rooms = new Rooms(silo, players, presences, new(database, edition.TestUsers, options), ledger, content, options.Clock);
+        var rooms = new Rooms(silo, players, presences, blocks, new(database, edition.TestUsers, options), ledger, content, options.Clock);
         var saved = new SavedMatches(
             options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
         var (payments, settlements, matches, codes) =
-            Open(options, database, store, ids, desk, ledger, players, presences, relays, saved, silo, rooms, edition, content, log);
+            Open(options, database, store, ids, desk, ledger, players, presences, blocks, relays, saved, silo, rooms, edition, content, log);
         rooms.Open(desk);
         var web = await building;
         if (options.HasStandIns)
@@ -173,16 +174,15 @@ public sealed class VelmoraServer : IAsyncDisposable
     }
 
     static (Payments, Settlements, Matches, GiftCodes) Open(ServerOptions options, Database database, RowStore store, Ids ids, Desk desk, Ledger ledger,
-        Players players, Presences presences, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition,
+        Players players, Presences presences, Blocks blocks, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition,
         Lazy<Task<Sim.Content>> content, ILogger log)
     {
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
-        var friendships = new Friendships(database, store, players, presences, platforms);
-        friendships.Open(desk);
+        new Friendships(database, store, players, presences, blocks, platforms).Open(desk);
         store.Open(desk);
         var names = new Names(options.Data ?? DataFolder.Find());
         new Accounts(database, store, ids, players, names, new(options.Host, log), ledger, options.Clock, platforms).Open(desk);
-        new Conversations(database, store, players, ledger, options.Clock).Open(desk, friendships);
+        new Conversations(database, store, players, blocks, ledger, options.Clock).Open(desk);
         new Leaderboard(database).Open(desk);
         var deeds = new Deeds(store, options.Clock);
         deeds.Open(desk);

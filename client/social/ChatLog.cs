@@ -47,7 +47,7 @@ public sealed class ChatLog
     async Task Begin()
     {
         talks.Clear();
-        if (Player.friendInfos.Count == 0) await TapFriendsAPI.Instance.InitFriendInfos();
+        if (!Player.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
         if (isClosed) return;                                                       // whoever came after him hears already
         // First of all: what was written while the player was away comes as soon as the chat opens.
         await Chat.AddListener(Hear, (friend, sender, message, _) =>

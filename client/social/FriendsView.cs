@@ -9,13 +9,11 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     [Id] readonly Node emptyFriends = null!, friendsRequestRedDot = null!;
     [Id] readonly Widget input = null!, search = null!, requests = null!, blocked = null!;
     readonly List<FriendRecord> friends = [];
-    int requestNews;
     PlayersPopUp popUpView = null!;
     TextField name = null!;
     float updateFriendListTime;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
-    static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("friendsBtn")?.Seek("redDot");
 
     protected override void OnCreate()
     {
@@ -31,21 +29,15 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         name = new(input, 31);
         name.Sent += _ => OnSearchClick();
         search.Clicked += OnSearchClick;
-        requests.OnTap(() =>
-        {
-            ShowRequestDot(false);
-            return popUpView.ShowRequests();
-        });
+        requests.OnTap(popUpView.ShowRequests);
         blocked.OnTap(popUpView.ShowBlocked);
-        friendsRequestRedDot.Visible = false;
     }
 
     protected override void OnShow()
     {
         name.Set("");
         popUpView.Widgets.Visible = false;
-        if (HomeDot is { } dot) dot.Visible = false;
-        _ = Cloud.Alone(LookForRequests);
+        _ = Cloud.Alone(Friends.LookForRequests);
         Refresh();
         _ = Cloud.Alone(() => UserManager.Instance.areFriendsKnown ? Read() : Waiting.Until(Node, Read));
     }
@@ -59,26 +51,11 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
     protected override void OnHide()
     {
         if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = false;
-        if (HomeDot is { } dot) dot.Visible = friendsRequestRedDot.Visible;
-    }
-
-    async Task LookForRequests()
-    {
-        int before = requestNews;
-        if (await Friends.QueryFriendRequestList() is { } waiting && before == requestNews) ShowRequestDot(waiting.Length > 0);
-    }
-
-    /// <summary>Somebody asks for friendship while the page is open.</summary>
-    public void RequestCame() => ShowRequestDot(true);
-
-    void ShowRequestDot(bool areThere)
-    {
-        requestNews++;
-        friendsRequestRedDot.Visible = areThere;
     }
 
     protected override void OnUpdate(float time)
     {
+        friendsRequestRedDot.Visible = Friends.HasNewRequests;
         if ((updateFriendListTime -= time) <= 0) Refresh();
     }
 

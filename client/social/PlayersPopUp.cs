@@ -83,8 +83,22 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
     public async Task ShowRequests()
     {
         int mine = ++asked;
-        if (await Friends.QueryFriendRequestList() is { } waiting)
-            Show(mine, Kind.Requests, "申请列表", waiting.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request)));
+        await Friends.LookForRequests();
+        Show(mine, Kind.Requests, "申请列表", Waiting);
+    }
+
+    static IEnumerable<(FriendRecord, FriendRequest?)> Waiting =>
+        UserManager.Instance.friendRequests.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request));
+
+    /// <summary>Who asks while it is open stands there, too, and who has his answer doesn't.</summary>
+    protected override void OnUpdate(float time)
+    {
+        if (kind != Kind.Requests) return;
+        Friends.SeeRequests();
+        if (popUpItems.Select(static item => item.Request).SequenceEqual(UserManager.Instance.friendRequests)) return;
+        popUpItems.Clear();
+        popUpItems.AddRange(Waiting);
+        Refresh();
     }
 
     public async Task ShowBlocked()

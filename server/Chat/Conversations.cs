@@ -20,7 +20,7 @@ sealed record TalkLine(string from, string text) : IRow { public static string C
 /// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
 /// same messages in the same order; stored first, told afterwards.
 /// </summary>
-sealed class Conversations(Database database, RowStore store, Players players, Ledger ledger, TimeProvider clock)
+sealed class Conversations(Database database, RowStore store, Players players, Blocks blocks, Ledger ledger, TimeProvider clock)
 {
     const int Most = 100, KeptInRooms = 1000, KeptInTalks = 10_000, AtOnce = 1000;
 
@@ -51,7 +51,7 @@ sealed class Conversations(Database database, RowStore store, Players players, L
 
     const string Other = nameof(Friendship.other);
 
-    public void Open(Desk desk, Friendships friendships)
+    public void Open(Desk desk)
     {
         players.News.Hear<Blocking>(now =>
         {
@@ -64,7 +64,7 @@ sealed class Conversations(Database database, RowStore store, Players players, L
         players.News.Hear<Said>(Pass);
         desk.Answers<OpenChat, ConversationState[]>(async (who, _) =>
         {
-            listening[who] = [.. await friendships.BlockedBy(who)];
+            listening[who] = await blocks.By(who);
             var rows = await database.Read(c => c.QueryAsync<Numbered>($"""
                 select talk.id, talk.revision, member.data
                 from (

@@ -15,18 +15,18 @@ sealed record Friendship(string other) : ILink { public static string Class => "
 /// <summary>The other one has asked for his friendship.</summary>
 sealed record FriendWish(string other) : ILink { public static string Class => "_FriendRequest"; }
 
-/// <summary>He doesn't want to hear from him.</summary>
-sealed record Block(string other) : ILink { public static string Class => "_Block"; }
-
-/// <summary>Somebody doesn't want to hear another any more, or does again: news for every machine on which he may be.</summary>
-sealed record Blocking(string Who, string Other, bool IsBlocked);
+/// <summary>The other one has asked for it, and he has declined.</summary>
+sealed record DeclinedWish(string other) : ILink { public static string Class => "_Declined"; }
 
 /// <summary>
 /// Friends, requests and blocked players. Each link is a row of who has it: a friendship two, one from each side.
 /// </summary>
-sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Func<string, IPlatform?> platforms)
+sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Blocks blocks, Func<string, IPlatform?> platforms)
 {
-    const int Most = ListFriends.Page, MostWishes = 1000;
+    const int Most = ListFriends.Page, MostWishes = 1000, Lately = 100;
+
+    /// <summary>Who was declined asks again after so long, at the earliest. He doesn't hear why.</summary>
+    static readonly TimeSpan declined = TimeSpan.FromDays(7);
 
     /// <returns>whether one of the others doesn't want to hear somebody, and whether all of them see him among their friends</returns>
     public static async Task<(bool IsBlocked, bool IsFriend)> Know(Work work, string who, string[] others)
@@ -38,22 +38,17 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         return (links.Contains(Block.Class), links.Count(static link => link == Friendship.Class) == others.Length);
     }
 
-    public Task<string[]> BlockedBy(string who) =>
-        database.Read(async c =>
-            (await c.QueryAsync<string>($"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who",
-                new { who })).ToArray());
-
     public void Open(Desk desk)
     {
         desk.Answers<ListFriends, FriendRecord[]>((who, list) => Linked<Friendship>(who, list.From, list.Limit));
         desk.Answers<ListBlocked, FriendRecord[]>((who, list) => Linked<Block>(who, list.From, list.Limit));
         desk.Answers<ListFriendRequests, FriendRequest[]>(async (who, list) =>
-            [.. (await Linked<FriendWish>(who, list.From, list.Limit)).Select(from => new FriendRequest(Id(who, from.User.Id), from.User))]);
+            [.. (await Linked<FriendWish>(who, list.From, list.Limit)).Select(from => FriendRequest.To(who, from.User))]);
         desk.Answers<FindPlayers, FriendRecord[]>((who, find) => (find.Id, find.ShortId, find.Name) switch
         {
-            ({ } id, _, _) => Users(who, "id = @id", new { id, Most }),
-            (_, { } code, _) => Users(who, Accounts.ByCode, new { code, Most }),
-            (_, _, { } name) => Users(who, Accounts.ByName, new { name, Most }),
+            ({ } id, _, _) => Find(who, "other.id = @id", new { id, Most }, isKnown: true),
+            (_, { } code, _) => Find(who, Accounts.ByCode, new { code, Most }),
+            (_, _, { } name) => Find(who, Accounts.ByName, new { name, Most }),
             _ => Task.FromResult(Array.Empty<FriendRecord>())
         });
         desk.Answers<ListPlatformFriends, PlatformFriend[]>((_, list) =>
@@ -68,26 +63,31 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             if (!await RowStore.Has<Person>(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
             // Whom he wants for a friend he wants to hear.
             if (await Unlink<Block>(work, who, other)) await players.News.Say(work, new Blocking(who, other, IsBlocked: false));
-            if (await Has<Block>(work, other, who)) return false;
+            await Unlink<DeclinedWish>(work, who, other);
+            if (await Has<Block>(work, other, who) || await HasDeclined(work, other, who)) return false;
             if (!await Link(work, other, new FriendWish(who))) return false;                   // he has asked before
             if (await RowStore.Count<FriendWish>(work, other) > MostWishes) await Forget(work, other);
-            await players.Tell(work, other, new FriendNotice(FriendEvent.RequestCame, who));
+            await Tell(work, other, FriendEvent.RequestCame, who);
             return true;
         });
         desk.Changes<AnswerFriendRequest, bool>(async (who, answer, work) =>
         {
             string from = answer.Request[(answer.Request.IndexOf(':') + 1)..];
             if (answer.Request != Id(who, from) || !await Unlink<FriendWish>(work, who, from)) return false;
-            if (answer.Answer == FriendAnswer.Delete) return true;
-            bool isAccepted = answer.Answer == FriendAnswer.Accept;
-            if (isAccepted)
+            if (answer.Answer == FriendAnswer.Accept)
             {
                 await Link(work, who, new Friendship(from));
                 await Link(work, from, new Friendship(who));
                 await Unlink<FriendWish>(work, from, who);                           // they asked each other
+                await Tell(work, from, FriendEvent.RequestAccepted, who);
+                await Tell(work, who, FriendEvent.Added, from);
+                return true;
             }
-            await players.Tell(work, from, new FriendNotice(isAccepted ? FriendEvent.RequestAccepted : FriendEvent.RequestDeclined, who));
-            if (isAccepted) await players.Tell(work, who, new FriendNotice(FriendEvent.Added, from));
+            await Tell(work, who, FriendEvent.Ended, from);                          // on his other devices he waits no more
+            if (answer.Answer == FriendAnswer.Delete) return true;
+            await Unlink<DeclinedWish>(work, who, from);
+            await Link(work, who, new DeclinedWish(from));
+            await Tell(work, from, FriendEvent.RequestDeclined, who);
             return true;
         });
         desk.Changes<EndFriendship, bool>((who, end, work) => End(work, who, end.Friend));
@@ -95,9 +95,9 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         {
             await players.News.Say(work, new Blocking(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink<Block>(work, who, block.Player);
-            await Unlink<FriendWish>(work, who, block.Player);
-            await Unlink<FriendWish>(work, block.Player, who);                        // or a late yes would make them friends
-            await End(work, who, block.Player);
+            // Or a late yes would make them friends.
+            bool hasAsked = await Unlink<FriendWish>(work, who, block.Player) | await Unlink<FriendWish>(work, block.Player, who);
+            await End(work, who, block.Player, hasAsked);
             return await Link(work, who, new Block(block.Player));
         });
 
@@ -112,50 +112,77 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         });
     }
 
-    /// <summary>The oldest first; but whoever hasn't played lately stands behind those who have, however many have come only to ask.</summary>
+    /// <summary>The oldest first; but of those who ask for a friendship whom he may know, and then who plays, however many have come only to ask.</summary>
     Task<FriendRecord[]> Linked<T>(string who, int from, int limit) where T : ILink => Read(who, $"""
-        select other.class, other.id, other.owner, other.created, other.updated, other.data
-        from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}'
+        {Seen.Him}
+        from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}' {Seen.Said}
         where link.class = '{T.Class}' and link.owner = @who
-        order by {(typeof(T) == typeof(FriendWish) ? HasPlayed + " desc, " : "")}link.created, link.id
+        order by {(typeof(T) == typeof(FriendWish) ? $"{IsNear} desc, {HasPlayed} desc, " : "")}link.created, link.id
         limit @limit offset @from
         """, new { who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
 
-    Task<FriendRecord[]> Users(string who, string which, object values) => Read(who, $"{Stored.Any<Person>()} and {which} limit @Most", values);
+    /// <summary>A friend of his friends, or somebody with whom he has played lately.</summary>
+    static readonly string IsNear = $"""
+        (other.id in (
+            select his.data->>'{nameof(ILink.other)}' from record friend
+            join record his on his.class = '{Friendship.Class}' and his.owner = friend.data->>'{nameof(ILink.other)}'
+            where friend.class = '{Friendship.Class}' and friend.owner = @who
+            union all
+            select his.owner from (
+                select substr(id, 1, length(id) - length(@who) - 1) as match from record
+                where class = '{MatchGains.Class}' and owner = @who order by updated desc limit {Lately}) played
+            join record his on his.class = '{MatchGains.Class}' and his.id > played.match || ':' and his.id < played.match || ';'))
+        """;
 
     static readonly string HasPlayed = $"exists (select 1 from record seat where seat.class = '{TakenSeat.Class}' and seat.owner = other.id)";
+
+    /// <summary>Whom somebody has blocked doesn't find him; where he has met him he reads his name, and not whether he is there.</summary>
+    async Task<FriendRecord[]> Find(string who, string which, object values, bool isKnown = false)
+    {
+        var found = await Read(who, $"{Seen.Anybody} and {which} limit @Most", values);
+        var hidden = await blocks.Against(who, found.Select(static other => other.User.Id));
+        return [.. found.Where(other => isKnown || !hidden.Contains(other.User.Id))
+            .Select(other => hidden.Contains(other.User.Id) ? other with { Online = false } : other)];
+    }
 
     /// <summary>What somebody tells his friends nobody else hears.</summary>
     async Task<FriendRecord[]> Read(string who, string query, object values)
     {
-        var rows = (await database.Read(c => c.QueryAsync<Stored>(query, values))).ToArray();
-        var said = await presences.Of(rows.Select(row => row.Id));
+        var rows = (await database.Read(c => c.QueryAsync<Seen>(query, values))).ToArray();
         var links = new DynamicParameters();
         string these = Query.List(links, "link", rows.Select(row => Id(who, row.Id)));
         var friends = (await database.Read(c => c.QueryAsync<Stored>($"{Stored.Any<Friendship>()} and id in {these}", links)))
             .Select(static link => link.Read<Friendship>().other).ToHashSet();
-        return [.. rows.Select(row =>
-        {
-            var (isOnline, keys) = said.GetValueOrDefault(row.Id);
-            return new FriendRecord(Accounts.AsUser(row), isOnline, row.Id == who || friends.Contains(row.Id) ? keys ?? [] : []);
-        })];
+        return [.. rows.Select(row => row.At(presences.Now)).Select(other =>
+            other.User.Id == who || friends.Contains(other.User.Id) ? other : other with { RichPresence = [] })];
     }
 
-    public static string Id(string who, string other) => who + ":" + other;
+    public static string Id(string who, string other) => FriendRequest.IdOf(who, other);
 
-    /// <summary>For both. The other one sees his friend leave, and his list is read again.</summary>
-    async Task<bool> End(Work work, string who, string friend)
+    /// <summary>For both, on all their devices.</summary>
+    async Task<bool> End(Work work, string who, string friend, bool hasAsked = false)
     {
-        if (!(await Unlink<Friendship>(work, who, friend) | await Unlink<Friendship>(work, friend, who))) return false;
-        await players.Tell(work, friend, new FriendNotice(FriendEvent.Offline, who));
+        if (!(await Unlink<Friendship>(work, who, friend) | await Unlink<Friendship>(work, friend, who) | hasAsked)) return false;
+        await Tell(work, friend, FriendEvent.Ended, who);
+        await Tell(work, who, FriendEvent.Ended, friend);
         return true;
     }
 
-    /// <summary>Anybody may ask him, and his list stays short enough to be read: who has never played goes first, and then the oldest.</summary>
+    /// <summary>Only friends hear whether he is there, and what he does.</summary>
+    async Task Tell(Work work, string player, FriendEvent what, string about)
+    {
+        var who = await presences.See(work, about);
+        await players.Tell(work, player, new FriendNotice(what, what is FriendEvent.Added or FriendEvent.RequestAccepted ? who : new(who.User, false, [])));
+    }
+
+    async Task<bool> HasDeclined(Work work, string who, string other) =>
+        await RowStore.Find<DeclinedWish>(work, Id(who, other)) is { } row && row.Updated > presences.Now - declined.TotalMilliseconds;
+
+    /// <summary>Anybody may ask him, and his list stays short enough to be read: of those who would stand last the oldest goes.</summary>
     static Task<int> Forget(Work work, string who) => work.Execute($"""
         delete from record where class = '{FriendWish.Class}' and id = (
             select link.id from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}'
-            where link.class = '{FriendWish.Class}' and link.owner = @who order by {HasPlayed}, link.created, link.id limit 1)
+            where link.class = '{FriendWish.Class}' and link.owner = @who order by {IsNear}, {HasPlayed}, link.created, link.id limit 1)
         """, new { who });
 
     async Task<bool> Link<T>(Work work, string who, T link) where T : class, ILink => await store.Add(work, who, link, Id(who, link.other)) != null;

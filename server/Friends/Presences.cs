@@ -29,7 +29,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
 
     readonly Dictionary<string, Saying> saying = [];
 
-    long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
+    public long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
     /// <summary>Players here who have said anything.</summary>
     readonly ConcurrentDictionary<string, bool> said = [];
@@ -74,8 +74,8 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         await own.Turn.WaitAsync();
         try
         {
-            var notices = await database.Change(work => Set(work, here, player, change));
-            if (notices.Count > 0) await Tell([player], _ => notices);
+            var news = await database.Change(work => Set(work, here, player, change));
+            if (news.Count > 0) await Tell([player], news);
         }
         finally
         {
@@ -86,29 +86,31 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     }
 
     /// <returns>what his friends have to hear</returns>
-    async Task<List<FriendNotice>> Set(Work work, string here, string player, SetPresence change)
+    async Task<List<FriendEvent>> Set(Work work, string here, string player, SetPresence change)
     {
         var before = (await work.First<State>("""
             insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}')
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
-        var news = new List<FriendNotice>();
+        var news = new List<FriendEvent>();
         if (change.Online == false && (before.Machine != here || before.Online == 0)) return news;          // meanwhile he plays elsewhere
         bool isOnline = change.Online ?? before.Online == 1;
-        if (isOnline != (before.Online == 1)) news.Add(new(isOnline ? FriendEvent.Online : FriendEvent.Offline, player));
-        var keys = before.Online == 1 || Now - before.Changed < Kept ? Read(before.Keys) : [];
+        if (isOnline != (before.Online == 1)) news.Add(isOnline ? FriendEvent.Online : FriendEvent.Offline);
+        var keys = Told(before.Online == 1, before.Changed, before.Keys, Now);
         foreach (var (key, value) in change.Keys ?? [])
             if (value == null) keys.Remove(key);
             else if (keys.Count < Limits.PresenceKeys || keys.ContainsKey(key)) keys[key] = value;
-        if (change.Keys != null) news.Add(new(FriendEvent.Presence, player, keys));
+        if (change.Keys != null) news.Add(FriendEvent.Presence);
         await work.Execute("update presence set machine = @here, online = @online, changed = @Now, keys = @text where account = @player",
             new { here, online = isOnline ? 1L : 0L, Now, text = JsonSerializer.Serialize(keys, CloudJson.Options), player });
         if (!isOnline) await players.News.Say(work, new Left(player, here));
         return news;
     }
 
-    static Dictionary<string, string> Read(string keys) => JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)!;
+    /// <summary>What somebody who has gone for long told his friends holds no more.</summary>
+    public static Dictionary<string, string> Told(bool isOnline, long changed, string keys, long now) =>
+        isOnline || now - changed < Kept ? JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)! : [];
 
     /// <summary>Those machines that are left share the news: who takes a row tells his friends.</summary>
     async Task Lose(string machine)
@@ -116,32 +118,33 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         string[] gone = await database.Change(
             work => work.All<string>("update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account",
                 new { machine, Now }));
-        foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, player => [new(FriendEvent.Offline, player)]);
+        foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, [FriendEvent.Offline]);
     }
 
     /// <summary>To all machines: a friend may have a device on each.</summary>
-    async Task Tell(string[] about, Func<string, List<FriendNotice>> notices)
+    async Task Tell(string[] about, List<FriendEvent> news)
     {
         var values = new DynamicParameters();
         string these = Query.List(values, "about", about);
-        var friends = await database.Read(c => c.QueryAsync<Friend>($"""
+        var friends = (await database.Read(c => c.QueryAsync<Friend>($"""
             select link.owner as player, other.account as other
             from record link join presence other on other.account = link.data->>'{nameof(Friendship.other)}' and other.online = 1
             where link.class = '{Friendship.Class}' and link.owner in {these}
-            """, values));
-        foreach (var of in friends.GroupBy(static friend => friend.Player))
-            foreach (var notice in notices(of.Key)) await silo.Tell([.. of.Select(static friend => friend.Other)], notice);
+            """, values))).ToLookup(static friend => friend.Player, static friend => friend.Other);
+        if (friends.Count == 0) return;
+        foreach (var who in await database.Read(c => c.QueryAsync<Seen>($"{Seen.Anybody} and other.id in {these}", values)))
+            foreach (var what in friends.Contains(who.Id) ? news : []) await silo.Tell([.. friends[who.Id]], new FriendNotice(what, who.At(Now)));
     }
 
-    /// <summary>Of those who have said anything lately.</summary>
-    public async Task<Dictionary<string, (bool IsOnline, Dictionary<string, string> Keys)>> Of(IEnumerable<string> accounts)
+    /// <summary>As his friends see him, for those whom the change concerns.</summary>
+    public async Task<FriendRecord> See(Work work, string player) => (await work.First<Seen>($"{Seen.Anybody} and other.id = @player", new { player }))!.At(Now);
+
+    /// <returns>those who are here</returns>
+    public async Task<HashSet<string>> Among(IEnumerable<string> accounts)
     {
         var values = new DynamicParameters();
-        string these = Query.List(values, "sought", accounts.Distinct());
-        var rows = await database.Read(
-            c => c.QueryAsync<(string Account, long Online, long Changed, string Keys)>(
-                $"select account, online, changed, keys from presence where account in {these}", values));
-        return rows.Where(r => r.Online == 1 || Now - r.Changed < Kept).ToDictionary(r => r.Account, r => (r.Online == 1, Read(r.Keys)));
+        string these = Query.List(values, "sought", accounts);
+        return [.. await database.Read(c => c.QueryAsync<string>($"select account from presence where online = 1 and account in {these}", values))];
     }
 
     public static Task<int> Clean(Work work, long now) => work.Execute("delete from presence where online = 0 and changed < @then", new { then = now - Kept });

@@ -4,7 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>Answers what this machine's players ask about rooms, wherever these are.</summary>
-sealed class Rooms(Silo silo, Players players, Presences presences, Searchers searchers, Ledger ledger, Lazy<Task<Sim.Content>> content, TimeProvider clock)
+sealed class Rooms(Silo silo, Players players, Presences presences, Blocks blocks, Searchers searchers, Ledger ledger,
+    Lazy<Task<Sim.Content>> content, TimeProvider clock)
 {
     /// <summary>Milliseconds in which the list of rooms may change unseen.</summary>
     const long Fresh = 250;
@@ -63,9 +64,9 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Searchers se
         {
             string[] sought = [.. find.Players.Take(Limits.Sought)];
             string[] rooms = await Directory(await Rules(), directory => directory.Find(who, sought));
-            var said = await presences.Of(sought);
-            return [.. sought.Zip(rooms,
-                (player, room) => new FoundPlayer(player, room.Length > 0 || said.TryGetValue(player, out var one) && one.IsOnline, room))];
+            var (here, hidden) = (await presences.Among(sought), await blocks.Against(who, sought));
+            return [.. sought.Zip(rooms, (player, room) => hidden.Contains(player) ? new(player, false, "")
+                : new FoundPlayer(player, room.Length > 0 || here.Contains(player), room))];
         });
     }
 

@@ -6,7 +6,7 @@ namespace Velmora.Server;
 using Values = Dictionary<string, JsonElement>;
 
 /// <summary>A row as the database gives it.</summary>
-sealed record Stored(string Class, string Id, string Owner, long Created, long Updated, string Data)
+record Stored(string Class, string Id, string Owner, long Created, long Updated, string Data)
 {
     public const string Columns = "class, id, owner, created, updated, data", Where = $"select {Columns} from record where";
 

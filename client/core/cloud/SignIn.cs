@@ -136,6 +136,7 @@ public sealed class SignIn(Secrets secrets)
         await Task.WhenAny(end, Task.WhenAll(farewell, TapFriendsAPI.Instance.Offline()));
         await Task.WhenAny(end, Cloud.Alone(Cloud.Connection.SignOut));
         Player.friendInfos.Clear();
+        Player.friendRequests.Clear();
         Player.recentlyInfos.Clear();
         Player.avatarSprites.Clear();
         (Player.TapAuthAccessToken, Player.TapAuthMacKey, Player.TapAuthOpenid) = ("", "", "");

@@ -106,6 +106,9 @@ public sealed partial class UserManager
 
     public List<FriendRecord> friendInfos = [], recentlyInfos = [];
 
+    /// <summary>Who would like to be a friend, and has no answer yet.</summary>
+    public List<FriendRequest> friendRequests = [];
+
     /// <summary>The server has told who his friends are, if he has any.</summary>
     public bool areFriendsKnown;
     public Dictionary<string, PlayerRank> friendRankData = [];

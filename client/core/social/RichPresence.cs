@@ -93,15 +93,17 @@ public partial class TapFriendsAPI
         return Cloud.Alone(() => Tell(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
     }
 
-    /// <summary>Hears of friends and requests. A later call replaces the earlier one.</summary>
-    public void AddFriendStatusChangedDelegate(Action onNewRequestComing, Action<FriendRecord?, Dictionary<string, string>> onRichPresenceChanged) =>
-        Cloud.Connection.Hear<FriendNotice>(notice => _ = Cloud.Alone(async () =>
+    /// <summary>Hears of friends and requests from now on. A later call replaces the earlier one.</summary>
+    public void AddFriendStatusChangedDelegate(Action<FriendRecord, Dictionary<string, string>> onRichPresenceChanged) =>
+        Cloud.Connection.Hear<FriendNotice>(notice =>
         {
-            if (notice.Event == FriendEvent.RequestCame) onNewRequestComing();
+            var who = notice.Who;
+            if (notice.Event == FriendEvent.RequestCame) HearRequest(who.User);
             if (notice.Event is FriendEvent.RequestCame or FriendEvent.RequestDeclined) return;
-            await RefreshFriendInfos();
-            if (notice.Event == FriendEvent.Presence) onRichPresenceChanged(GetFriendInfo(notice.Player), notice.RichPresence ?? []);
-        }));
+            EndRequest(who.User.Id);
+            friends.Value.Hear(who.User.Id, notice.Event == FriendEvent.Ended ? null : who);
+            if (notice.Event == FriendEvent.Presence) onRichPresenceChanged(who, who.RichPresence ?? []);
+        });
 
     public void RemoveFriendStatusChangedDelegate() => Cloud.Connection.Ignore<FriendNotice>();
 }

@@ -53,7 +53,8 @@ public sealed partial class TapFriendsAPI
 
     // ---- the held list
 
-    int asked, answered;
+    static readonly PerPlayer<Followed<FriendRecord>> friends =
+        new(static () => new(static friend => friend.User.Id, static () => Player.friendInfos, Instance.Sort));
 
     public async Task InitFriendInfos()
     {
@@ -93,12 +94,16 @@ public sealed partial class TapFriendsAPI
 
     async Task Refresh()
     {
-        var (who, number) = (Player.ObjectId, ++asked);
-        if (await QueryFriendList() is not { } friends || Player.ObjectId != who || number < answered) return;         // a newer answer was here first
-        (answered, Player.areFriendsKnown) = (number, true);
+        string who = Player.ObjectId;
+        if (await friends.Value.Read(async () => await QueryFriendList() is { } now && Player.ObjectId == who ? now : null)) Player.areFriendsKnown = true;
+    }
+
+    void Sort()
+    {
+        var sorted = FriendOrder.Sort([.. Player.friendInfos], SortLogic);
         Player.friendInfos.Clear();
-        Player.friendInfos.AddRange(FriendOrder.Sort(friends, SortLogic));
-        foreach (var friend in friends) Player.friendBlockList.Remove(friend.User.Id);
+        Player.friendInfos.AddRange(sorted);
+        foreach (var friend in sorted) Player.friendBlockList.Remove(friend.User.Id);
     }
 
     public int SortLogic(FriendRecord? a, FriendRecord? b) => FriendOrder.Compare(a, b);
@@ -122,17 +127,19 @@ public sealed partial class TapFriendsAPI
 
     public Task DeleteFriend(string objectId) => Change(new EndFriendship(objectId), () =>
     {
-        Player.friendInfos.RemoveAll(friend => friend.User.Id == objectId);
+        friends.Value.Hear(objectId, null);
         return UpdateFriendInfos();
     });
 
     public void ReplyFriendshipRequest(FriendRequest request, ReplyType type)
     {
         if (!IsSignedIn) return;
+        EndRequest(request.From.Id);
         var answer = type switch { ReplyType.Accept => FriendAnswer.Accept, ReplyType.Decline => FriendAnswer.Decline, _ => FriendAnswer.Delete };
         Outbox.Instance.Post(new AnswerFriendRequest(request.Id, answer), "没能回复好友申请", arrived: () =>
         {
             if (type == ReplyType.Accept) _ = UpdateFriendInfos();
+            if (Player.friendRequests.Count == 0 && areMore) _ = Cloud.Alone(LookForRequests);
         });
     }
 
@@ -153,6 +160,7 @@ public sealed partial class TapFriendsAPI
     static void Blocked(string id)
     {
         if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
-        Player.friendInfos.RemoveAll(friend => friend.User.Id == id);
+        EndRequest(id);
+        friends.Value.Hear(id, null);
     }
 }

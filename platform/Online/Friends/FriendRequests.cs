@@ -5,7 +5,12 @@ namespace Velmora.Online;
 public sealed record FriendRecord(User User, bool Online, Dictionary<string, string>? RichPresence);
 
 /// <summary>Somebody wants to be a friend.</summary>
-public sealed record FriendRequest(string Id, User From);
+public sealed record FriendRequest(string Id, User From)
+{
+    public static string IdOf(string asked, string from) => asked + ":" + from;
+
+    public static FriendRequest To(string asked, User from) => new(IdOf(asked, from.Id), from);
+}
 
 /// <summary>What somebody does with a request that he got.</summary>
 public enum FriendAnswer { Accept, Decline, Delete }
@@ -39,7 +44,8 @@ public sealed record BlockPlayer([Most(Most.Id)] string Player, bool IsBlocked) 
 /// <summary>Online, or not; and what the friends get to know. Null as a value takes a key away.</summary>
 public sealed record SetPresence(bool? Online = null, [Most(10, Each = 200)] Dictionary<string, string?>? Keys = null) : IRequest<bool>;
 
-public enum FriendEvent { Added, RequestCame, RequestAccepted, RequestDeclined, Online, Offline, Presence }
+public enum FriendEvent { Added, RequestCame, RequestAccepted, RequestDeclined, Online, Offline, Presence, Ended }
 
 /// <summary>Something about a friend, or somebody who would like to be one.</summary>
-public sealed record FriendNotice(FriendEvent Event, string Player, Dictionary<string, string>? RichPresence = null);
+/// <param name="Who">as he is now: whoever hears it needn't ask</param>
+public sealed record FriendNotice(FriendEvent Event, FriendRecord Who);

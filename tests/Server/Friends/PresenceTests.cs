@@ -134,7 +134,7 @@ public sealed class PresenceTests
             var heard = new TaskCompletionSource();
             device.Hear<FriendNotice>(notice =>
             {
-                if (notice.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
+                if (notice.Who.RichPresence?.ContainsKey(what) == true) heard.TrySetResult();
             });
             return Wait.For(heard.Task, $"{what} is heard");
         }

@@ -18,7 +18,7 @@ public sealed class MeetingTests
         var live = new List<(bool IsWorld, string Text)>();
         await Chat.AddListener((talk, _, text, _) => live.Add((ChatRoom.Of(talk) != null, text)));
         await Chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
-        Friends.AddFriendStatusChangedDelegate(() => { }, (_, _) => { });
+        Friends.AddFriendStatusChangedDelegate((_, _) => { });
 
         Friends.AddFriendByShortCode(await code.Task);
         await device.Until(() => Player.friendInfos.Exists(friend => friend.RichPresence?.GetValueOrDefault("status") == "房间中"));
@@ -42,20 +42,15 @@ public sealed class MeetingTests
         var (player, friends, chat) = (Player, Friends, Chat);
         device.Screen.Root.Attach(new MenuManager());
         bool isLeft = false;
-        friends.AddFriendStatusChangedDelegate(async () =>
-        {
-            foreach (var request in await friends.QueryFriendRequestList() ?? []) friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
-            await Outbox.Instance.Deliver();
-            await friends.SetRichPresence("status", "房间中");
-        }, async (friend, keys) =>
+        friends.AddFriendStatusChangedDelegate(async (friend, keys) =>
         {
             if (!keys.TryGetValue("opType", out string? latest)) return;               // nothing new: his connection was broken
             string value = keys[latest];
             if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId)
-                chat.SendChat(friend!.User.Id, "I come to " + room);
+                chat.SendChat(friend.User.Id, "I come to " + room);
             if (latest != "delete" || value != player.ObjectId) return;
             MenuManager.Instance!.needUpdateFriendList = true;
-            await friends.DeleteFriend(friend!.User.Id);
+            await friends.DeleteFriend(friend.User.Id);
             isLeft = true;
         });
         await chat.AddListener(async (talk, sender, text, _) =>
@@ -64,6 +59,10 @@ public sealed class MeetingTests
         });
         await chat.JoinComprehensiveChatRoom(ChatRoom.World, (_, _, _, _) => { });
         code.SetResult(player.ShortId);
+        await device.Until(() => player.friendRequests.Count > 0);
+        friends.ReplyFriendshipRequest(player.friendRequests[0], TapFriendsAPI.ReplyType.Accept);
+        await Outbox.Instance.Deliver();
+        await friends.SetRichPresence("status", "房间中");
         await device.Until(() => isLeft);
         Assert.Empty(player.friendInfos);
     }

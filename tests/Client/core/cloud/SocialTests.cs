@@ -22,21 +22,20 @@ public sealed class SocialTests
         await Friends.Online();
         var (other, user) = await device.Server.Enter();
         var heard = new List<string>();
-        Friends.AddFriendStatusChangedDelegate(() => heard.Add("request"),
-            (friend, keys) => heard.Add($"{friend?.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
+        Friends.AddFriendStatusChangedDelegate((friend, keys) => heard.Add($"{friend.User.Id == user.Id} {keys["opType"]} {keys[keys["opType"]]}"));
 
         await other.Ask(new AskFriendship(ShortId: Player.ShortId));
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
-        await device.Until(() => heard.Count > 0);
+        await device.Until(() => Player.friendRequests.Count > 0);
         var request = Assert.Single((await Friends.QueryFriendRequestList())!);
-        MenuManager.Instance!.needUpdateFriendList = true;
+        Assert.Equal([request], Player.friendRequests);
         Friends.ReplyFriendshipRequest(request, TapFriendsAPI.ReplyType.Accept);
         await device.Until(() => Player.friendInfos.Count > 0);
         Assert.Equal(user, Player.friendInfos.Single().User);
 
         await other.Ask(new SetPresence(true, new() { ["opType"] = "inviteable", ["inviteable"] = $"room/{Player.ObjectId}/4" }));
-        await device.Until(() => heard.Count > 1);
-        Assert.Equal(["request", $"True inviteable room/{Player.ObjectId}/4"], heard);
+        await device.Until(() => heard.Count > 0);
+        Assert.Equal([$"True inviteable room/{Player.ObjectId}/4"], heard);
         await Friends.SetRichPresence("status", "房间中");
         Assert.Equal("房间中", (await other.Ask(new ListFriends(0, 100))).Single().RichPresence!["status"]);
 
@@ -57,7 +56,7 @@ public sealed class SocialTests
         var (other, _) = await device.Server.Enter();
         await other.Ask(new SetPresence(true));
         var heard = new List<string>();
-        other.Hear<FriendNotice>(n => { if (n.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]); });
+        other.Hear<FriendNotice>(n => { if (n.Who.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]); });
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
@@ -78,7 +77,7 @@ public sealed class SocialTests
         await device.SignIn.Anew();
         var (friend, _) = await device.Befriend();
         await Chat.AddListener(static (_, _, _, _) => { });
-        Friends.AddFriendStatusChangedDelegate(static () => { }, static (_, _) => { });
+        Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
         await Friends.SetRichPresence("appVersion", "1.3");
         await Friends.SetRichPresenceAwait("inviteable", "room/tom/4");
         await device.Server.Restart();
@@ -116,6 +115,44 @@ public sealed class SocialTests
         late.SetResult();
         await first;
         Assert.Equal(2, Player.friendInfos.Count);
+    });
+
+    /// <summary>Otherwise friends who tell much use up what his game may ask.</summary>
+    [Fact]
+    public void What_friends_do_is_told_and_not_asked_for_and_holds_whatever_list_is_on_its_way() => Device.Run(async device =>
+    {
+        using var scene = new TestScene();
+        scene.Root.Attach(new MenuManager());
+        await device.SignIn.Anew();
+        await Friends.Online();
+        Friends.AddFriendStatusChangedDelegate(static (_, _) => { });
+        var (friend, user) = await device.Befriend();
+        int lists = 0;
+        device.Answered = asked => lists += asked.Name == nameof(ListFriends) ? 1 : 0;
+        foreach (string status in (string[])["a", "b"]) await Tell(status);
+        Assert.Equal(0, lists);
+
+        var late = new TaskCompletionSource();
+        bool isAnswered = false;
+        device.Late = answered =>
+        {
+            isAnswered |= answered.Name == nameof(ListFriends);
+            return answered.Name == nameof(ListFriends) ? late.Task : Task.CompletedTask;
+        };
+        var reading = Friends.InitFriendInfos();
+        await device.Until(() => isAnswered);
+        await Tell("c");
+        late.SetResult();
+        await reading;
+        Assert.Equal("c", Status());
+
+        string? Status() => Friends.GetFriendInfo(user.Id) is { Online: true } seen ? seen.RichPresence!.GetValueOrDefault("status") : null;
+
+        async Task Tell(string status)
+        {
+            await friend.Ask(new SetPresence(true, new() { ["status"] = status }));
+            await device.Until(() => Status() == status);
+        }
     });
 
     [Fact]

@@ -1,0 +1,25 @@
+using Dapper;
+
+namespace Velmora.Server;
+
+/// <summary>He doesn't want to hear from him, nor be found by him.</summary>
+sealed record Block(string other) : ILink { public static string Class => "_Block"; }
+
+/// <summary>Somebody doesn't want to hear another any more, or does again: news for every machine on which he may be.</summary>
+sealed record Blocking(string Who, string Other, bool IsBlocked);
+
+/// <summary>Who wants nothing to do with whom. Whatever brings players together asks here first.</summary>
+sealed class Blocks(Database database)
+{
+    /// <returns>those of the others who have blocked him</returns>
+    public async Task<HashSet<string>> Against(string who, params IEnumerable<string> others)
+    {
+        var values = new DynamicParameters();
+        string these = Query.List(values, "link", others.Select(other => Friendships.Id(other, who)));
+        return [.. await database.Read(c => c.QueryAsync<string>($"select owner from record where class = '{Block.Class}' and id in {these}", values))];
+    }
+
+    /// <returns>whom he has blocked</returns>
+    public async Task<HashSet<string>> By(string who) => [.. await database.Read(
+        c => c.QueryAsync<string>($"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who", new { who }))];
+}
