@@ -4,19 +4,21 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>What friends tell while the menu is open: who would like to be one, who is none any more, and who wants the player in his team.</summary>
-/// <param name="requestDots">light up when somebody asks for friendship</param>
-public sealed class Invitations(params Node[] requestDots) : Component
+/// <summary>What friends tell while the menu is open: who is none any more, and who wants the player in his team.</summary>
+/// <param name="requestDot">shines while somebody has asked for friendship and the player hasn't read it</param>
+public sealed class Invitations(Node requestDot) : Component
 {
     /// <summary>He has read them, or couldn't come.</summary>
     static readonly PerPlayer<HashSet<(string From, Invitation)>> heard = new(static () => []);
+
+    /// <summary>One from each friend, as they came: the player is asked about the first.</summary>
+    static readonly PerPlayer<List<(FriendRecord From, Invitation Invitation)>> waiting = new(static () => []);
 
     /// <summary>The presence key by which he hears it whose invitation was refused.</summary>
     const string Declined = "declined";
 
     /// <summary>A dialog of its own: it must not take the place of a question that is being answered.</summary>
     PopUpUIText? popUp;
-    bool hasHeard;
 
     static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
@@ -27,7 +29,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
 
     protected override void OnCreate()
     {
-        App.Calls.Every(this, 0, CatchUp);                      // also in a match: he can't come, and whoever waits for him hears so
+        App.Calls.Every(this, 0, Step);                      // also in a match: he can't come, and whoever waits for him hears so
         _ = Cloud.Alone(InitFriendsInfo);
     }
 
@@ -38,16 +40,19 @@ public sealed class Invitations(params Node[] requestDots) : Component
 
     void Miss() => hasMissed = true;
 
-    void CatchUp()
+    void Step()
     {
-        if (!hasMissed) return;
-        hasMissed = false;
-        _ = Cloud.Alone(AskAgain);
+        if (hasMissed)
+        {
+            hasMissed = false;
+            _ = Cloud.Alone(AskAgain);
+        }
+        if (waiting.Value.Count > 0 && !GameLobby.Instance.Doing.IsFree) DeclineAll();
     }
 
     async Task AskAgain()
     {
-        if (await Friends.QueryFriendRequestList() is { Length: > 0 }) ShowRequests(true);
+        await Friends.LookForRequests();
         await Friends.RefreshFriendInfos();
         HearAll();
     }
@@ -62,40 +67,51 @@ public sealed class Invitations(params Node[] requestDots) : Component
     {
         if (!await LoginManager.KnownTo(this)) return;
         (road = Cloud.Connection).Resumed += Miss;
-        Friends.AddFriendStatusChangedDelegate(() =>
-        {
-            hasHeard = true;
-            ShowRequests(true);
-        }, OnRichPresenceChanged);
+        Friends.AddFriendStatusChangedDelegate(OnRichPresenceChanged);
         Panel.Of<ChatView>(Scene).Init();
         HearAll();
-        if (await Friends.QueryFriendRequestList() is { } requests && !hasHeard) ShowRequests(requests.Length > 0);
+        await Friends.LookForRequests();
     }
 
-    void ShowRequests(bool areThere)
-    {
-        if (IsDestroyed) return;
-        if (Panel.In(Scene, "friends") is FriendsView { IsOpen: true } page)
-        {
-            if (areThere) page.RequestCame();
-            return;
-        }
-        foreach (var dot in requestDots) dot.Visible = areThere;
-    }
-
-    /// <summary>A question that came before the search began would only be in its way.</summary>
     protected override void OnUpdate(float time)
     {
-        if (popUp == null || popUp.IsShown && MenuManager.Instance is not { isMatching: true }) return;
-        popUp.Node.Destroy();
-        popUp = null;
+        requestDot.Visible = Friends.HasNewRequests;
+        if (popUp != null && (!popUp.IsShown || waiting.Value.Count == 0))
+        {
+            popUp.Node.Destroy();
+            popUp = null;
+        }
+        else if (popUp == null && waiting.Value is [var (friend, _), ..])
+        {
+            popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
+            popUp.Node.Ids = ["invitation"];
+            popUp.ShowPopUp("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝",
+                () => Accept(Take(friend)), () => Decline(Take(friend).From));
+        }
     }
 
-    void OnRichPresenceChanged(FriendRecord? friend, Dictionary<string, string> presence)
+    /// <summary>He has answered: he may have been called anew while he read.</summary>
+    static (FriendRecord From, Invitation Invitation) Take(FriendRecord friend)
+    {
+        int at = waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
+        var call = waiting.Value[at];
+        waiting.Value.RemoveAt(at);
+        return call;
+    }
+
+    /// <summary>Each hears it by a change of its own: of what is said quickly friends hear the last.</summary>
+    static void Decline(FriendRecord friend) => _ = Cloud.Alone(() => Friends.SetRichPresenceAwait(Declined, friend.User.Id));
+
+    static void DeclineAll()
+    {
+        foreach (var (friend, _) in waiting.Value) Decline(friend);
+        waiting.Value.Clear();
+    }
+
+    void OnRichPresenceChanged(FriendRecord friend, Dictionary<string, string> presence)
     {
         if (IsDestroyed) return;
-        if (friend == null) Engine.Log.Error("userInfo Equal to null");
-        else if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
+        if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
             _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
         else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Player.ObjectId) HearNo(friend);
         else HearOf(friend, presence);
@@ -111,12 +127,12 @@ public sealed class Invitations(params Node[] requestDots) : Component
     void Hear(FriendRecord friend, Invitation invitation)
     {
         var lobby = GameLobby.Instance;
-        void Decline() => _ = Friends.SetRichPresence(Declined, friend.User.Id);
-        if (!lobby.Doing.IsFree) Decline();
+        if (!lobby.Doing.IsFree) Decline(friend);
         // They call each other at once: both go to the same room.
         else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
             lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
-        else Ask("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝", () => Accept(invitation), Decline);
+        else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again) waiting.Value[again] = (friend, invitation);
+        else waiting.Value.Add((friend, invitation));
     }
 
     /// <summary>Whoever invites is told, and doesn't wait in vain.</summary>
@@ -127,18 +143,10 @@ public sealed class Invitations(params Node[] requestDots) : Component
         lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Plain(friend.User.Nickname)), "", MessageLevel.None);
     }
 
-    void Ask(string title, string message, string yes, string no, Action accept, Action decline)
+    /// <summary>Whoever else has called him needn't wait for him.</summary>
+    void Accept((FriendRecord, Invitation) call)
     {
-        if (popUp == null)
-        {
-            popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
-            popUp.Node.Ids = ["invitation"];
-        }
-        popUp.ShowPopUp(title, message, yes, no, accept, decline);
-    }
-
-    void Accept(Invitation invitation)
-    {
+        var (_, invitation) = call;
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
         var mode = (MatchModeType)invitation.Mode;
         string? refusal = MenuManager.Room?.Name == invitation.Room ? "已在该房间中" : Gates.LackOfCredit(mode);
@@ -147,6 +155,7 @@ public sealed class Invitations(params Node[] requestDots) : Component
             lobby.MessagesUI?.AddMessage(refusal, "", MessageLevel.None);
             return;
         }
+        DeclineAll();
         Panel.CloseAll(Scene);
         if (Scene.Root.Component<NoticeView>() is { } news) news.Popup.Visible = false;
         lobby.Follow(invitation.Room, mode);

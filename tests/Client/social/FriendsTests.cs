@@ -105,4 +105,74 @@ public sealed class FriendsTests
         await Wait.Until(async () => (asked = await road.Ask(new ListFriendRequests(0, 9))).Length > 0);
         Assert.Equal(UserManager.Instance.ObjectId, Assert.Single(asked).From.Id);
     });
+
+    [Fact]
+    public void Who_asks_while_the_requests_are_open_stands_there_too_and_who_has_his_answer_waits_no_more() => Device.Play(async device =>
+    {
+        var home = new MainMenu();
+        device.Show(home);
+        var (page, dot) = (Panel.Of<FriendsView>(home), home.Root.Find("friendsBtn").Find("redDot"));
+        var list = page.Widgets.Find<ScrollList>("popUpItemParent");
+        string first = await Ask();
+        await device.Until(() => dot.Visible);
+        page.Open();
+        await device.Press("requests");
+        await device.Until(() => device.IsShown("popUpView"));
+        string second = await Ask();
+        await device.Until(() => list.Count == 2);
+        Assert.Contains(first, list.Kids[0].Find<Widget>("nameTxt").Text);
+
+        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1) : Task.CompletedTask;          // his line is slow
+        device.Screen.App.Stage.Tap(list.Kids[0].Find("declineBtn"));
+        device.Screen.Run(.5f, .05f);
+        page.Close();
+        device.Screen.Run(.5f, .05f);
+        page.Open();
+        await device.Press("requests");
+        await device.Until(() => device.IsShown("popUpView"));
+        Assert.Equal(1, list.Count);
+        Assert.Contains(second, list.Kids[0].Find<Widget>("nameTxt").Text);
+        device.Screen.Run(.1f, .05f);
+        Assert.False(dot.Visible);
+
+        async Task<string> Ask()
+        {
+            var (road, user) = await device.Server.Enter();
+            await road.Ask(new AskFriendship(Id: UserManager.Instance.ObjectId));
+            return user.Nickname;
+        }
+    });
+
+    [Fact]
+    public void One_invitation_waits_for_the_other_and_each_friend_gets_his_answer() => Device.Play(async device =>
+    {
+        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend()];
+        device.Show(new MainMenu());
+        await device.Until(static () => LoginManager.Record.IsCompleted && UserManager.Instance.friendInfos.Count == 3);
+        foreach (var (road, _) in friends)
+        {
+            await road.Ask(new SetPresence(true, new() { ["inviteable"] = $"room{road.Id}/{UserManager.Instance.ObjectId}/0" }));
+            await device.Until(() => device.IsShown("invitation"));
+        }
+        string[] heard = new string[3];
+        for (int i = 0; i < 3; i++) friends[i].Road.Hear<FriendNotice>(Note(i));
+        await Answer(0, "cancelLabel");
+        await device.Until(() => heard[0] == friends[0].User.Id);
+        await Answer(1, "confirmLabel");                                // he goes there, and can't come to the third
+        await device.Until(() => heard[2] == friends[2].User.Id);
+
+        Action<FriendNotice> Note(int which) => notice =>
+        {
+            if (notice.Who.RichPresence?.GetValueOrDefault("declined") == friends[which].User.Id) heard[which] = friends[which].User.Id;
+        };
+
+        async Task Answer(int which, string button)
+        {
+            await device.Until(() => device.IsShown("invitation") && Question().Find<Widget>("message").Text.Contains(friends[which].User.Nickname));
+            device.Screen.Run(1, .05f);
+            device.Screen.App.Stage.Tap(Question().Find(button));
+        }
+
+        Node Question() => device.Screen.App.Stage.Root.Find("invitation");
+    });
 }
