@@ -25,7 +25,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     ChatRoom room = ChatRoom.World;
     string conversationKey = "";
     int newMessageCount;
-    float updateStatusCd, top;
+    float updateStatusCd, top, said = -Second;
     bool isStarted;
 
     /// <summary>The column of friends and the talk with one of them are in sight.</summary>
@@ -284,9 +284,10 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         GUISoundManager.Instance?.PlayCommonButtonClick();
         string text = Unprintable().Replace(field.Text, ""), talk = pages.Shown == Friends ? conversationKey : room.Key;
         field.Set(text);
+        if (text == "" && App.Time < said + Second) return;             // pressed twice, and the line is on its way
         if (text == "") Say("发送内容为空");
         else if (talk == "") Say("请选择聊天对象");
-        else field.Say(said => log.Say(talk, said));
+        else if (field.Say(line => log.Say(talk, line))) said = (float)App.Time;
     }
 
     /// <summary>Somebody may have muted him meanwhile.</summary>

@@ -197,8 +197,16 @@ public sealed class ChatTests
             device.Tap("send");
         }
 
+        const string empty = "发送内容为空";
         Say("before");
+        device.Tap("send");                                                     // he has clicked twice
+        device.Screen.Run(.1f, .05f);
+        Assert.False(device.HasRead(empty));
         await device.Until(() => heard.Count == 1);
+        device.Screen.Run(1.1f, .05f);
+        device.Tap("send");
+        device.Screen.Run(.1f, .05f);
+        Assert.True(device.HasRead(empty));
         await device.Server.Grant(Mute.Class, Player.ObjectId, new { userId = Player.ObjectId, endTime = DateTime.UtcNow.AddHours(9) });
         await device.Server.Sql<int>("update record set slot = '' where class = 'ChatBannedForm' returning 1");
         bool isRefused = false;
