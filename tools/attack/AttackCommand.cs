@@ -16,10 +16,11 @@ static class AttackCommand
 
     static readonly TimeSpan longestCalm = TimeSpan.FromSeconds(20), first = TimeSpan.FromSeconds(10);
 
-    /// <summary>Not on the server that the honest players are at.</summary>
+    /// <summary>Not on the server that the honest players are at, or in a game of theirs.</summary>
     static readonly Dictionary<string, Func<Uri, Task<string?>>> elsewhere = new()
     {
-        ["a picture that lies with him"] = PictureTrick.Show, ["who knows more after a restart, and is silent"] = OutageTricks.KnowMore,
+        ["a picture that lies with him"] = PictureTrick.Show, ["friends who never stop telling what they do"] = NewsTrick.Tell,
+        ["who knows more after a restart, and is silent"] = OutageTricks.KnowMore,
         ["a server that has hung, and joins the others again"] = OutageTricks.HangOnce,
         ["a crowd that is nobody"] = SearchTricks.BeMany, ["experience by giving up"] = SearchTricks.LearnNothing,
         ["a household that plays for its rank"] = SearchTricks.PlayAtHome

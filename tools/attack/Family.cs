@@ -74,7 +74,7 @@ sealed class Family : IAsyncDisposable
         await far.Ask(new AnswerFriendRequest((await far.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
         far.Hear<FriendNotice>(notice =>
         {
-            if (notice.Event == FriendEvent.Presence && notice.Player == her) told.TrySetResult();
+            if (notice.Event == FriendEvent.Presence && notice.Who.User.Id == her) told.TrySetResult();
         });
         await far.Ask(new SetPresence(true, []));                   // only who is there is told
         // As her game does with all that it shows.

@@ -31,7 +31,9 @@ static class Tricks
         ["gone as a match begins, and in the next one"] = RoomTricks.LeaveAsItBegins,
         ["a room of friends, opened before them"] = RoomTricks.OpenTheirs,
         ["a private room, played again by the same digits"] = RoomTricks.PlayAgain,
-        ["an opponent full of text, who comes and goes"] = RoomTricks.FillTheirLines
+        ["an opponent full of text, who comes and goes"] = RoomTricks.FillTheirLines,
+        ["strangers in crowds who ask for friendship"] = FriendTricks.AskInCrowds,
+        ["whom he has blocked, and who follows him"] = FriendTricks.Follow
     };
 
     public static async Task<Connection> Enter(Uri server)

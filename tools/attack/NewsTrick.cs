@@ -1,0 +1,47 @@
+using System.Diagnostics;
+using Velmora.Client;
+using Velmora.Client.Core;
+using Velmora.Screen;
+using Velmora.Screen.Scenes;
+
+namespace Velmora.Tools;
+
+/// <summary>Friends never stop telling what they do. A player's game hears all of it; what he may ask is for himself.</summary>
+static class NewsTrick
+{
+    const int Friends = 8, Told = 30;
+
+    static readonly TimeSpan hearing = TimeSpan.FromSeconds(1);
+
+    sealed class Menu : Scene
+    {
+        protected override void OnCreate() => Root.Attach(new MenuManager());
+    }
+
+    public static async Task<string?> Tell(Uri server)
+    {
+        using var app = new App(silent: true);
+        app.Scenes.Load(new Menu());
+        Cloud.Open([server], Task.CompletedTask);
+        await using var own = Cloud.Connection;
+        using var key = DeviceKey.Make();
+        UserManager.Instance.ObjectId = (await own.SignIn(key, isNew: true)).Id;
+        await own.Ask(new ComeIn());
+        TapFriendsAPI.Instance.AddFriendStatusChangedDelegate(static (_, _) => { });
+        await TapFriendsAPI.Instance.Online();
+        var friends = await Task.WhenAll(Enumerable.Range(0, Friends).Select(_ => Tricks.Enter(server)));
+        foreach (var friend in friends) await FriendTricks.Befriend(friend, own);
+        await Task.WhenAll(friends.Select(async friend =>
+        {
+            for (int i = 0; i < Told; i++)
+                await friend.Ask(new SetPresence(true, Enumerable.Range(0, 10).ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
+        }));
+        await Task.Delay(hearing);
+        int asks = own.Unanswered;
+        long begun = Stopwatch.GetTimestamp();
+        await Tricks.Works(own, new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = "miau" } }));
+        var took = Stopwatch.GetElapsedTime(begun);
+        foreach (var friend in friends) await friend.DisposeAsync();
+        return asks > 0 ? $"{asks} questions that his game asks for it; a save waits {took.TotalMilliseconds:0} ms behind them" : null;
+    }
+}
