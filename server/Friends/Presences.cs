@@ -137,7 +137,8 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     }
 
     /// <summary>As his friends see him, for those whom the change concerns.</summary>
-    public async Task<FriendRecord> See(Work work, string player) => (await work.First<Seen>($"{Seen.Anybody} and other.id = @player", new { player }))!.At(Now);
+    public async Task<FriendRecord> See(Work work, string player) =>
+        (await work.First<Seen>($"{Seen.Anybody} and other.id = @player", new { player }))!.At(Now);
 
     /// <returns>those who are here</returns>
     public async Task<HashSet<string>> Among(IEnumerable<string> accounts)

@@ -47,7 +47,8 @@ static class FriendTricks
         await player.Ask(new SeekRoom(Tricks.Guest(player), 1, Seeking.Create, Guid.NewGuid().ToString(), Options: new(10)));
         await player.Ask(new BlockPlayer(pest.SignedIn!.User.Id, true));
         if ((await pest.Ask(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" }) return "in which room he is";
-        if ((await pest.Ask(new FindPlayers(Name: own.Nickname))).Length + (await pest.Ask(new FindPlayers(ShortId: own.ShortId))).Length > 0) return "who he is";
+        foreach (var sought in (FindPlayers[])[new(Name: own.Nickname), new(ShortId: own.ShortId)])
+            if ((await pest.Ask(sought)).Length > 0) return "who he is";
         return (await pest.Ask(new FindPlayers(Id: own.Id))).Any(static found => found.Online) ? "when he is there" : null;
     }
 }

@@ -56,7 +56,10 @@ public sealed class SocialTests
         var (other, _) = await device.Server.Enter();
         await other.Ask(new SetPresence(true));
         var heard = new List<string>();
-        other.Hear<FriendNotice>(n => { if (n.Who.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]); });
+        other.Hear<FriendNotice>(told =>
+        {
+            if (told.Who.RichPresence is { } keys && keys.TryGetValue("opType", out string? latest)) heard.Add(latest + keys[latest]);
+        });
         await other.Ask(new AskFriendship(Id: Player.ObjectId));
         Friends.ReplyFriendshipRequest((await Friends.QueryFriendRequestList())![0], TapFriendsAPI.ReplyType.Accept);
         await Outbox.Instance.Deliver();
