@@ -16,6 +16,9 @@ public sealed class IntoMatch(GameLobby lobby)
 
     string entered = "";
 
+    /// <summary>The id of the match that he knows to be over for him: his last one here, or one that he has agreed to leave.</summary>
+    string left = "";
+
     static UserManager Player => UserManager.Instance;
 
     /// <summary>What the running match knows of this player; null before there is one.</summary>
@@ -71,8 +74,10 @@ public sealed class IntoMatch(GameLobby lobby)
         try
         {
             // Who comes too often comes a moment later: the others wait for him.
-            var session = await Retry.Run(() => Knock(match, () => ServerMatch.Open(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches)),
-                LongestWait, mayPass: fault => fault is CloudException { Code: Refused.TooOften } && lobby.State == match);
+            var session = await Retry.Run(() => Knock(match, () => ServerMatch.Open(
+                    new(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches, Leaves: left))), LongestWait,
+                mayPass: fault => fault is CloudException { Code: Refused.TooOften } && lobby.State == match);
+            if (!watches) left = ServerMatch.IdOf(session);
             if (lobby.State != match)
             {
                 session.Dispose();
@@ -88,6 +93,7 @@ public sealed class IntoMatch(GameLobby lobby)
             {
                 CloudException { Code: Refused.Outdated } when wasIn => "游戏更新了，这场对局还按旧版本进行",
                 CloudException { Code: Refused.NotFound } when wasIn => LobbyState.Match.WhyOver(refusal.Message),
+                { Message: EnterMatch.WentOn } => LobbyState.Match.WhyOver(refusal.Message),
                 CloudException { Code: Refused.Outdated or Refused.NoAnswer or Refused.TooOften or Refused.Later } why => Reason.Of(why.Code),
                 _ => "匹配失败"
             });
@@ -97,9 +103,27 @@ public sealed class IntoMatch(GameLobby lobby)
     /// <summary>The others are inside already, so one lost answer keeps nobody out.</summary>
     async Task<Session> Knock(LobbyState.Match match, Func<Task<Session>> open)
     {
-        for (int left = MostKnocks; ; left--)
+        for (int more = MostKnocks; ; more--)
             try { return await open(); }
-            catch (CloudException refusal) when (refusal.Code is Refused.NoAnswer or Refused.Later && left > 1 && lobby.State == match) { Cloud.Log(refusal); }
+            catch (CloudException refusal) when (refusal.Code is Refused.NoAnswer or Refused.Later && more > 1 && lobby.State == match) { Cloud.Log(refusal); }
+            catch (CloudException refusal) when (refusal.Code == Refused.Already && lobby.State == match)
+            {
+                if (await Leaves(refusal.Message)) continue;
+                if (lobby.State == match) lobby.TurnAway("");
+                throw;
+            }
+    }
+
+    /// <summary>An account plays one match. Whoever still has one, perhaps on another device, is asked before he looks for the next.</summary>
+    public async Task<bool> MayBegin() =>
+        lobby.Guide.IsCutOff || await Leaves(await Cloud.OrNone(static () => Cloud.Connection.Ask(new AskSeat())) ?? "");
+
+    async Task<bool> Leaves(string match)
+    {
+        if (match == "" || match == left) return true;
+        if (!await PopUpUI.Of(lobby.App!.Scenes.All[^1]).Ask("提示", "你还有一场对局没打完。开始新的，就算中途离开那一场", "开始", "取消")) return false;
+        left = match;
+        return true;
     }
 
     static async Task RememberPlayers(Online.Room room)

@@ -183,7 +183,12 @@ public abstract record LobbyState
         const string HasEnded = "你回来时，这场对局已经结束了";
 
         /// <summary>What a player reads whose match is over when he comes back to it.</summary>
-        public static string WhyOver(string said) => said == EnterMatch.Outlived ? "服务器更新了，这场对局提前结束，不计入成绩" : HasEnded;
+        public static string WhyOver(string said) => said switch
+        {
+            EnterMatch.Outlived => "服务器更新了，这场对局提前结束，不计入成绩",
+            EnterMatch.WentOn => "你在另一台设备上开始了新对局，这一场没有你也在继续",
+            _ => HasEnded
+        };
 
         public override string Place => Where;
         public override MatchModeType ModeAfter(MatchModeType last) => Mode;

@@ -9,9 +9,9 @@ public static class ServerMatch
     /// <summary>By which its result is found; empty: it is played on this machine alone.</summary>
     public static string IdOf(Session? session) => session is RelaySession { Link: NetworkLink link } ? link.Ticket.Match : "";
 
-    public static async Task<Session> Open(RoomGuest guest, string room, string language, bool watches)
+    public static async Task<Session> Open(EnterMatch match)
     {
-        var link = await NetworkLink.Enter(Cloud.Connection, new(guest, room, language, watches), new MatchRules());
+        var link = await NetworkLink.Enter(Cloud.Connection, match, new MatchRules());
         try { return new RelaySession(link, GameData.Content.NewMatch, link.Ticket.Slot < 0 ? [] : [link.Ticket.Slot]); }
         catch (InvalidDataException)
         {

@@ -19,6 +19,9 @@ sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, by
 {
     public static string Class => "_Match";
 
+    /// <summary>Whoever leaves it leaves others alone.</summary>
+    public bool IsPlayed => this is { IsOver: false, IsDecided: false };
+
     public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
 }
 
@@ -55,6 +58,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         relays.Ended += ended => _ = Change(ended.Id,
             match => match.Machine == database.Machine ? match with { IsOver = true, IsLost = match.IsLost || ended.IsForgotten } : match);
         silo.TakesOver = id => database.Change(work => TakeOver(work, id));
+        desk.Answers<AskSeat, string>((who, _) => database.Read(c => Seats.Running(c, who)));
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
             while (true)
@@ -121,11 +125,12 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
     {
         var match = row.Read<RunningMatch>();
         if (match.IsOver || match.IsDecided && enter.Has == 0)
-            throw new CloudException(Refused.NotFound, match.IsLost ? EnterMatch.Outlived : "this match is over");
+            throw new CloudException(Refused.NotFound, match.IsLost ? EnterMatch.Outlived
+                : await Seats.HasLeft(work, row.Id, who) == true ? EnterMatch.WentOn : "this match is over");
         if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match is played by other rules");
         int slot = enter.Watches ? -1 : match.SlotOf(who);
         if (slot < 0 && !mayWatch) return null;
-        if (slot >= 0) await Sit(work, row.Id, who);
+        if (slot >= 0) await Sit(work, row.Id, who, enter.Leaves);
         bool isNew = match.Machine.Length == 0;
         if (isNew || !silo.Lists(match.Machine))
         {
@@ -233,16 +238,21 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
     }
 
     /// <summary>An account plays one match: bots go on with the one before, and there is no way back.</summary>
-    async Task Sit(Work work, string match, string who)
+    /// <param name="leaves">see <see cref="EnterMatch"/></param>
+    async Task Sit(Work work, string match, string who, string? leaves)
     {
         if (await Seats.HasLeft(work, match, who) is { } hasLeft)
         {
-            if (hasLeft) throw new CloudException(Refused.Forbidden, "this player has gone on to another match");
+            if (hasLeft) throw new CloudException(Refused.Forbidden, EnterMatch.WentOn);
             return;
         }
-        foreach (string before in await Seats.Leave(work, store, who))
-            if (await RowStore.Find<RunningMatch>(work, before) is { } row && row.Read<RunningMatch>() is { IsOver: false } left)
-                await news.Say(work, new Gone(before, left.SlotOf(who)));
+        await Seats.Leave(work, store, who, async before =>
+        {
+            if (await RowStore.Find<RunningMatch>(work, before) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } left) return false;
+            if (left.IsPlayed && leaves != null && leaves != before) throw new CloudException(Refused.Already, before);
+            await news.Say(work, new Gone(before, left.SlotOf(who)));
+            return left.IsPlayed;
+        });
         await Seats.Take(work, store, match, who);
     }
 

@@ -4,7 +4,7 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>Somebody has sat in a match. The server has seen it itself and remembers it for a while after the match: only they judge each other.</summary>
-/// <param name="left">he has stood up</param>
+/// <param name="left">he has stood up: for another match, or, where it says no, when this one was over</param>
 /// <param name="paid">into the pot, and it isn't settled yet</param>
 sealed record TakenSeat(string match, bool? left = null, int? paid = null) : IRow
 {
@@ -20,18 +20,27 @@ static class Seats
     public static Task Take(Work work, RowStore store, string match, string player) =>
         store.Add(work, player, new TakenSeat(match), TakenSeat.Id(match, player));
 
-    /// <returns>null: he hasn't sat there yet</returns>
+    /// <returns>whether he has gone on to another match while it was played; null: he hasn't sat there yet</returns>
     public static async Task<bool?> HasLeft(Work work, string match, string player) =>
         await RowStore.Find<TakenSeat>(work, TakenSeat.Id(match, player)) is { } row ? row.Read<TakenSeat>().left == true : null;
 
     /// <summary>He stands up from wherever he sits.</summary>
-    /// <returns>the matches</returns>
-    public static async Task<string[]> Leave(Work work, RowStore store, string player)
+    /// <param name="leaves">is asked of each match whether it is still played</param>
+    public static async Task Leave(Work work, RowStore store, string player, Func<string, Task<bool>> leaves)
     {
-        var rows = await work.All<Stored>($"{Stored.Any<TakenSeat>()} and owner = @player and data->>'{nameof(TakenSeat.left)}' is null", new { player });
-        foreach (var row in rows) await store.Replace(work, row, row.Read<TakenSeat>() with { left = true });
-        return [.. rows.Select(static row => row.Id[..row.Id.IndexOf(':')])];
+        foreach (var row in await work.All<Stored>(
+            $"{Stored.Any<TakenSeat>()} and owner = @player and data->>'{nameof(TakenSeat.left)}' is null", new { player }))
+        {
+            var seat = row.Read<TakenSeat>();
+            await store.Replace(work, row, seat with { left = await leaves(seat.match) });
+        }
     }
+
+    /// <returns>the match that he plays; empty: none that runs</returns>
+    public static async Task<string> Running(DbConnection connection, string player) => (await connection.QueryAsync<Stored>($"""
+        {Stored.Any<RunningMatch>()} and id in (select data->>'{nameof(TakenSeat.match)}' from record
+        where class = '{TakenSeat.Class}' and owner = @player and data->>'{nameof(TakenSeat.left)}' is null)
+        """, new { player })).FirstOrDefault(static row => row.Read<RunningMatch>().IsPlayed)?.Id ?? "";
 
     /// <summary>He has paid into the pot.</summary>
     public static async Task Raise(Work work, RowStore store, string match, string player, int amount)

@@ -7,12 +7,22 @@ namespace Velmora.Online;
 /// <param name="Language">of bots' names, if he is the first to come</param>
 /// <param name="Watches">Sees everything and does nothing.</param>
 /// <param name="Has">ticks that he knows already: he may see the rest, also when all is decided</param>
-public sealed record EnterMatch(RoomGuest Guest, [Most(Most.Id)] string Room,
-    [Most(20)] string Language = "en", bool Watches = false, [Most(1_000_000)] int Has = 0) : IRequest<MatchTicket>
+/// <param name="Leaves">
+/// An account plays one match: this is the one that he knows to be over for him. While he sits in another he is refused with <see cref="Refused.Already"/>
+/// and its id. Null: an older game, which asks nobody before it ends that one.
+/// </param>
+public sealed record EnterMatch(RoomGuest Guest, [Most(Most.Id)] string Room, [Most(20)] string Language = "en", bool Watches = false,
+    [Most(1_000_000)] int Has = 0, [Most(Most.Id)] string? Leaves = null) : IRequest<MatchTicket>
 {
     /// <summary>Why a match has ended that no server can go on with: older games read only that it is over.</summary>
     public const string Outlived = "the server has been updated since this match began";
+
+    /// <summary>Why there is no way back into a match that runs.</summary>
+    public const string WentOn = "this player has gone on to another match";
 }
+
+/// <summary>The id of the match in which he still has a seat, on whichever device; empty: none runs.</summary>
+public sealed record AskSeat : IRequest<string>;
 
 /// <summary>Where a match runs and what opens it. Good for one connection, and not for long.</summary>
 /// <param name="Match">its id, under which its result is found</param>

@@ -124,10 +124,12 @@ sealed class Device : IAsyncDisposable
     });
 
     /// <summary>Somebody else plays at the same server, in a game of his own beside this one.</summary>
-    public async Task Beside(Func<Device, Task> play)
+    /// <param name="isSame">he himself does, on another device</param>
+    public async Task Beside(Func<Device, Task> play, bool isSame = false)
     {
         Game.Begin();
         await using var device = Start(Server, Time);
+        if (isSame) device.SecretsFile = SecretsFile;
         Assert.True(await device.Enter());
         await play(device);
     }
