@@ -7,30 +7,26 @@ public sealed class PetCatItem : Component
 {
     const float BubbleStays = 4, Fading = .2f;
     const int Low = 30;
-    const float Rocking = 4;
 
-    /// <summary>Where a toy lies from her place, y upwards, and how large it is, by its picture.</summary>
-    static readonly Vector2[] toyPos = [new(0, -100), new(0, -100), new(5, -70), new(-2, -55), new(-2, -85)];
-    static readonly float[] toySizes = [30, 35, 40, 39, 33];
+    /// <summary>What she does with a toy, by its picture: a clip of hers and of the toy's; how far from its place it stands, y downwards.</summary>
+    static readonly (string Game, Vector2 Place, float Scale)[] toys =
+        [("chase", new(-6, -7), .86f), ("scratch", new(-80, 7), .8f), ("bat", new(-20, -7), .72f), ("reach", new(54, -21), 1), ("bat", new(-20, -7), .76f)];
 
-    /// <summary>The size of a toy's picture as it was drawn.</summary>
-    const float WholeToy = 36;
-
-    /// <summary>The bowl makes room for a toy, and a tap on her is a tap on the toy's picture.</summary>
-    static readonly Vector2 besideToy = new(-150, -70), atToy = new(52, 180);
+    /// <summary>The bowl makes room for a toy.</summary>
+    static readonly Vector2 besideToy = new(-150, -70);
     static readonly Color orangeColor = new(246, 184, 64);
 
-    [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, catFood = null!, catFoodIconImg = null!,
+    [Id] readonly Widget cat = null!, catBtn = null!, catToy = null!, toyPicture = null!, catFood = null!, catFoodIconImg = null!,
         catFoodValueText = null!, chatbox = null!, words = null!, chatboxEmailBtn = null!;
     [Id] readonly Widget levelText = null!, growthValueText = null!, emotionText = null!, pocketMoneyText = null!,
         foodBtn = null!, toyBtn = null!, pocketMoneyBtn = null!, studyBtn = null!;
     [Id] readonly Widget[] progressbars = null!;
     [Id] readonly Node chatboxContentText = null!, growthBar = null!;
 
-    Figure figure = null!;
-    Vector2 bowlPlace, catPlace;
+    Figure figure = null!, toy = null!;
+    Vector2 bowlPlace, toyPlace;
     Color plain;
-    float playing;
+    string game = "idle";
     Action? onEmailClick;
 
     public bool IsAtHome { get; private set; }
@@ -47,10 +43,12 @@ public sealed class PetCatItem : Component
     {
         IdAttribute.Bind(this, Node);
         chatbox.Visible = false;
-        (bowlPlace, catPlace, plain) = (catFood.At, catBtn.At, emotionText.Style.Colour);
+        (bowlPlace, toyPlace, plain) = (catFood.At, toyPicture.At, emotionText.Style.Colour);
         figure = Figure.InPlaceOf(cat, App.Looks.Get("puppets/pet_0"));
-        figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
+        toy = Figure.InPlaceOf(toyPicture, App.Looks.Get("items/toy_0"));
+        figure.Player.Ended += StopAnim;
         catBtn.Clicked += () => onCat?.Invoke();
+        catToy.Clicked += () => onCat?.Invoke();
         foodBtn.Clicked += () => onFood?.Invoke();
         catFood.Clicked += () => onFood?.Invoke();
         toyBtn.Clicked += () => onToy?.Invoke();
@@ -101,35 +99,32 @@ public sealed class PetCatItem : Component
 
     void Warn(Widget value, int amount) => value.Style = value.Style with { Colour = amount > Low ? plain : orangeColor };
 
-    /// <summary>She plays: the toy's picture has her in it, and takes her place.</summary>
+    /// <summary>She plays with it, and nobody who plays is out.</summary>
     public void ShowToy(int icon)
     {
-        string look = "items/toy_" + icon;
-        (catToy.Look, catToy.Size) = ("item/toy_" + icon, App.Art.Whole(look).Size * toySizes[icon] / WholeToy);
-        catToy.At = Node.Size * (Vector2.One / 2 - catToy.Anchor) + new Vector2(toyPos[icon].X, -toyPos[icon].Y)
-            + catToy.Size * (catToy.Pivot - Vector2.One / 2);
-        (catToy.Visible, catFood.At, catBtn.At) = (true, bowlPlace + besideToy, catPlace + atToy);
-        HideChatbox();
+        var look = App.Looks.Get("items/toy_" + icon);
+        IsAtHome = true;
         ShowFigure();
-    }
-
-    /// <summary>She rocks with it.</summary>
-    protected override void OnUpdate(float time)
-    {
-        if (catToy.Visible) catToy.Turn = Rocking * MathF.Sin((playing += time) * 1.6f);
+        if (catToy.Visible && toy.Player.Look == look) return;
+        (game, toy.At, float scale) = toys[icon];
+        (toy.Player.Look, toy.At, toy.Size.Y) = (look, toyPlace + toy.At, Figure.Tall * scale);
+        (catToy.Visible, catFood.At) = (true, bowlPlace + besideToy);
+        HideChatbox();
+        StopAnim();
     }
 
     /// <summary>Who has played here sits here.</summary>
     public void HideToy()
     {
-        IsAtHome |= catToy.Visible;
-        (catToy.Visible, catFood.At, catBtn.At) = (false, bowlPlace, catPlace);
+        if (!catToy.Visible) return;
+        (game, IsAtHome, catToy.Visible, catFood.At) = ("idle", true, false, bowlPlace);
         ShowFigure();
+        StopAnim();
     }
 
     void ShowFigure()
     {
-        figure.Visible = !catToy.Visible && (IsAtHome || IsShowingWishes);
+        figure.Visible = IsAtHome || IsShowingWishes;
         figure.Alpha = IsAtHome ? 1 : .5f;
     }
 
@@ -138,7 +133,7 @@ public sealed class PetCatItem : Component
     /// <param name="isShowEmail">she is back with a letter; that stays until it is opened</param>
     public void ShowChatBubblel(bool isShowEmail, string? content, Action? onEmailClick = null)
     {
-        if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !IsAtHome || catToy.Visible)) return;
+        if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !IsAtHome)) return;
         this.onEmailClick = onEmailClick;
         App.Calls.Cancel(chatbox);
         if (!isShowEmail)
@@ -169,9 +164,18 @@ public sealed class PetCatItem : Component
         ShowFigure();
     }
 
-    /// <summary>Once, then she breathes on.</summary>
+    /// <summary>Once, then she breathes or plays on.</summary>
     /// <returns>the seconds that it takes</returns>
-    public float PlayAnim(string name) => figure.Visible && figure.Player.Play(name, loops: false) ? figure.Player.FrameCount / 30f : 0;
+    public float PlayAnim(string name)
+    {
+        toy.Player.Frozen = true;
+        return figure.Visible && figure.Player.Play(name, loops: false) ? figure.Player.FrameCount / 30f : 0;
+    }
 
-    public void StopAnim() => figure.Player.Play("idle", loops: true);
+    public void StopAnim()
+    {
+        toy.Player.Frozen = false;
+        figure.Player.Play(game, loops: true);
+        toy.Player.Play(game);
+    }
 }

@@ -33,6 +33,7 @@ public sealed class PetStudyView() : Panel("")
         levelText.Text = PetTexts.Filled("等级：{0}（{1}/{2}）", cat.level + 1, growth, needed);
         careerText.Text = cat.career == "" ? "" : PetTexts.Labelled("职业：", MenuManager.Localization(cat.career));
         (studyItems.Count, allRead.Visible) = (isGrownUp ? 0 : cat.bookStage.Count, isGrownUp);
+        allRead.Find<Widget>("cat").Look = $"cat/pet_{cat.id}:cheers:16";
         studyItems.Refresh();
     }
 

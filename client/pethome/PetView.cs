@@ -168,7 +168,7 @@ public sealed class PetView()
         var moment = (Widget)studyView.Widgets.Add(App.Screens.Part("pethome", "levelGain"));
         moment.At = Vector2.Zero;
         moment.Find("rays").Attach(new Turning());
-        moment.Find<Widget>("grown").Look = $"cat/pet_{cat.id}:cheers:16";
+        Figure.InPlaceOf(moment.Find<Widget>("grown"), App.Looks.Get("puppets/pet_" + cat.id), "cheers").Player.Loops = true;
         moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
         moment.Find<Widget>("amount").Text = "+" + Numbers.Of(diamonds);
         moment.Clicked += moment.Destroy;

@@ -111,18 +111,24 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void A_cat_at_play_answers_a_tap_where_she_is_seen() => Device.Play(async device =>
+    public void A_cat_at_play_is_the_cat_of_the_house_and_answers_a_tap_on_her_or_her_toy() => Device.Play(async device =>
     {
         await device.Have(PetInfo.Class,
-            new() { ["cats"] = new PetCatInfo[] { new() { toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
+            new() { ["cats"] = new PetCatInfo[] { new() { id = 3, toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
         await GoHome(device);
         device.Screen.Run(1, .05f);
         var stage = device.Screen.App.Stage;
-        var seen = stage.Root.Find("catToy").Place.Middle * stage.K;
-        foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, seen);
-        Assert.True(device.IsShown("growthBar"));
-        device.Press(Key.Escape);
-        Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));          // one step back
+        var place = stage.Root.Find("petCatItem");
+        var cat = (Figure)place.Find("cat");
+        Assert.Equal((true, 1f, "puppets/pet_3"), (cat.IsShown, cat.TotalAlpha, cat.Player.Look.Name));
+        foreach (string seen in (string[])["cat", "catToy"])
+        {
+            var at = place.Find(seen).Place.Middle * stage.K;
+            foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, at);
+            Assert.True(device.IsShown("growthBar"), seen);
+            device.Press(Key.Escape);
+            Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));          // one step back
+        }
     });
 
     [Fact]
