@@ -79,44 +79,58 @@ public sealed class TextBlock
     void Even(float width)
     {
         const float step = .05f, least = .5f;
-        int count = lines.Count;
+        int count = lines.Count, torn = Torn;
         for (float share = 1 - step; share >= least; share -= step)
         {
             Break(width * share);
-            if (lines.Count == count && lines.TrueForAll(line => line.Width <= width * share)) continue;
+            if (lines.Count == count && Torn <= torn && lines.TrueForAll(line => line.Width <= width * share)) continue;
             Break(width * (share + step));
             return;
         }
     }
 
+    /// <summary>Lines that end within a clause, perhaps within a word: Chinese has no blanks.</summary>
+    int Torn => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n') && letters[line.To - 1].Rune != ' '
+        && !IsMark(letters[line.To - 1].Rune));
+
+    /// <summary>As few lines as there can be. Where it takes no more of them, they end with a clause.</summary>
     void Break(float width)
     {
         lines.Clear();
-        int from = 0, cut = -1;
-        float used = 0, cutAt = 0;
-        for (int i = 0; i <= letters.Count; i++)
+        for (int from = 0; from <= letters.Count;)
         {
-            if (i == letters.Count || letters[i].Rune == '\n')
-            {
-                EndLine(from, i);
-                from = i + 1;
-                used = 0;
-                cut = -1;
-                continue;
-            }
-            if (i > from && MayBreak(letters[i - 1].Rune, letters[i].Rune)) (cut, cutAt) = (i, used);
-            used += letters[i].Width;
-            if (used <= width || cut < 0 || letters[i].Rune == ' ') continue;
-            EndLine(from, cut);
-            from = cut;
-            used -= cutAt;
-            cut = -1;
+            var (to, clause) = Reach(from, width);
+            if (clause > from && Count(clause, width) <= Count(to, width)) to = clause;
+            EndLine(from, to);
+            from = to == letters.Count || letters[to].Rune == '\n' ? to + 1 : to;
         }
     }
 
+    /// <summary>So many lines the rest of a paragraph takes.</summary>
+    int Count(int from, float width)
+    {
+        int count = 0;
+        for (; from < letters.Count && letters[from].Rune != '\n'; count++) from = Reach(from, width).To;
+        return count;
+    }
+
+    /// <summary>How far a line may go, and where the last clause in it ends; 0: nowhere, or it needn't break.</summary>
+    (int To, int Clause) Reach(int from, float width)
+    {
+        int cut = 0, clause = 0, at = from;
+        for (float used = 0; at < letters.Count && letters[at].Rune != '\n'; at++)
+        {
+            if (at > from && MayBreak(letters[at - 1].Rune, letters[at].Rune)) (cut, clause) = (at, IsMark(letters[at - 1].Rune) ? at : clause);
+            used += letters[at].Width;
+            if (used > width && cut > 0 && letters[at].Rune != ' ') return (cut, clause);
+        }
+        return (at, 0);
+    }
+
     // Before any Chinese character but closing marks, and after a blank.
-    static bool MayBreak(int before, int at) =>
-        before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && "，。！？：；）》、”".IndexOf((char)Math.Min(at, 0xffff)) < 0 && at != ' ';
+    static bool MayBreak(int before, int at) => before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && !IsMark(at) && at != ' ';
+
+    static bool IsMark(int rune) => "，。！？；：）》、”".Contains((char)Math.Min(rune, 0xffff));
 
     void EndLine(int from, int to)
     {

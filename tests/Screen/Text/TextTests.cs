@@ -1,3 +1,4 @@
+using System.Text;
 using Velmora.Running;
 using Velmora.Screen.Drawing;
 using Velmora.Screen.Text;
@@ -88,6 +89,18 @@ public class TextTests
         float four = Face.Regular.Width('猫') * 40 * 4;
         block.Set("猫猫猫猫，猫", new(40, Color.White), new(four + 2, 200), shrinks: false);
         Assert.True(block.Size.X < four - 1, "the comma took the character before it along");
+    }
+
+    [Theory]
+    [InlineData("今天天气很好，我们去花园玩吧", 10, false, "今天天气很好，|我们去花园玩吧")]
+    [InlineData("今天天气很好，我们去花园玩吧", 13, true, "今天天气很好，|我们去花园玩吧")]
+    [InlineData("鱼。今天天气很好我们去花园", 12, true, "鱼。|今天天气很好我们去花园")]             // lines of like length would tear a word
+    [InlineData("好，我们一起去花园里玩", 8, false, "好，我们一起去花|园里玩")]                       // or it would take a third one
+    public void A_Chinese_line_ends_with_a_clause_before_it_ends_within_a_word(string text, int wide, bool isEven, string lines)
+    {
+        var block = new TextBlock();
+        block.Set(text, new(40, Color.White), new(Face.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false, isEven: isEven);
+        Assert.Equal(lines, string.Concat(block.Letters.Select((letter, i) => (i > 0 && letter.X == 0 ? "|" : "") + new Rune(letter.Rune))));
     }
 
     [Fact]
