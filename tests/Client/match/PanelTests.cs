@@ -286,6 +286,10 @@ public sealed class PanelTests : IDisposable
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.Equal(6, match.Scene.Root.Find("overview").Kids.Count(static row => row.IsShown));
+        match.Run(1);
+        match.App.Sound.Listener = static heard => Assert.NotEqual("match/Cheer", heard.Source.Clip);           // they have gone
+        match.Run(.1f);
+        match.App.Sound.Listener = null;
         match.App.Stage.Tap("backLobbyBtn");
         match.Run(.3f);                                                    // the light comes first
         Assert.Equal("MainMenu", Assert.Single(match.App.Scenes.All).Name);
