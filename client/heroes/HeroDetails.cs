@@ -39,7 +39,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         ratings.Count = marks.Length;
         arrowLeftBtn.Clicked += () => SwitchHero(-1);
         arrowRightBtn.Clicked += () => SwitchHero(1);
-        foreach (var button in (Widget[])[unlockHeroBtn, unlockCoinObj, unlockVoucherObj]) button.Clicked += Unlock;
+        unlockHeroBtn.Clicked += () => Unlocking.Ask(Scene, Offered, ShowOffer);
         wearBtn.Clicked += () =>
         {
             Wardrobe.Wear(hero, heroOrSkinIndex);
@@ -149,9 +149,9 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (unlockCoinTxt.Text, unlockVoucherTxt.Text, unlockVoucherOriginalTxt.Text) =
             (Numbers.Of(offer.Coins), Numbers.Of(offer.Vouchers), Numbers.Of(offer.Original));
         (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));
+        PriceTag.Dress(unlockCoinObj, offer.Coins <= UserManager.Instance.Coin);
+        PriceTag.Dress(unlockVoucherObj, offer.Vouchers <= UserManager.Instance.Voucher);
         // A price alone stands in the middle.
         (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);
     }
-
-    void Unlock() => Unlocking.Ask(Scene, Offered, ShowOffer);
 }

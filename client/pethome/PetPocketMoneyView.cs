@@ -17,8 +17,14 @@ public sealed class PetPocketMoneyView() : Panel("")
         offers.Count = Offers.Count;
         offers.Bind = (row, i) =>
         {
+            if (row.Component<Chooser>() is { } chooser)
+            {
+                chooser.Choose(dragPocketMoney);
+                return;
+            }
             row.Find<Widget>("nameText").Text = PetTexts.Filled(Offers[i].name, Offers[i].value);
-            if (Offers[i].value == 0 && row.Component<Chooser>() == null) row.Attach(new Chooser(this, Offers[i]));
+            ShowPrice(row, Offers[i].value);
+            if (Offers[i].value == 0) row.Attach(new Chooser(this, Offers[i]));
         };
         offers.OnTap(i => onGiveClick?.Invoke(Offers[i].value > 0 ? Offers[i].value : dragPocketMoney), "buyBtn");
     }
@@ -29,8 +35,11 @@ public sealed class PetPocketMoneyView() : Panel("")
         titleText.Text = MenuManager.Localization("零花钱 - ") + cat;
         totalBalanceText.Text = PetTexts.Filled("总余额：{0}", totalBalance);
         balanceText.Text = PetTexts.Filled("{0}余额：{1}", cat, balance);
+        offers.Refresh();
         Open();
     }
+
+    static void ShowPrice(Node row, int amount) => PriceTag.Dress(row.Find<Widget>("buyBtn"), "btn_gold", amount <= UserManager.Instance.petInfo.silverfish);
 
     /// <summary>A slider and two buttons, for the amount that the player chooses.</summary>
     sealed class Chooser(PetPocketMoneyView view, PetPocketMoney offer) : Component
@@ -54,10 +63,11 @@ public sealed class PetPocketMoneyView() : Panel("")
         }
 
         /// <summary>A gift of nothing is none.</summary>
-        void Choose(int amount, bool isSliding = false)
+        public void Choose(int amount, bool isSliding = false)
         {
             view.dragPocketMoney = amount = Math.Clamp(amount, Math.Max(offer.minValue, Step), offer.maxValue);
             nameText.Text = PetTexts.Filled("零花钱：{0}", amount);
+            ShowPrice(Node, amount);
             if (!isSliding) bar.Set((float)amount / offer.maxValue, silent: true);
         }
     }

@@ -47,6 +47,7 @@ public sealed class PetStudyView() : Panel("")
         row.Find<Widget>("priceText").Text = Numbers.Of((int)MathF.Round(stage.prices[book]));
         var marks = row.FindAll<Widget>("indicatorValues");
         for (int i = 0; i < marks.Count; i++) marks[i].Visible = i < read;
+        PriceTag.Dress(row.Find<Widget>("buyBtn"), "btn_gold", stage.prices[book] <= UserManager.Instance.petInfo.goldfish);
         (row.Find<Widget>("buyBtn").Enabled, row.Alpha) = (read <= last, read <= last ? 1 : .5f);
     }
 }

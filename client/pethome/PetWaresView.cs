@@ -11,11 +11,12 @@ public abstract class PetWaresView(string list, string title, Func<PetConfigData
 
     /// <summary>Is told what the player wants.</summary>
     Action<int>? onBuyClick;
+    ScrollList rows = null!;
 
     protected override void OnCreate()
     {
         PetWare[] all = [.. wares(PetConfigInfo.OfGame.petConfigData)];
-        var rows = Widgets.Find<ScrollList>(list);
+        rows = Widgets.Find<ScrollList>(list);
         rows.Count = all.Length;
         rows.Bind = (row, i) =>
         {
@@ -23,6 +24,7 @@ public abstract class PetWaresView(string list, string title, Func<PetConfigData
             row.Find<Widget>("nameText").Text = MenuManager.Localization(all[i].Name);
             row.Find<Widget>("describeText").Text = MenuManager.Localization(all[i].Describe);
             row.Find<Widget>("priceText").Text = Numbers.Of(all[i].Price);
+            PriceTag.Dress(row.Find<Widget>("buyBtn"), "btn_gold", all[i].Price <= UserManager.Instance.petInfo.silverfish);
         };
         rows.OnTap(i => onBuyClick?.Invoke(all[i].Id), "buyBtn");
     }
@@ -30,6 +32,7 @@ public abstract class PetWaresView(string list, string title, Func<PetConfigData
     public void Show(string cat, Action<int> onBuyClick)
     {
         (titleText.Text, this.onBuyClick) = (MenuManager.Localization(title) + cat, onBuyClick);
+        rows.Refresh();
         Open();
     }
 }

@@ -8,6 +8,7 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 
     Func<Task> onCoinUnlock = static () => Task.CompletedTask, onVoucherUnlock = static () => Task.CompletedTask;
     float coinPlace, voucherPlace;
+    int coin, voucher;
 
     protected override void OnCreate()
     {
@@ -22,7 +23,7 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
     /// <param name="voucherOriginal">what it cost before, or 0</param>
     public void Show(string portrait, string title, int coin, int voucher, int voucherOriginal, Func<Task> onCoinUnlock, Func<Task> onVoucherUnlock)
     {
-        (this.onCoinUnlock, this.onVoucherUnlock) = (onCoinUnlock, onVoucherUnlock);
+        (this.coin, this.voucher, this.onCoinUnlock, this.onVoucherUnlock) = (coin, voucher, onCoinUnlock, onVoucherUnlock);
         (portraitImg.Look, titleTxt.Text) = (portrait, title);
         (coinBtn.Visible, voucherBtn.Visible, voucherOriginalTxt.Visible) = (coin != 0, voucher != 0, voucherOriginal != 0);
         // A price alone stands in the middle.
@@ -30,7 +31,14 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         voucherOriginalTxt.At.X = voucherBtn.At.X;
         coinTxt.Text = coin > 0 ? Numbers.Of(coin) : MenuManager.Localization("免费");
         (voucherTxt.Text, voucherOriginalTxt.Text) = (Numbers.Of(voucher), Numbers.Of(voucherOriginal));
+        OnNews();
         Open();
+    }
+
+    protected override void OnNews()
+    {
+        PriceTag.Dress(coinBtn, "btn_blue", coin <= UserManager.Instance.Coin);
+        PriceTag.Dress(voucherBtn, "btn_gold", voucher <= UserManager.Instance.Voucher);
     }
 
     /// <summary>Closes, unless something else is asked for by now.</summary>

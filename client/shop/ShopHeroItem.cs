@@ -13,18 +13,19 @@ static class ShopHeroItem
         string name = MenuManager.Localization(offer.Name);
         row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");             // a skin's stands below his own
         row.Find("haveObj").Visible = isOwned;
-        Price("coinObj", "coinTxt", offer.Coins, offer.Coins != 0);
-        Price("voucherObj", "voucherTxt", offer.Vouchers, isForBoth);
-        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, offer.Vouchers > 0 && !isForBoth);
+        Price("coinObj", "coinTxt", offer.Coins, UserManager.Instance.Coin, offer.Coins != 0);
+        Price("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);
+        Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher, offer.Vouchers > 0 && !isForBoth);
         foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Of(offer.Original));
         if (row.Seek("sale") is { } tag) tag.Visible = isOnSale;
         if (row.Seek("prices") is { } prices) prices.At.X = isOnSale ? -22 : 0;                       // makes room for the old one
 
-        void Price(string group, string label, int price, bool isShown)
+        void Price(string group, string label, int price, int purse, bool isShown)
         {
             if (row.Seek(group) is not { } place) return;
             place.Visible = isShown && !isOwned;
             place.Find<Widget>(label).Text = Numbers.Of(price);
+            PriceTag.Dress(place, price <= purse);
         }
     }
 
@@ -36,7 +37,8 @@ static class ShopHeroItem
         (free.Visible, free.Enabled) = (isReceived != null, isReceived != true);
         free.Text = MenuManager.Localization(isReceived == true ? "已领取" : "免费");
         row.Find("freeRedDot").Visible = isReceived == false;
-        row.Find("gift").Visible = isReceived != null;
+        var gift = row.Find<Widget>("gift");
+        (gift.Visible, gift.Look) = (isReceived != null, isReceived == true ? "gift_base" : "gift");
         row.Find("portrait").Visible = isReceived == null;
         ((Widget)row).Look = isReceived == null ? "card" : "card_selected";
         if (isReceived == null) return;

@@ -57,6 +57,7 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
         if (!isDragged) slider.Set((buyLevel - 1f) / (Most - 1), silent: true);
         tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>", $"{Gold}{Pass.Season.level + buyLevel}</color>");
         priceText.Text = Numbers.Of(buyLevel * SeasonPass.unitPrice);
+        PriceTag.Dress(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
         shown = Pass.Gained(buyLevel);
         previews.Count = shown.Count;
         previews.Size.X = shown.Count * previews.Step.X - (previews.Step.X - 176);

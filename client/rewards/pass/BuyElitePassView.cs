@@ -20,9 +20,16 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
         else
         {
             if (BattlePassRewards.Look is { } look) prize.Look = $"cat/{look.Reward.Look}:show";
+            OnNews();
             Pass.SellIn(this);
             base.Open();
         }
+    }
+
+    protected override void OnNews()
+    {
+        PriceTag.Dress(elite, "btn_blue", SeasonPass.ElitePrice <= UserManager.Instance.Voucher);
+        PriceTag.Dress(eliteMore, "btn_gold", SeasonPass.EliteLevelsPrice <= UserManager.Instance.Voucher);
     }
 
     public override void Close()

@@ -28,4 +28,20 @@ public sealed class UnlockingTests
         Cloud.Connection = road;
         Assert.Equal((1, left, false), (unlocked, player.Coin, player.unlockHero[locked[2].Key]));
     });
+
+    [Fact]
+    public void A_price_that_cannot_be_paid_looks_like_it_until_it_can() => MainLoop.Run(async () =>
+    {
+        using var test = new TestScene();
+        await using var account = await SampleAccount.SignIn(test.App.Preferences);
+        var player = UserManager.Instance;
+        var offer = Offer.OfHero(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 })) with { Vouchers = player.Voucher + 1 };
+        var window = Panel.Of<ShopBuyView>(test.Scene).Widgets;
+        foreach (int tooMuch in (int[])[0, 1])
+        {
+            Unlocking.Ask(test.Scene, offer with { Coins = player.Coin + tooMuch }, static () => { });
+            Assert.Equal((tooMuch > 0 ? "btn_disabled" : "btn_blue", "btn_disabled"),
+                (window.Find<Widget>("coinBtn").Look, window.Find<Widget>("voucherBtn").Look));
+        }
+    });
 }
