@@ -3,6 +3,9 @@ namespace Velmora.Client.Rewards;
 /// <summary>Takes a gift code and gives what it is worth.</summary>
 public sealed class GiftPackageCodeView : Component
 {
+    /// <summary>From one present to the next.</summary>
+    const float Beside = 400;
+
     static readonly int[] explained = [100006, 100008, 100016, 100025];
 
     /// <summary>On no screen: a code serves once, and its coins come also to who has left this one.</summary>
@@ -22,14 +25,15 @@ public sealed class GiftPackageCodeView : Component
     async Task OnExchangeSuccess(GiftPackageSuccessData prizes)
     {
         await TapDataStorage.Instance.GetUserData();            // they lie in his account already
+        var place = Node.Place.Middle;
         foreach (var prize in prizes.content_obj)
         {
             RewardInfo? got = prize.name switch { "金币" => RewardInfo.Coins(prize.number), "点券" => RewardInfo.Vouchers(prize.number), _ => null };
             if (got == null || IsDestroyed) continue;
             string name = MenuManager.Localization(got.name);
             MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
-            GUISoundManager.Instance?.PlayReceivingRewardSound();
-            Flight.Send(Scene, got, Node.Place.Middle);
+            Flight.Unwrap(Scene, got, place);
+            place.X += Beside;
         }
     }
 

@@ -10,6 +10,7 @@ public sealed class RewardsAtHome(Node home) : Component
 
     Node firstWeekRewardsBtn = null!, signInBtn = null!, taskRedDot = null!;
     BattlePass battlePass = null!;
+    NewLevel newLevel = null!;
     float passed = Pause;
     bool isKnown, isDue, isAsking, wasAway;
 
@@ -25,7 +26,7 @@ public sealed class RewardsAtHome(Node home) : Component
     protected override void OnCreate()
     {
         (firstWeekRewardsBtn, signInBtn, taskRedDot) = (home.Find("firstWeekRewardsBtn"), home.Find("signInBtn"), home.Find("taskRedDot"));
-        battlePass = new(home.Find("battlePass"));
+        (battlePass, newLevel) = (new(home.Find("battlePass")), new(home));
         day = Today;
         _ = Cloud.Alone(async () => (isDue, isKnown) = (await LoginManager.KnownTo(this), true));
     }
@@ -43,7 +44,13 @@ public sealed class RewardsAtHome(Node home) : Component
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
         if (day != Today || unanswered < Almanac.Instance.Turns) (day, unanswered, isDue) = (Today, null, true);
-        if (!isDue || !IsFree) return;
+        if (!IsFree) return;
+        if (newLevel.Show())
+        {
+            passed = -NewLevel.Lasts;                           // nothing comes up before it
+            return;
+        }
+        if (!isDue) return;
         isDue = false;
         _ = Cloud.Alone(Offer);
     }

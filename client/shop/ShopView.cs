@@ -1,3 +1,5 @@
+using Velmora.Client.Rewards;
+
 namespace Velmora.Client.Shop;
 
 /// <summary>The shop: packs and offers, heroes, skins, emoticons. A tap on a card asks how to pay for it.</summary>
@@ -96,7 +98,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         if (IsDestroyed) return;
         contents[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
-        if (coins > 0) GUISoundManager.Instance?.PlayReceivingRewardSound();
+        if (coins > 0) Flight.Unwrap(Scene, RewardInfo.Coins(coins), contents[0].MiddleOf(0));
         Say(outcome == Outcome.Done ? string.Format(MenuManager.Localization("获得{0}金币"), coins) : outcome.Why(Wanted.Reward));
     });
 }

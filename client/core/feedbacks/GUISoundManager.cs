@@ -14,7 +14,7 @@ public sealed class GUISoundManager : Component
         EnterMatchingStageSound, EnterTaskListSound, FinalAdjustmentSound, ModeSelectionSound, AcceptConfirmSound, KickedOutOfQueueSound,
         PreorderInStoreSound, EquipmentClickSound, PurchaseSound, PurchaseInStoreSound, ReceivingRewardSound, SaleSound,
         SwitchAndReturnSound, SwitchCategoryOp1Sound, SwitchCategoryOp2Sound, BadgeEntranceSound, EnermyHeroLockedSound,
-        PlayerHeroLockedSound, PurplebadgeEntranceSound, ShopButtonSound, StarDecreaseSound, StarIncreaseSound;
+        PlayerHeroLockedSound, PurplebadgeEntranceSound, ShopButtonSound, StarDecreaseSound, StarIncreaseSound, CoinsCountedSound;
 
     double heard = -1;
 
@@ -53,6 +53,7 @@ public sealed class GUISoundManager : Component
     public void PlayShopButtonSound() => Play(ShopButtonSound);
     public void PlayStarDecreaseSound() => Play(StarDecreaseSound);
     public void PlayStarIncreaseSound() => Play(StarIncreaseSound);
+    public void PlayCoinsCountedSound() => Play(CoinsCountedSound);
     public void StopBadgeEntranceSound() => BadgeEntranceSound?.Stop();
 
     void Play(FeedbackPlayer? sound)

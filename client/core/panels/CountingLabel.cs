@@ -7,21 +7,27 @@ public sealed class CountingLabel(Widget label, Func<int> amount, float seconds 
     int from, to;
     float passed = float.MaxValue;
 
+    /// <summary>Seconds for which it doesn't see a change: what comes is still on its way.</summary>
+    public float Wait { get; set; }
+
     int Shown => passed >= seconds ? to : from + (int)Math.Round(((long)to - from) * (double)(passed / seconds));
 
     /// <summary>Shows it at once, as when its screen opens.</summary>
     public void Jump()
     {
-        (to, passed) = (amount(), seconds);
+        (to, passed, Wait) = (amount(), seconds, 0);
         label.Show(to);
     }
 
-    public void Update(float time)
+    /// <returns>whether it has begun to count upwards</returns>
+    public bool Update(float time)
     {
         int now = amount();
-        if (now == to && passed >= seconds) return;
+        if ((Wait -= time) > 0 || now == to && passed >= seconds) return false;
+        bool isMore = now > to;
         if (now != to) (from, to, passed) = (Shown, now, 0);
         passed += time;
         label.Show(Shown);
+        return isMore;
     }
 }

@@ -11,6 +11,9 @@ public sealed class MessagesUI : Component
 {
     const int First = 10, Step = 40;
 
+    /// <summary>No row is wider than what it says: beside a short one the purse is seen.</summary>
+    const float Narrowest = 240;
+
     readonly List<MessageData> _messages = [];
     readonly List<Node> _messageBoxes = [];
     Vector2? home;
@@ -100,6 +103,7 @@ public sealed class MessagesUI : Component
         var row = template();
         row.Text = data.Message == "" ? data.Header : data.Header + "\n" + data.Message;
         (row.Visible, row.At, row.Drawn) = (true, new(0, 260), row.Size);
+        row.Size.X = Math.Min(row.Size.X, Math.Max(Narrowest, MathF.Ceiling(row.SizeFor(row.Size).X) + 1));
         row.Component<ContentFitter>()?.Fit();
         _messageBoxes.Add(Node.Add(row));
         Node.ToFront();

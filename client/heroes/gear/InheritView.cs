@@ -8,6 +8,8 @@ namespace Velmora.Client.Heroes;
 /// <summary>Nine heirlooms around the cat that wears them: what they are worth, and what could stand there instead.</summary>
 public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
+    const float OneAfterTheOther = .08f;
+
     [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, oneClickUpgradeBtn = null!, tab1 = null!;
     [Id] readonly ScrollList slots = null!;
 
@@ -37,7 +39,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         stage = new(hero);
         statisticsView = new(Widgets.Find("statisticsView"));
         backupInheritView = new(Widgets.Find("backupInheritView"), text => Say(text));
-        oneClickUpgradeView = Inside("oneClickUpgradeView", new OneClickUpgradeView(UpdateInfo));
+        oneClickUpgradeView = Inside("oneClickUpgradeView", new OneClickUpgradeView(Upgraded));
         var pages = Inside("InheritPageView", new InheritPageView(() => pageIndex, UsePage, UpdateInfo));
         slots.Bind = (row, place) => InheritItem.Show(row, place, Page!.ids[place], place == equipIndex);
         slots.OnTap(OnSelectionInheritItem);
@@ -109,6 +111,14 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         App.Screens.Dress(chest, hasPieces ? "btn_blue" : "btn_gold");
         App.Screens.Dress(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
         if (backupInheritView.Visible) backupInheritView.Refresh();
+    }
+
+    void Upgraded(IReadOnlyCollection<int> pieces)
+    {
+        UpdateInfo();
+        float wait = 0;
+        foreach (var (place, slot) in slots.Kids.Index())
+            if (pieces.Contains(Page!.ids[place])) Glory.On(slot, slot.Find("bg"), wait += OneAfterTheOther);
     }
 
     // ---- a place and its cabinet

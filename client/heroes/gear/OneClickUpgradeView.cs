@@ -1,11 +1,12 @@
+using Velmora.Client.Rewards;
 using Velmora.Sim;
 using Velmora.Engine;
 
 namespace Velmora.Client.Heroes;
 
 /// <summary>Raises heirlooms: all of a set as far as their parts go, or one piece level by level.</summary>
-/// <param name="upgraded">the pieces stand at their new levels</param>
-sealed class OneClickUpgradeView(Action upgraded) : Panel("")
+/// <param name="upgraded">is told which pieces stand at new levels</param>
+sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Panel("")
 {
     /// <summary>From the place of one of two pieces to that of a single one.</summary>
     const float ToMiddle = 174;
@@ -76,6 +77,8 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
     void ShowPrices()
     {
         (cashCountTxt.Text, cashPrice.Text, voucherPrice.Text) = (Numbers.Of(Player.Cash), Numbers.Of(plan.Cash), Numbers.Of(plan.Vouchers));
+        PriceTag.Dress(cashBtn, "btn_gold", Player.Cash >= plan.Cash);
+        PriceTag.Dress(voucherBtn, "btn_blue", Player.Voucher >= plan.Vouchers);
         cashPrice.Style = cashPrice.Style with { Colour = Player.Cash < plan.Cash ? missing : paid };
         cashBtn.Enabled = voucherBtn.Enabled = piece == null || plan.IsHighest || !plan.IsNothing;
     }
@@ -122,7 +125,7 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
         ShowPrices();
         if (!isDone) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
-        upgraded();
+        upgraded(bought.Raised);
         if (raised == null) Say("升级成功");
         else MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("升级至{0}级"), GearPage.Owned(raised.id)!.level), "", MessageLevel.None);
         if (!IsOpen || (piece?.id, page) != (raised?.id, set)) return;
@@ -130,6 +133,7 @@ sealed class OneClickUpgradeView(Action upgraded) : Panel("")
         else
         {
             ShowInheritUpgrade(GearPage.Owned(raised.id)!);
+            Glory.On(currentInherit, currentInherit.Find("bg2"));
             foreach (var row in stats.Kids) new ScaleFeedback(row.Find("valueTxt")).Play(App);
         }
     }

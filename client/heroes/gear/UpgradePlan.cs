@@ -11,6 +11,8 @@ public sealed class UpgradePlan
     /// <summary>By piece: the level that it has, and the one that it gets.</summary>
     readonly Dictionary<int, (int From, int To)> steps = [];
 
+    public IReadOnlyCollection<int> Raised => [.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => step.Key)];
+
     /// <summary>In tickets.</summary>
     public int Cash { get; private set; }
     public int Vouchers => Cash / GearLevel.TicketsPerVoucher;
@@ -72,6 +74,6 @@ public sealed class UpgradePlan
     }
 
     public RaiseGear Paid(bool withVouchers) =>
-        new([.. steps.Where(static step => step.Value.To > step.Value.From).Select(static step => new GearStep(step.Key, step.Value.From, step.Value.To))],
+        new([.. Raised.Select(piece => new GearStep(piece, steps[piece].From, steps[piece].To))],
             withVouchers, withVouchers ? Vouchers : Cash);
 }

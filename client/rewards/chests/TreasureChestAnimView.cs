@@ -6,9 +6,6 @@ namespace Velmora.Client.Rewards;
 /// <summary>A chest opens: it shakes, its lid flies off, and what was in it leaps out, card by card. A tap on it leads on at once.</summary>
 sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
-    /// <summary>Seconds for which it shakes, and in which the lid flies away.</summary>
-    const float Shaking = .4f, Flying = .5f;
-
     /// <summary>Canvas units from the place of a card down to the open chest.</summary>
     const float Mouth = 70;
 
@@ -43,11 +40,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         (opened.At, opened.Scale, opened.Alpha, chestLid.At, chestLid.Turn, chestLid.Alpha) = (chestPlace, 1, 1, lidPlace, 0, 1);
         ShowCards(false);
         Open();
-        App.Tweens.Run(opened, Shaking, t =>
-        {
-            opened.At = chestPlace + new Vector2(MathF.Sin(t * 8 * MathF.PI) * 16 * t, 0);
-            opened.Scale = 1 + .1f * t;
-        }, Ease.Linear, then: LeapOut);
+        Opening.Shake(opened, LeapOut);
     }
 
     void ShowCards(bool areThere)
@@ -64,12 +57,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         ShowCards(true);
         opening.Visible = true;
         GUISoundManager.Instance?.PlayOpenChestSound();
-        App.Tweens.Run(opened, Flying, t =>
-        {
-            (chestLid.At, chestLid.Turn, chestLid.Alpha) = (lidPlace + new Vector2(420 * t, -760 * t + 260 * t * t), 200 * t, Math.Min(1, 3 - 3 * t));
-            opened.Alpha = Math.Min(1, 2 - 2 * t);
-        }, Ease.Linear, then: () => opening.Visible = false);
-        Turn(below: Mouth, wait: Flying / 5);
+        Opening.Fly(opened, chestLid, () => opening.Visible = false);
+        Turn(below: Mouth, wait: Opening.Flying / 5);
     }
 
     /// <summary>Who is quick sees the next card at once.</summary>

@@ -59,7 +59,7 @@ public sealed class SignInView()
         tile.Find<Widget>("face").Look = isToday ? "row_own" : "row";
     }
 
-    /// <param name="from">where the coins fly from</param>
+    /// <param name="from">where the present lies</param>
     void Claim(Widget from) => _ = Press.Run(from, async () =>
     {
         if (isClaiming || days.Next is not { } day) return;
@@ -87,8 +87,7 @@ public sealed class SignInView()
         else
         {
             Say(Present.Says(wanted, got));
-            GUISoundManager.Instance?.PlayReceivingRewardSound();
-            Flight.Send(Scene, got, from.Place.Middle);
+            Flight.Unwrap(Scene, got, from.Place.Middle);
         }
     }
 }

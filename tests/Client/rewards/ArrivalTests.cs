@@ -1,0 +1,48 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Rewards;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Rewards;
+
+[Trait("Needs", "server")]
+public sealed class ArrivalTests
+{
+    static UserManager Player => UserManager.Instance;
+
+    [Fact]
+    public void Coins_leap_out_of_their_box_and_are_counted_when_they_reach_the_purse() => Device.Play(async device =>
+    {
+        await device.Have((Account account) => account.coin = 100);
+        device.Show(new MainMenu());
+        device.Screen.Run(.5f, .05f);
+        var home = device.Screen.App.Scenes.All[^1];
+        var purse = home.Root.Find<Widget>("coinTxt");
+        Assert.Equal("100", purse.Text);
+        Flight.Unwrap(home, RewardInfo.Coins(50), home.Root.Place.Middle);
+        await device.Have((Account account) => account.coin = 150);
+        device.Screen.Run(1, .05f);
+        Assert.Equal(("100", true), (purse.Text, device.IsShown("wrapped")));
+        device.Screen.Run(2.5f, .05f);
+        Assert.Equal(("150", false), (purse.Text, device.IsShown("wrapped")));
+    });
+
+    [Fact]
+    public void Who_has_risen_a_level_sees_it_once_as_soon_as_he_is_at_home_with_nothing_before_it() => Device.Play(async device =>
+    {
+        Player.isCompletedNoviceGuidance = true;
+        device.Show(new MainMenu());
+        var present = Panel.Of<SignInView>(device.Screen.App.Scenes.All[^1]);
+        await device.Until(() => present.IsOpen);
+        await device.Have((Experience experience) => experience.xpLevel = 4);
+        device.Screen.Run(1, .05f);
+        Assert.False(device.IsShown("newLevel"));
+        present.Close();
+        await device.Until(() => device.IsShown("newLevel"));
+        Assert.Equal("4", device.Screen.App.Scenes.All[^1].Root.Find<Widget>("number").Text);
+        await device.Until(() => !device.IsShown("newLevel"));
+
+        device.Show(new MainMenu());
+        device.Screen.Run(3, .05f);
+        Assert.False(device.IsShown("newLevel"));
+    });
+}
