@@ -53,8 +53,8 @@ static class Flight
         {
             GUISoundManager.Instance?.PlayReceivingRewardSound();
             Opening.Fly(box, gift.Find<Widget>("lid"), static () => { });
-            scene.App.Tweens.Run(content, Leaping, t => (content.At, content.Scale, content.Alpha) = (Vector2.Lerp(box.At, rest, t), .3f + .7f * t, Math.Min(1, 3 * t)),
-                Ease.OutBack);
+            scene.App.Tweens.Run(content, Leaping, t =>
+                (content.At, content.Scale, content.Alpha) = (Vector2.Lerp(box.At, rest, t), .3f + .7f * t, Math.Min(1, 3 * t)), Ease.OutBack);
             scene.App.Tweens.Run(gift, Leaping, t => gift.Alpha = 1 - t, wait: Leaping + Seen, then: gift.Destroy);
         });
         Send(scene, present, from + rest + picture.At, Opening.Shaking + Leaping + Seen);

@@ -1,6 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The player's balances at the top right of a page. What comes rings and is counted up; a tap on the vouchers leads to where there are more.</summary>
+/// <summary>
+/// The player's balances at the top right of a page. What comes rings and is counted up; a tap on the vouchers leads to where there are
+/// more.
+/// </summary>
 public sealed class Purse : Component
 {
     const float Swelling = .5f, Swollen = 1.3f;
