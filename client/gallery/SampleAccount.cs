@@ -128,7 +128,7 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>
     /// He has whatever he had at first, and may have spent or lost since. If it was his first week, it isn't any more, and the other way round.
     /// </summary>
-    public async Task BeginAgain()
+    internal async Task BeginAgain()
     {
         bool isNew = !Player.Account.isfirstWeekRewards;
         foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);

@@ -130,7 +130,7 @@ public partial class MenuManager
 
     public void PlayQualifying() => PlayGame((int)MatchModeType.Qualifying);
     public void LadderMatching() => Go(MatchModeType.LadderMatching);
-    public void AIMatchPlay() => Go(MatchModeType.AIMatching);
+    [ForPartners] public void AIMatchPlay() => Go(MatchModeType.AIMatching);
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
     /// <summary>

@@ -35,7 +35,7 @@ public sealed partial class TextTable
     /// <summary>The language has letters, not characters: longer lines, smaller type.</summary>
     public bool IsLatin => column > 1;
 
-    public IReadOnlyCollection<string> Terms => texts.Keys;
+    internal IReadOnlyCollection<string> Terms => texts.Keys;
 
     /// <summary>Numbers that texts have by their names, as "{cardDays}". Null: there is no such.</summary>
     public Func<string, string?> Number { get; set; } = static _ => null;

@@ -1,4 +1,5 @@
 using Velmora.Engine;
+using Velmora.Running;
 
 namespace Velmora.Rules;
 
@@ -58,6 +59,7 @@ public sealed class DC
 }
 
 /// <summary>A task that was looked for, and its place among today's.</summary>
+[ForPartners]
 public readonly record struct TempChallenge(int index, DailyChallenge challenge);
 
 /// <summary>What players do that tasks wait for.</summary>

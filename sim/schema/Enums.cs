@@ -1,3 +1,5 @@
+using Velmora.Running;
+
 namespace Velmora.Sim;
 
 public enum AbilityState
@@ -11,6 +13,7 @@ public enum AbilityType
     Skill_3_Strengthen, Killing, Move, Assist,
 }
 
+[ForPartners]
 public enum AnimationType
 {
     EndDriftAnim,
@@ -66,6 +69,7 @@ public enum GamePlayStatus
     ConfirmStartGame, Lobby, Prepare, Game, Finished,
 }
 
+[ForPartners]
 public enum InputButtons;
 
 public enum InputMessageTeamType
@@ -98,6 +102,7 @@ public enum MinionType
     None, Soldier, Mage, Tank, SuperSoldier,
 }
 
+[ForPartners]
 public enum MobaMessageType
 {
     None, Buff, Debuff, Damage, PowerUp, LevelUp, Kill, XP, Pin,

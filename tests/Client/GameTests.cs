@@ -1,16 +1,13 @@
 using System.Reflection;
-using System.Text.RegularExpressions;
 using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Core;
-using Velmora.Engine;
 using Velmora.Running;
-using Velmora.Screen.Storage;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests;
 
 /// <summary>Several games run in one process and never meet by accident.</summary>
-public sealed partial class GameTests
+public sealed class GameTests
 {
     [Fact]
     public void What_can_change_belongs_to_a_game()
@@ -22,39 +19,8 @@ public sealed partial class GameTests
         Assert.Equal("", string.Join('\n', loose.Select(static field => $"{field.DeclaringType!.Name}.{field.Name} can change: make it an Own, or read-only")));
     }
 
-    /// <summary>Or says why it stays: partners know it, or all players' machines have agreed on it.</summary>
-    [Fact]
-    public void What_nobody_uses_is_gone()
-    {
-        string root = Path.Combine(DataPath.Root, "..");
-        string[] folders = ["platform", "sim", "rules", "server", "client", "trials", "tools", "tests"];
-        var words = folders.SelectMany(folder => Directory.EnumerateFiles(Path.Combine(root, folder), "*.cs", SearchOption.AllDirectories))
-            .SelectMany(File.ReadLines).Where(static line => !line.AsSpan().TrimStart().StartsWith("//"))
-            .SelectMany(static line => Word().Matches(line)).CountBy(static word => word.Value).ToDictionary();
-        const BindingFlags own = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
-        string[] unused = [.. Assemblies().SelectMany(static assembly => assembly.GetTypes()).SelectMany(static type => type.GetMembers(own))
-            .Where(member => words.GetValueOrDefault(member.Name) == 1 && !SaysWhy(member) && !IsUsedUnnamed(member))
-            .Select(static member => $"{member.DeclaringType}.{member.Name}")];
-        Assert.True(unused.Length == 0, "Nobody uses these:\n" + string.Join('\n', unused));
-
-        static bool SaysWhy(MemberInfo? member) =>
-            member != null && (member.IsDefined(typeof(ForPartnersAttribute)) || member.IsDefined(typeof(UnreadAttribute)) || SaysWhy(member.DeclaringType));
-
-        // By the platform, by other programs, or by place.
-        static bool IsUsedUnnamed(MemberInfo member) => member switch
-        {
-            MethodInfo { DeclaringType: { } type } => ((MethodInfo)member).IsVirtual || type.Name == "EventRaising"
-                || type.GetInterfaces().Any(way => way.GetMethod(member.Name) != null),
-            PropertyInfo property => property.GetMethod is { } read && read.GetBaseDefinition() != read
-                || property.DeclaringType!.GetConstructors().Any(made => made.GetParameters().Any(part => part.Name == property.Name)),
-            FieldInfo field => !field.DeclaringType!.IsAssignableTo(typeof(Asset)),
-            _ => false
-        };
-    }
-
-    [GeneratedRegex(@"\w+")] private static partial Regex Word();
-
-    static IEnumerable<Assembly> Assemblies()
+    /// <summary>All that the game, its server and the trials are made of.</summary>
+    internal static IEnumerable<Assembly> Assemblies()
     {
         var all = new Dictionary<string, Assembly>();
         void Add(Assembly assembly)

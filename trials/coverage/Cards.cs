@@ -58,10 +58,12 @@ static unsafe partial class Cards
         File.ReadLines(Path.Combine(DataFolder.Find(), "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t'))
             .First(row => row[0] == hero.Skills[skill].Name + "描述")[2];
 
-    /// <summary>The plain numbers of these passives no scene shows, as they need many blows or levels; a case of their own does.</summary>
+    /// <summary>What a passive does no scene may show, as it needs many blows or levels, or little health; its own case does.</summary>
     static bool HasCase(Content content, HeroInfo hero, Match claim) =>
         claim.Groups.Values.Skip(1).All(static group => !group.Success)
-        && content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW;
+        && content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field is var kind
+        && (kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
+            || PassiveCases.Shows(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture)));
 
     static bool Holds(Measures measures, Match claim, double health) =>
         claim.Groups["part"] is { Success: true, Value: var part } ? measures.HasSeconds(part == "half" ? 0.5 : 0.25)

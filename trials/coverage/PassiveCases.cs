@@ -70,6 +70,10 @@ static class PassiveCases
         new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel, r => r.HitDummy(100, isBasic: true) - 100),
     ];
 
+    /// <summary>Whether a case of this passive comes to that number.</summary>
+    public static bool Shows(Content content, int kind, double number) => all.Any(item =>
+        item.Kind == kind && EquipmentCases.IsSame(item.Run(content, without: false, out double sees), number) && EquipmentCases.IsSame(sees, number));
+
     /// <summary>Passives that leave everything as it is, or don't do what they should.</summary>
     public static IEnumerable<string> FindIdle(Content content)
     {

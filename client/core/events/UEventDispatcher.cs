@@ -54,5 +54,5 @@ public sealed class UEventDispatcher
     }
 
     /// <summary>Somebody has listened to this name, now or before.</summary>
-    public bool HasListener(string eventType) => eventListenerDict.ContainsKey(eventType);
+    [ForPartners] public bool HasListener(string eventType) => eventListenerDict.ContainsKey(eventType);
 }

@@ -45,6 +45,7 @@ public sealed class GameObjectPoolData
 }
 
 /// <summary>The same on a node of a scene.</summary>
+[ForPartners]
 public sealed class GameObjectPool : Component
 {
     public readonly GameObjectPoolData poolData = new();

@@ -1,6 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>The modes of the main menu, one at a time between two arrows.</summary>
+[ForPartners]
 public sealed class ModeSelection : Component
 {
     const int Last = 3;

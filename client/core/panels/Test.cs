@@ -1,6 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>To try out a set of effects while making it: Space plays it.</summary>
+[ForPartners]
 public sealed class Test : Component
 {
     public required FeedbackPlayer Player { get; init; }

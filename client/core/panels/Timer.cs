@@ -3,6 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Core;
 
 /// <summary>Shows something after a while.</summary>
+[ForPartners]
 public sealed class Timer : Component
 {
     public Fp time;

@@ -1,6 +1,7 @@
 namespace Velmora.Client.Core;
 
 /// <summary>A switch that shows one of two things.</summary>
+[ForPartners]
 public sealed class ToggleTool : Component
 {
     public required Node onObj { get; init; }
@@ -11,6 +12,7 @@ public sealed class ToggleTool : Component
 }
 
 /// <summary>A button that shows what is hidden and hides what is shown.</summary>
+[ForPartners]
 public sealed class UIToggler : Component
 {
     public required List<Node> elements { get; init; }

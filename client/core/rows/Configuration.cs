@@ -8,5 +8,5 @@ public partial class TapDataStorage
     public async Task<SignInRewards?> GetSignInData() => IsSignedIn ? (await Of<SignInRewards>().Read())?.As<SignInRewards>() : null;
 
     /// <summary>Tries a few times: without prices there is no shop.</summary>
-    public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Of<Prices>().Read(), PriceAttempts, TimeSpan.Zero));
+    [ForPartners] public Task<Row?> GetHeroPriceList() => If(() => Retry.Run(() => Of<Prices>().Read(), PriceAttempts, TimeSpan.Zero));
 }

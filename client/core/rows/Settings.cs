@@ -5,7 +5,7 @@ using Texts = Dictionary<string, string>;
 /// <summary>What the player has set up, and how he has been doing.</summary>
 public partial class TapDataStorage
 {
-    public Task<Custom?> GetCustomData() => Get<Custom>();
+    [ForPartners] public Task<Custom?> GetCustomData() => Get<Custom>();
 
     /// <summary>Writes the entries that are given, and leaves the others.</summary>
     public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null) =>
@@ -16,5 +16,5 @@ public partial class TapDataStorage
             .. Entries(nameof(Custom.internalSetting), internalSetting)
         ]));
 
-    public Task<Battles?> GetBattleData(string userId) => Get<Battles>(userId);
+    [ForPartners] public Task<Battles?> GetBattleData(string userId) => Get<Battles>(userId);
 }

@@ -53,7 +53,7 @@ public sealed partial class TapDataStorage
     }
 
     /// <summary>The player has chosen something, and the server hasn't heard of it.</summary>
-    public bool HasUnheard => Array.Exists(all, static rows => rows.Choices.AreWaiting);
+    internal bool HasUnheard => Array.Exists(all, static rows => rows.Choices.AreWaiting);
 
     /// <summary>All that was asked to be written has been, or has failed.</summary>
     public Task Settled() => Task.WhenAll([earning, .. all.Select(static rows => rows.Settled)]);

@@ -27,7 +27,7 @@ public sealed class SensitiveWordsManager : Component
     public void InitFilter(string[] wordList) => words.Value = new(string.Join(',', wordList));
 
     /// <summary>How long the longest banned word is that begins there; 0 when none does.</summary>
-    public static int SensitiveWordsLength(string targetStr, int beginIndex) =>
+    [ForPartners] public static int SensitiveWordsLength(string targetStr, int beginIndex) =>
         Words.Find(targetStr).Where(found => found.Start == beginIndex).Select(static found => found.Length).DefaultIfEmpty(0).Max();
 
     /// <summary>The text with stars in place of banned words.</summary>

@@ -43,7 +43,7 @@ public sealed partial class TapFriendsAPI
     public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, Most));
 
     /// <summary>A page of whom he knows at the store's platform; nobody, where he has no account of it.</summary>
-    public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Player.TapAuthAccessToken == ""
+    [ForPartners] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Player.TapAuthAccessToken == ""
         ? Task.FromResult<PlatformFriend[]?>([]) : Ask(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey, cursor, size));
 
     public Task<FriendRecord[]?> SearchUserByName(string name) => Ask(new FindPlayers(Name: name));
@@ -118,7 +118,7 @@ public sealed partial class TapFriendsAPI
         sent?.Invoke();
     });
 
-    public void AddFriendByShortCode(string shortId) => Wish(new(ShortId: shortId));
+    [ForPartners] public void AddFriendByShortCode(string shortId) => Wish(new(ShortId: shortId));
 
     static void Wish(AskFriendship wish, Action? sent = null)
     {

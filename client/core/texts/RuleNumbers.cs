@@ -8,7 +8,7 @@ namespace Velmora.Client.Core;
 /// <summary>The numbers of the rules that texts name: "{renaming}" in <c>data/texts</c> is what a new name costs. So each stands once.</summary>
 static unsafe partial class RuleNumbers
 {
-    static readonly Dictionary<string, Func<double>> all = new()
+    static readonly IReadOnlyDictionary<string, Func<double>> all = new Dictionary<string, Func<double>>
     {
         ["quickCredit"] = static () => MatchMode.Of(MatchModeType.Matching).Gate!.Credit,
         ["rankedCredit"] = static () => MatchMode.Of(MatchModeType.Qualifying).Gate!.Credit,

@@ -30,7 +30,7 @@ public static class DateTimeUtil
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
     public static DateTime GetBeiJingTime() => Beijing.Time(GetWorldTime());
-    public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
+    [ForPartners] public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
     public static DateTime GetWorldTime() => told.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
 
     /// <summary>The wall clock where the player lives.</summary>
@@ -38,7 +38,7 @@ public static class DateTimeUtil
     public static DateTime Local(DateTime utc) => TimeZoneInfo.ConvertTimeFromUtc(utc, Clock.LocalTimeZone);
 
     /// <summary>Beijing's wall clock at a Unix time in milliseconds.</summary>
-    public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
+    [ForPartners] public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
 
     /// <summary>A day as records keep it, the same on every device.</summary>
     public static string ShortDate(DateTime time) => Beijing.Day(time);
@@ -64,7 +64,8 @@ public static class DateTimeUtil
     public static bool IsWeekends(DateTime dateTime) => dateTime.DayOfWeek is DayOfWeek.Saturday or DayOfWeek.Sunday;
 
     /// <summary>A weekend on which people work to make up for a holiday still counts.</summary>
-    public static bool IsHoliday(DateTime dateTime) => IsLawHoliday(dateTime.ToString("yyyy-MM-dd", CultureInfo.InvariantCulture)) || IsWeekends(dateTime);
+    [ForPartners] public static bool IsHoliday(DateTime dateTime) =>
+        IsLawHoliday(dateTime.ToString("yyyy-MM-dd", CultureInfo.InvariantCulture)) || IsWeekends(dateTime);
 
     [ForPartners] public static bool IsOpenLadderMatching() => true;
 

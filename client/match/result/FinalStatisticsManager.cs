@@ -7,6 +7,7 @@ namespace Velmora.Client.Match;
 /// Another way to end a match: a banner, and under it both teams with their heroes, as the widgets of its node say. The space
 /// key shows it at any time. No match has it: there that key attacks.
 /// </summary>
+[ForPartners]
 public sealed class FinalStatisticsManager : Component
 {
     static readonly string[] banners = ["TeamAVictory", "TeamBVictory", "TeamADefeat", "TeamBDefeat"];

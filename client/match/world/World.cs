@@ -68,7 +68,7 @@ public sealed class World : Node
         return Inner / 2 + new Vector2(IsMirrored ? -from.X : from.X, -from.Y * Depth - height) * Unit;
     }
 
-    public Vector2 ToGround(Vector2 canvas)
+    internal Vector2 ToGround(Vector2 canvas)
     {
         var from = (canvas - Inner / 2) / Unit;
         return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);

@@ -29,7 +29,7 @@ public sealed partial class RoomClient
 
     /// <summary>In one step: two who search at once don't make two rooms.</summary>
     public bool JoinRandomOrCreateRoom(RoomSearch search, RoomOptions options) => Seek(Seeking.JoinRandomOrCreate, null, search, options);
-    public bool JoinRandomRoom(RoomSearch search) => Seek(Seeking.JoinRandom, null, search);
+    internal bool JoinRandomRoom(RoomSearch search) => Seek(Seeking.JoinRandom, null, search);
     public bool SearchMatch(MatchSearch match) => Seek(Seeking.Match, null, match: match);
 
     bool Seek(Seeking how, string? name, RoomSearch? search = null, RoomOptions? options = null, MatchSearch? match = null, string? listed = null)

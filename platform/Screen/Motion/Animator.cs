@@ -48,7 +48,7 @@ public sealed class Animator : Component
     }
 
     public void SetBool(string name, bool value) => switches[name] = value;
-    public bool GetBool(string name) => switches.GetValueOrDefault(name);
+    internal bool GetBool(string name) => switches.GetValueOrDefault(name);
 
     protected override void OnUpdate(float time) => Advance(time);
 

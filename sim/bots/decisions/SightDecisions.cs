@@ -1,4 +1,5 @@
 using Velmora.Engine;
+using Velmora.Running;
 
 namespace Velmora.Sim;
 
@@ -27,6 +28,7 @@ public sealed unsafe class NoEnemyHeroAround : BotDecision
     }
 }
 
+[ForPartners]
 public sealed unsafe class HasEnemyInSight : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)

@@ -96,6 +96,7 @@ public sealed unsafe class TankShell : ItemGravity
 }
 
 /// <summary>Falls from above onto its place.</summary>
+[ForPartners]
 public sealed class ItemFall : LookComponent
 {
     /// <summary>The middle of what lies on the ground is so high.</summary>

@@ -3,6 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>Leaves another effect where its object has ended.</summary>
+[ForPartners]
 public sealed class EffectOnDestroy : LookComponent
 {
     /// <summary>The look of what is left.</summary>

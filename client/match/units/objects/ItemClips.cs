@@ -3,6 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>Plays clips one after another, each for its time.</summary>
+[ForPartners]
 public sealed class ItemSwitchAnimation : LookComponent
 {
     public string[] animNames = [];

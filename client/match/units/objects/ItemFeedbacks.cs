@@ -41,6 +41,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
 }
 
 /// <summary>Its owner says something when it appears.</summary>
+[ForPartners]
 public sealed unsafe class ItemPlayVoiceover : LookComponent
 {
     public string[] clips = [];

@@ -3,6 +3,7 @@ namespace Velmora.Client.Match;
 public enum HeightPosition { HealthBarUpper, HealthBarLower }
 
 /// <summary>Floats over its target, just above or below the bar.</summary>
+[ForPartners]
 public sealed unsafe class ItemHeight : LookComponent
 {
     const float Above = .5f, Below = -.4f;
