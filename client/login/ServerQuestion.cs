@@ -2,7 +2,7 @@ namespace Velmora.Client;
 
 /// <summary>
 /// Nobody answers, or the player's record can't be had: he is asked whether to try again. From then on his game does so by itself, and he can
-/// practise meanwhile. When it comes after all, the question goes.
+/// practise meanwhile. When it comes after all, the question goes. It also puts the one whether his server has moved.
 /// </summary>
 sealed class ServerQuestion : Component
 {
@@ -24,6 +24,11 @@ sealed class ServerQuestion : Component
     {
         if (LoginManager.Instance is not { } login) return;
         rest -= time;
+        if (login.Device.Question is { Answer.IsCompleted: false } move)
+        {
+            if (PopUpUI.Of(Scene) is { IsShown: false } free) move.ShowIn(free, App.Close);
+            return;
+        }
         // Something else has taken its place, or closed it: nobody has answered it.
         if (question is { IsShown: false }) (question, rest) = (null, Patience);
         bool isAway = login.IsCutOff || !LoginManager.Record.IsCompleted && Cloud.Silence > Patience;

@@ -7,6 +7,9 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class SignIn(Secrets secrets)
 {
+    /// <summary>What a server on this machine is called: its port may be another one each time.</summary>
+    public const string ThisMachine = "localhost";
+
     const string KeyOf = "key-", At = "at-", Last = "last-account", Platform = "platform-", Test = "test";
     const string AccessToken = "last-tapAuthAccessToken", MacKey = "last-tapAuthMacKey", Openid = "last-tapAuthOpenid";
 
@@ -22,24 +25,51 @@ public sealed class SignIn(Secrets secrets)
     /// <summary>The player has signed out. Nobody signs him in again but he himself, or the next start.</summary>
     public bool IsSignedOut { get; private set; }
 
-    /// <summary>With the account that this device knows, or with a new one.</summary>
+    /// <summary>What the player is asked before he gets a new account; null: nothing.</summary>
+    public MoveQuestion? Question { get; private set; }
+
+    /// <summary>What he has answered, until he is signed in.</summary>
+    bool? takesAlong;
+
+    /// <summary>With the account that this device knows, or with a new one. Whoever has another one already is asked first.</summary>
     /// <param name="isOwn">with one that only this device has, also when somebody of a platform was here last</param>
     public async Task OfThisDevice(bool isTestUser = false, bool isOwn = false)
     {
-        if (!await Resume(isTestUser, isOwn)) await Anew(isTestUser);
+        if (await Resume(isTestUser, isOwn)) return;
+        string[] here = await Here(), known = Accounts(isTestUser, isOwn);
+        string[] elsewhere = [.. known.Where(account => !IsAt(account, here)).SelectMany(HomesOf).Distinct()];
+        // On this machine it may be another server each time.
+        bool isForgotten = known.Any(account => IsAt(account, here)) && here.Any(static server => server != ThisMachine);
+        if (takesAlong == null && (isForgotten || elsewhere.Length > 0)) takesAlong = await Decide(isForgotten ? [] : elsewhere);
+        if (takesAlong == true)
+        {
+            if (await Resume(isTestUser, isOwn, hasMoved: true)) return;
+            takesAlong = await Decide([]);
+        }
+        await Anew(isTestUser);
+    }
+
+    async Task<bool> Decide(string[] elsewhere)
+    {
+        Question?.Drop();
+        var own = Question = new(elsewhere);
+        try { return await own.Answer; }
+        finally
+        {
+            if (Question == own) Question = null;
+        }
     }
 
     /// <summary>With an account that this device knows. False: this server knows none of them.</summary>
     /// <param name="isTestUser">with one of a build for testers, which other builds leave alone</param>
-    public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false)
+    /// <param name="hasMoved">also with those of other addresses: the player has said that one of them is this server's</param>
+    public async Task<bool> Resume(bool isTestUser = false, bool isOwn = false, bool hasMoved = false)
     {
-        string last = KeyOf + secrets[Last];
         string[] here = await Here();
-        foreach (var name in secrets.Names.Where(n => n.StartsWith(KeyOf)).OrderByDescending(n => n == last).ToArray())
+        foreach (string account in Accounts(isTestUser, isOwn))
         {
-            string? platform = secrets[Platform + name[KeyOf.Length..]];
-            if (secrets[At + name[KeyOf.Length..]] is { } home && !home.Split(',').Intersect(here).Any()) continue;
-            if (platform == Test != isTestUser || isOwn && platform is not (null or Test) || DeviceKey.Read(secrets[name]!) is not { } key) continue;
+            if (!hasMoved && !IsAt(account, here)) continue;
+            if (DeviceKey.Read(secrets[KeyOf + account]!) is not { } key) continue;
             using (key)
                 try
                 {
@@ -50,6 +80,16 @@ public sealed class SignIn(Secrets secrets)
         }
         return false;
     }
+
+    /// <summary>Of which this device has a key, the last one first.</summary>
+    string[] Accounts(bool isTestUser, bool isOwn) => [.. secrets.Names.Where(static name => name.StartsWith(KeyOf)).Select(static name => name[KeyOf.Length..])
+        .Where(account => secrets[Platform + account] is var platform && platform == Test == isTestUser && (!isOwn || platform is null or Test))
+        .OrderByDescending(account => account == secrets[Last])];
+
+    /// <summary>What the server was called when he was last signed in; empty: nobody has noted that, and it may be any.</summary>
+    string[] HomesOf(string account) => secrets[At + account]?.Split(',') ?? [];
+
+    bool IsAt(string account, string[] here) => HomesOf(account) is var homes && (homes.Length == 0 || homes.Intersect(here).Any());
 
     /// <summary>With a new account that only this device has.</summary>
     public async Task Anew(bool isTestUser = false)
@@ -73,7 +113,7 @@ public sealed class SignIn(Secrets secrets)
     }
 
     /// <summary>The names of the servers that he plays at. One on this machine has another port each time.</summary>
-    static async Task<string[]> Here() => [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? "localhost" : server.Authority)];
+    static async Task<string[]> Here() => [.. (await Cloud.Connection.Servers).Select(static server => server.IsLoopback ? ThisMachine : server.Authority)];
 
     /// <summary>One after the other. Whoever signs out while the answer is on its way stays outside.</summary>
     async Task<T> Ask<T>(Func<Task<T>> signIn)
@@ -106,6 +146,7 @@ public sealed class SignIn(Secrets secrets)
         secrets[KeyOf + user.Id] = key.Secret;
         secrets[At + user.Id] = string.Join(',', await Here());
         secrets[Last] = user.Id;
+        takesAlong = null;
         TapFriendsAPI.Instance.ForgetRichPresence();
         Player.ForgetAccount();
         Player.CurrentUser = user;
@@ -123,6 +164,7 @@ public sealed class SignIn(Secrets secrets)
     public Task Out(Task? farewell = null)
     {
         IsSignedOut = true;
+        Question?.Drop();
         return !leaving.IsCompleted || Player.ObjectId.Length == 0 ? leaving : leaving = Leave(farewell ?? Task.CompletedTask);
     }
 

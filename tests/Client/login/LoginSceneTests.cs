@@ -57,6 +57,52 @@ public sealed class LoginSceneTests
         await device.Until(() => device.Screen.App.Scenes.Find<MainMenu>() != null);
     });
 
+    [Theory]
+    [InlineData("confirmLabel", true, true)]
+    [InlineData("cancelLabel", true, false)]
+    [InlineData("confirmLabel confirmLabel", false, false)]
+    public void Whose_account_is_at_another_address_says_whether_the_server_has_moved(string presses, bool isThatServer, bool isHimself) => Device.Run(async device =>
+    {
+        Assert.True(await device.Enter());
+        string first = Own.ObjectId;
+        await device.SignIn.Out();
+        device.Secrets["at-" + first] = "192.168.1.5:27015";
+        if (!isThatServer) await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
+
+        var entering = device.Enter();
+        device.Show(new LoginScene());
+        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Seek("message") is Widget { IsShown: true, Text: var text } && text.Contains("192.168.1.5。"));
+        Assert.Equal((1, ""), ((await device.Server.Sql<int>("select count(*) from record where class = '_User'")).Single(), Own.ObjectId));
+        foreach (string press in presses.Split(' '))
+        {
+            await device.Until(() => device.IsShown(press));
+            device.Tap(press);
+        }
+        await device.Until(() => entering.IsCompleted);
+        Assert.True(await entering);
+        Assert.Equal(isHimself, Own.ObjectId == first);
+
+        string chosen = Own.ObjectId;
+        await device.SignIn.Out();
+        Assert.True(await device.Enter());                                  // and is asked no more
+        Assert.Equal(chosen, Own.ObjectId);
+    });
+
+    [Fact]
+    public void Whom_his_server_has_forgotten_gets_no_other_account_unasked() => Device.Run(async device =>
+    {
+        var own = Cloud.Connection;
+        await using var road = Cloud.Connection = new(device.Server.Address, new("http://cats.invalid:27015"));
+        await device.SignIn.OfThisDevice();
+        await device.SignIn.Out();
+        await device.Server.Sql<int>("delete from record where class = '_Key' returning 1");
+        var entering = device.SignIn.OfThisDevice();
+        await device.Until(() => device.SignIn.Question != null);
+        await device.SignIn.Out();
+        Assert.Equal(Refused.NotSignedIn, (await Assert.ThrowsAsync<CloudException>(() => entering)).Code);
+        Cloud.Connection = own;
+    });
+
     [Fact]
     public void Each_account_sees_its_own_things_and_the_log_keeps_no_secret() => Device.Run(async device =>
     {

@@ -27,7 +27,8 @@ sealed class Device : IAsyncDisposable
 
     public required TestServer Server { get; init; }
     public required TimeThere Time { get; init; }
-    public SignIn SignIn => field ??= new(new Secrets(SecretsFile)) { Farewell = Wait.Patience };
+    public SignIn SignIn => field ??= new(Secrets) { Farewell = Wait.Patience };
+    public Secrets Secrets => field ??= new(SecretsFile);
     string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
 
     /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>

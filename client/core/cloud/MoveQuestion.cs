@@ -1,0 +1,29 @@
+namespace Velmora.Client.Core;
+
+/// <summary>
+/// Nobody knows this device here, and it has accounts elsewhere. Whether one of those servers has moved here only its player can say: until then no
+/// key of theirs is tried, and no new account is made.
+/// </summary>
+/// <param name="elsewhere">where its accounts are; none: this is their server, by its address or by his word, and doesn't know them</param>
+public sealed class MoveQuestion(string[] elsewhere)
+{
+    readonly TaskCompletionSource<bool> answer = new();
+
+    /// <summary>Whether he takes his account along.</summary>
+    public Task<bool> Answer => answer.Task;
+
+    public void ShowIn(PopUpUI popUp, Action quit)
+    {
+        if (elsewhere.Length == 0)
+            popUp.ShowPopUp("提示", "这个服务器不认识你的账号，要从头开始吗", "从头开始", "退出游戏", () => answer.TrySetResult(false), quit);
+        else
+            popUp.ShowPopUp("提示", MenuManager.Localization("这个服务器还不认识你，你的账号在{0}。如果是那个服务器换了地址，就带上账号").Replace("{0}", Places),
+                "带上账号", "从头开始", () => answer.TrySetResult(true), () => answer.TrySetResult(false));
+    }
+
+    string Places => string.Join(", ", elsewhere.Select(static home =>
+        home == SignIn.ThisMachine ? MenuManager.Localization("这台电脑") : home.Replace($":{ServerAddress.Port}", "")));
+
+    /// <summary>He has signed out, or signs in otherwise.</summary>
+    public void Drop() => answer.TrySetException(new CloudException(Refused.NotSignedIn, "nobody waits for this answer any more"));
+}
