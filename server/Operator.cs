@@ -27,7 +27,7 @@ sealed class Operator
           who mutes others in the chat; who starts a match without waiting for others; whom searches keep apart
         velmora-server code CODE COINS [MOST [UNTIL]]
           a gift code for coins (500) or vouchers (80vouchers), for MOST players at most, until a day such as 2027-01-31 has ended; said again, it changes
-        PLAYER is a name, or the ID in his settings. All of them take --database FILE or VELMORA_DATABASE as the server does.
+        PLAYER is a name, or the ID in his settings. They look for the database where the server does.
         """;
 
     readonly RowStore store;
@@ -41,7 +41,7 @@ sealed class Operator
     {
         if (!address.Contains('=') && !File.Exists(address)) throw new FileNotFoundException("there is no database " + address);
         await using var database = Database.At(address);
-        return await database.Change(work => new Operator(database, work).Do(words));
+        return await database.OrWhy(() => database.Change(work => new Operator(database, work).Do(words)));
     }
 
     Task<string> Do(string[] words) => words switch

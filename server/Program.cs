@@ -32,7 +32,7 @@ catch (HelpException help)
     Console.WriteLine(help.Message);
     return 0;
 }
-catch (Exception mistake) when (mistake is UsageException or FormatException or IOException or DataException or System.Data.Common.DbException)
+catch (Exception mistake) when (mistake is UsageException or FormatException or IOException or UnauthorizedAccessException or DataException or System.Data.Common.DbException)
 {
     Console.Error.WriteLine(mistake.Message);
     return 2;

@@ -18,7 +18,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Where games knock.</summary>
     const string Door = "/players";
 
-    static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
+    static readonly TimeSpan patience = TimeSpan.FromSeconds(5), glance = TimeSpan.FromSeconds(1), minute = TimeSpan.FromMinutes(1),
+        tolerated = TimeSpan.FromSeconds(10);
 
     readonly Database database;
     readonly RowStore store;
@@ -41,9 +42,12 @@ public sealed class VelmoraServer : IAsyncDisposable
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
         var (gauges, over) = (new Gauges(options.Clock), new CancellationTokenSource());
-        var logs = ServerLog.Open(options.Log, gauges, options.Clock, over.Token);
-        var log = logs.CreateLogger("Velmora.Server");
         var database = Database.At(options.Database);
+        Need? storage = null;
+        var logs = ServerLog.Open(options.Log, gauges, options.Clock, IsMissing, over.Token);
+        var log = logs.CreateLogger("Velmora.Server");
+        storage = new(database.Name, log);
+        var time = new Need("The right time", log);
         var ledger = new Ledger(options.Clock, options.LimitSpeed);
         var (desk, players) = (new Desk(database, ledger, options.Clock, gauges, log), new Players(new()));
         var building = Task.Run(() => Build(options, desk, players, ledger, logs));
@@ -53,8 +57,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var ids = new Ids(options.Clock);
         var store = new RowStore(database, ids, options.Clock);
         var startRows = new StartRows(store, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
-        string awaited = "";
-        var tables = Task.Run(() => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay));
+        var tables = Task.Run(() => database.OrWhy(() => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay)));
         desk.Ready = tables;
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
@@ -95,10 +98,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
             new TaskSource(database, startRows, edition.TaskAddress, options.Clock, log).Run(end));
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches, () => silo.IsCutOff);
-        if (options.IsShared) chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end));
+        if (options.IsShared)
+            chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end),
+                Chore.Run(CompareClocks, minute, "Nobody knows whether the clocks agree", options.Clock, log, end));
         return new(database, store, settlements, Close) { Address = address, Log = log };
 
-        async Task Fill()
+        async Task<bool> Fill()
         {
             await database.Prepare();
             await database.Change(async work =>
@@ -106,14 +111,46 @@ public sealed class VelmoraServer : IAsyncDisposable
                 await database.TakeTime(work);
                 return await startRows.Write(work);
             });
+            return true;
         }
 
         // After a power cut another machine may be back later than this one.
         bool IsOnItsWay(Exception fault)
         {
             if (!database.IsShared || !database.Passes(fault)) return false;
-            if (fault.Message != awaited) log.LogWarning("This server waits for its database: {Why}", awaited = fault.Message);
+            IsMissing(fault);
             return true;
+        }
+
+        // Servers believe each other's times, as those on a player's pass.
+        async Task CompareClocks()
+        {
+            if (options.Clock.GetUtcNow().UtcDateTime - await database.Time() is not { } ahead) return;
+            if (ahead.Duration() < tolerated) time.Has();
+            else
+                time.Misses($"this machine's clock is {ahead.Duration().TotalSeconds:0} s {(ahead > TimeSpan.Zero ? "ahead of" : "behind")} the database's. "
+                    + "Let both ask a time server, as by timedatectl set-ntp true");
+        }
+
+        // Whoever needs it hears so, and who runs it reads it once.
+        bool IsMissing(Exception fault)
+        {
+            if (database.Lacks(fault) is not { } why) return false;
+            if (storage!.Misses(why)) _ = Await();
+            return true;
+        }
+
+        async Task Await()
+        {
+            Asker.Leave();
+            while (!over.IsCancellationRequested)
+                try
+                {
+                    await database.Try();
+                    storage.Has();
+                    return;
+                }
+                catch (Exception) { await Task.Delay(glance); }
         }
 
         async Task Join()

@@ -1,3 +1,4 @@
+using System.Collections.Concurrent;
 using System.Net;
 using System.Net.Sockets;
 using Microsoft.AspNetCore.Connections;
@@ -45,7 +46,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     /// <summary>Of the attempt to join the others that is under way, or was last.</summary>
     CancellationTokenSource attempt = new();
-    bool hasSaidTaken;
+
+    readonly Need others = new("The way to the other servers", logs.CreateLogger<Silo>());
     bool IsOver => end.IsCancellationRequested;
 
     /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
@@ -195,17 +197,24 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             if (IsOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
             foreach (var (address, member) in now.Members)
-                if (member.Status == SiloStatus.Active) known[address] = false;
+                if (member.Status == SiloStatus.Active)
+                {
+                    known[address] = false;
+                    Neighbour(address).Has();
+                }
                 else if (member.Status is SiloStatus.ShuttingDown or SiloStatus.Stopping && known.ContainsKey(address)) known[address] = true;
             foreach (var (address, ends) in known.Where(one => now.GetSiloStatus(one.Key) is SiloStatus.Dead or SiloStatus.None).ToArray())
             {
                 known.Remove(address);
-                if (!ends && !address.Equals(here))
-                    log.LogWarning("The server at {Address} doesn't answer, and is given up. Its rooms and matches go on at the others.", address.Endpoint);
+                if (!ends && !address.Equals(here)) Neighbour(address).Misses("it doesn't answer, and is given up. Its rooms and matches go on at the others");
                 Lost?.Invoke(address.ToParsableString());
             }
         }
     }
+
+    readonly ConcurrentDictionary<IPEndPoint, Need> neighbours = [];
+
+    Need Neighbour(SiloAddress address) => neighbours.GetOrAdd(address.Endpoint, at => new($"The server at {at}", log));
 
     async Task<IHost> Begin()
     {
@@ -214,20 +223,22 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             attempt = new();
             var host = await Enter(attempt.Token).WaitAsync(end.Token);          // a database that says nothing holds up no goodbye
-            IsCutOff = hasSaidTaken = false;
+            IsCutOff = false;
+            others.Has();
             return host;
         }
         catch (Exception fault) when (!IsOver)
         {
             IsCutOff = true;
-            if (!IsTaken(fault)) log.LogError(fault, "This server has no rooms: it can't join the others. It tries again.");
-            else if (!hasSaidTaken)
-                log.LogError("This server has no rooms: another program has port {Port}, on which the servers call each other. "
-                    + "It tries again until that is free.", port);
-            hasSaidTaken = IsTaken(fault);
+            bool isClear = IsTaken(fault) || fault.GetBaseException() is OrleansException;
+            if (database.Lacks(fault) != null || others.Misses(Why(fault)) && !isClear) log.LogError(fault, "This server can't join the others");
             throw CutOff;
         }
     }
+
+    string Why(Exception fault) => "this one has no rooms until it is back. " + (IsTaken(fault) ? $"Another program has port {port}, on which they call each other"
+        : fault.GetBaseException() is OrleansException ? $"Do the others let this machine in on port {port}, and it them? " + fault.GetBaseException().Message
+        : fault.GetBaseException().Message);
 
     static bool IsTaken(Exception? fault) =>
         fault is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
@@ -239,7 +250,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         using var vain = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
         var address = await database.Address();
         var place = new IPEndPoint(address, port == 0 ? FreePort(address) : port);
-        string name = await SiloTable.Join(database, place);
+        var (name, number) = await SiloTable.Join(database, place);
         var builder = Host.CreateEmptyApplicationBuilder(new());
         builder.Services.AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         builder.UseOrleans(silo =>
@@ -258,6 +269,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             silo.Configure<GrainDirectoryOptions>(static o => o.CacheSize = cached);
             silo.Services.Configure<TypeManifestOptions>(static o => o.AddAllowedAssembly(typeof(CloudJson).Assembly));
             silo.Services.AddSerializer(all => all.AddJsonSerializer(static type => type.Namespace == typeof(CloudJson).Namespace, CloudJson.Options));
+            silo.Services.AddSingleton<ILocalSiloDetails>(new Here(database.Machine, name, SiloAddress.New(place, number)));
             silo.Services.AddSingleton<IMembershipTable>(new SiloTable(database, name)).AddSingleton<IFatalErrorHandler>(this).AddSingleton(this);
             lend(silo.Services);
         });
@@ -366,6 +378,15 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         (running, IsCutOff) = (null, false);                    // it isn't on its way any more
         turn.Release();
     }
+}
+
+/// <summary>What this machine is called among the others. Orleans would number it by the clock, and turn away whoever comes back with a smaller number.</summary>
+sealed record Here(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
+{
+    public string DnsHostName { get; } = Dns.GetHostName();
+
+    /// <summary>There is none: only machines come in.</summary>
+    public SiloAddress GatewayAddress => null!;
 }
 
 static class Machines

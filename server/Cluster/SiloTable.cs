@@ -97,14 +97,16 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     }
 
     /// <summary>
-    /// The name of the list that holds for this database. A copy brings one, too, of machines that go on elsewhere: none of them is connected to
+    /// The name of the list that holds for this database, and this machine's number at its address: higher than that of whoever was there before,
+    /// also when his clock was ahead. A copy brings one, too, of machines that go on elsewhere: none of them is connected to
     /// it, so whoever comes begins another. So does the first one after a power cut.
     /// </summary>
     /// <param name="here">where this machine listens: whoever was there before is gone</param>
-    public static async Task<string> Join(Database database, IPEndPoint here)
+    public static async Task<(string Name, int Number)> Join(Database database, IPEndPoint here)
     {
+        int number = SiloAddress.AllocateNewGeneration();
         var own = new Together(Guid.NewGuid().ToString("N"), database.Machine, []);
-        if (!database.IsShared) return own.Name;
+        if (!database.IsShared) return (own.Name, number);
         await database.Change(work => work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data) values ('{Together.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
             on conflict do nothing
@@ -113,14 +115,15 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         {
             var row = await database.Read(static c => c.QueryFirstAsync<Row>(find));
             var known = row.Read();
-            string[] awaited = known.All.Count == 0 ? [known.First]
-                : [.. known.All.Values.Where(one => one.IsThere && !one.Read().SiloAddress.Endpoint.Equals(here)).Select(static one => one.Name)];
-            if (awaited.Intersect(await database.Present()).Any()) return known.Name;
+            var before = known.All.Values.ToLookup(one => one.Read().SiloAddress.Endpoint.Equals(here));
+            string[] awaited = known.All.Count == 0 ? [known.First] : [.. before[false].Where(static one => one.IsThere).Select(static one => one.Name)];
+            if (awaited.Intersect(await database.Present()).Any())
+                return (known.Name, before[true].Select(static one => one.Read().SiloAddress.Generation + 1).Append(number).Max());
             if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < patience) continue;
             bool isFirst = await database.Change(work => work.Execute($"""
                 update record set revision = revision + 1, data = @data::jsonb where class = '{Together.Class}' and id = 'all' and revision = @Revision
                 """, new { row.Revision, data = own.Write() })) == 1;
-            if (isFirst) return own.Name;
+            if (isFirst) return (own.Name, number);
         }
     }
 

@@ -45,6 +45,27 @@ abstract class Database : IAsyncDisposable
     /// <summary>This fault is over sometime: whoever asks again then gets what he asked for.</summary>
     public virtual bool Passes(Exception fault) => fault is DbException { IsTransient: true } or CloudException { MayPass: true };
 
+    /// <summary>What it is called in the log.</summary>
+    public abstract string Name { get; }
+
+    /// <summary>Why it can't be used now, and what helps. Null: this fault has another reason.</summary>
+    public abstract string? Lacks(Exception fault);
+
+    /// <summary>For who runs it: when it can't be used, he reads why.</summary>
+    public async Task<T> OrWhy<T>(Func<Task<T>> work)
+    {
+        try { return await work(); }
+        catch (Exception fault) when (Lacks(fault) is { } why) { throw new IOException($"{Name} can't be used: {why}", fault); }
+    }
+
+    /// <summary>What time it is for all who share it. Null: nobody does.</summary>
+    public virtual Task<DateTime?> Time() => Task.FromResult<DateTime?>(null);
+
+    /// <summary>Fails while nothing lasts here.</summary>
+    public Task Try() => Change(static work => work.Execute("""
+        insert into answer (account, request, at) values ('', '', 1) on conflict (account, request) do update set at = answer.at + 1
+        """));
+
     public abstract Task<DbConnection> Open();
 
     public Task<T> Read<T>(Func<DbConnection, Task<T>> work)

@@ -28,6 +28,7 @@ sealed class PostgresDatabase : Database
     const string Patient = "set local idle_in_transaction_session_timeout = 0;";
 
     readonly NpgsqlDataSource source;
+    readonly string user, database;
     readonly Turns changing = new(Changers);
 
     public PostgresDatabase(string address)
@@ -36,11 +37,36 @@ sealed class PostgresDatabase : Database
         try { settings = new(address); }
         catch (ArgumentException mistake) { throw new FormatException("this doesn't say how to reach PostgreSQL: " + mistake.Message); }
         settings.ApplicationName = Machine;
+        (user, database) = (settings.Username ?? Environment.UserName, settings.Database ?? settings.Username ?? Environment.UserName);
+        Name = $"The database {database} at {settings.Host}" + (settings.Port == NpgsqlConnection.DefaultPort ? "" : $":{settings.Port}");
         if (settings.MaxPoolSize == UnlessSaid) settings.MaxPoolSize = Share;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = Planned;
         settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
         source = NpgsqlDataSource.Create(settings);
     }
+
+    public override string Name { get; }
+
+    public override string? Lacks(Exception fault)
+    {
+        for (Exception? at = fault; at != null; at = at.InnerException)
+            if (at is PostgresException said) return Lacks(said.SqlState);
+            else if (at is NpgsqlException { IsTransient: false }) return $"it wants {user}'s password: add Password=… to where it stands";
+            else if (at is NpgsqlException) return "it doesn't answer. Does PostgreSQL run there, and does it listen for this machine?";
+        return null;
+    }
+
+    string? Lacks(string said) => said switch
+    {
+        "28P01" => $"it refuses {user}'s password",
+        "28000" => $"it doesn't let {user} in from here: pg_hba.conf there has no line for him, or he has no role",
+        "3D000" => $"there is none: createdb --owner {user} {database}",
+        "42501" => $"{user} may make no tables in it: alter database {database} owner to {user}",
+        "53300" => "it takes no more connections. Give it more max_connections, or each server fewer with Maximum Pool Size",
+        "53100" or "58030" => "its disk is full, or doesn't work",
+        ['5', '7', 'P', ..] => "it starts or ends",
+        _ => null
+    };
 
     public override string Json(string parameter) => parameter + "::jsonb";
 
@@ -50,6 +76,8 @@ sealed class PostgresDatabase : Database
 
     public override async Task<string[]> Present() =>
         [.. await Read(static c => c.QueryAsync<string>("select distinct application_name from pg_stat_activity where datname = current_database()"))];
+
+    public override async Task<DateTime?> Time() => await Read(static c => c.ExecuteScalarAsync<DateTime>("select clock_timestamp() at time zone 'utc'"));
 
     /// <summary>A socket file has no address: the database runs on the same machine.</summary>
     public override async Task<IPAddress> Address() =>

@@ -27,7 +27,9 @@ sealed class SqliteDatabase : Database
 
     public SqliteDatabase(string file)
     {
-        if (Path.GetDirectoryName(Path.GetFullPath(file)) is { } folder) Directory.CreateDirectory(folder);
+        Name = "The database " + Path.GetFullPath(file);
+        try { Directory.CreateDirectory(Path.GetDirectoryName(Path.GetFullPath(file))!); }
+        catch (UnauthorizedAccessException) { throw new IOException($"{Name} can't be used: {Closed}"); }
         address = new SqliteConnectionStringBuilder { DataSource = file, DefaultTimeout = 10 }.ToString();
         saved = new(Path.GetFullPath(file), address);
     }
@@ -42,7 +44,19 @@ sealed class SqliteDatabase : Database
     /// <summary>Also a disk that is full, or that can't be read for a moment.</summary>
     public override bool Passes(Exception fault) => fault is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full } || base.Passes(fault);
 
-    const int Busy = 5, Locked = 6, Unreadable = 10, Full = 13;
+    public override string Name { get; }
+
+    public override string? Lacks(Exception fault) => (fault.GetBaseException() as SqliteException)?.SqliteErrorCode switch
+    {
+        Full => "its disk is full",
+        Unreadable => "its disk doesn't work, or is full",
+        Forbidden or ReadOnly or CantOpen => Closed,
+        _ => null
+    };
+
+    static string Closed => $"the user {Environment.UserName} may not write there";
+
+    const int Forbidden = 3, Busy = 5, Locked = 6, ReadOnly = 8, Unreadable = 10, Full = 13, CantOpen = 14;
 
     public override async Task<DbConnection> Open()
     {

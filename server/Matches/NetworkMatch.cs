@@ -340,7 +340,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         catch (Exception fault)
         {
             // To find out where in the code it was takes longer than a tick.
-            Task.Run(() => log.LogWarning(fault, "a player of match {Match} sent something damaged and is sent away", id));
+            Task.Run(() => log.LogWarning(ServerLog.ByPlayers, fault, "a player of match {Match} sent something damaged and is sent away", id));
             guest.Peer.Tag = null;
             Leave(guest, isForGood: false);
             guest.Peer.Disconnect();

@@ -168,7 +168,7 @@ sealed class RelayPort : IDisposable, INetLogger
     void Try(Action action)
     {
         try { action(); }
-        catch (Exception fault) { log.LogError(fault, "a match has a fault"); }
+        catch (Exception fault) { log.LogError(ServerLog.ByPlayers, fault, "a match has a fault"); }
     }
 
     void Close()

@@ -1,3 +1,6 @@
+using System.Net;
+using System.Net.Sockets;
+
 namespace Velmora.Server;
 
 /// <summary>
@@ -20,7 +23,22 @@ sealed class Relays : IDisposable
     {
         this.port = port;
         open = next => RelayPort.Open(next, clock, speed, gauges, log);
-        all.Add(Add(port) ?? throw new IOException($"another program uses port {port} for UDP"));
+        all.Add(Add(port) ?? throw new IOException(Why(port)));
+    }
+
+    static string Why(int port)
+    {
+        try
+        {
+            using var line = new Socket(AddressFamily.InterNetwork, SocketType.Dgram, ProtocolType.Udp);
+            line.Bind(new IPEndPoint(IPAddress.Any, port));
+        }
+        catch (SocketException fault) when (fault.SocketErrorCode == SocketError.AccessDenied)
+        {
+            return $"the user {Environment.UserName} may not open port {port}. Take one above 1023: a proxy can pass on to it";
+        }
+        catch (SocketException) { }
+        return $"another program uses port {port} for UDP";
     }
 
     RelayPort? Add(int port)

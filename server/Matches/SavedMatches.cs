@@ -8,6 +8,7 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
     const string Ending = ".ticks";
 
     readonly ConcurrentDictionary<string, SavedTicks> matches = [];
+    readonly Need disk = new("The folder " + Path.GetFullPath(folder), log);
 
     /// <summary>Those that lie here, and how long ago each was played last: by this machine's clock, which dates its files.</summary>
     public (string Match, TimeSpan Since)[] Find()
@@ -25,7 +26,7 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
         }
     }
 
-    public SavedTicks Of(string match) => matches.GetOrAdd(match, id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), log));
+    public SavedTicks Of(string match) => matches.GetOrAdd(match, id => new(Path.Combine(folder, id + Ending), gone: () => matches.TryRemove(id, out _), disk));
 
     public async ValueTask DisposeAsync()
     {

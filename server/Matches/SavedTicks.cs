@@ -7,7 +7,7 @@ namespace Velmora.Server;
 /// then the others hold. Whatever touches the file happens in one line, beside the relays.
 /// </summary>
 /// <param name="gone">nobody here writes there any more</param>
-sealed class SavedTicks(string file, Action gone, ILogger log)
+sealed class SavedTicks(string file, Action gone, Need disk)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, Head = 4 + 4 + RelayPackets.SignatureBytes;
 
@@ -17,7 +17,7 @@ sealed class SavedTicks(string file, Action gone, ILogger log)
     int given;                      // of those that are known
     FileStream? stream;
     long end;
-    bool isOver, isFull;
+    bool isOver;
 
     /// <summary>What the disk hasn't taken, and the tick after which that begins.</summary>
     byte[] rest = [];
@@ -99,8 +99,7 @@ sealed class SavedTicks(string file, Action gone, ILogger log)
         try { return isOver ? default : step(); }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
-            if (!isFull) log.LogWarning(fault, "a match wouldn't outlive this server");
-            isFull = true;
+            disk.Misses(fault.Message + ". Matches wouldn't outlive this server");
             return default;
         }
     }
@@ -122,7 +121,8 @@ sealed class SavedTicks(string file, Action gone, ILogger log)
         byte[] piece = [.. BitConverter.GetBytes(from), .. BitConverter.GetBytes(rest.Length), .. signature, .. rest];
         RandomAccess.Write(stream!.SafeFileHandle, piece, end);
         end += piece.Length;
-        (rest, isFull) = ([], false);
+        rest = [];
+        disk.Has();
         return true;
     }
 

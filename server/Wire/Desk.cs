@@ -102,7 +102,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         catch (CloudException refusal) { return Refusal(refusal); }
         catch (Exception fault)
         {
-            log.LogError(fault, "{Question} of {Account} failed after {Time:0} ms", envelope.Name,
+            log.LogError(ServerLog.ByPlayers, fault, "{Question} of {Account} failed after {Time:0} ms", envelope.Name,
                 visitor.Account ?? "nobody", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "the server has failed"));
         }

@@ -67,10 +67,12 @@ sealed class Gauges(TimeProvider clock) : IDisposable
         {
             var now = new Figures(address, players(), rooms(), matches(), isCutOff(),
                 answers.Count, answers.Within(.5), answers.Within(.99), ticks.Within(.99), faults.Count);
+            string[] present = await database.Present();
+            long since = (clock.GetUtcNow() - Silence).ToUnixTimeMilliseconds();
             await database.Change(async work =>
             {
-                await work.Execute($"delete from record where class = '{Figures.Class}' and data->>'{nameof(Figures.address)}' = @address and updated < @since",
-                    new { address, since = (clock.GetUtcNow() - Silence).ToUnixTimeMilliseconds() });
+                foreach (var one in await work.All<Stored>($"{Stored.Any<Figures>()} and data->>'{nameof(Figures.address)}' = @address", new { address }))
+                    if (one.Updated < since || !present.Contains(one.Id)) await RowStore.Remove<Figures>(work, one.Id);
                 return await store.Add(work, "", now, database.Machine)
                     ?? await store.Replace(work, (await store.Lock<Figures>(work, database.Machine))!, now);
             });

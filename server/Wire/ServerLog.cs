@@ -7,9 +7,13 @@ namespace Velmora.Server;
 /// What goes wrong here, for who runs it: what happened, when, and where in the code; beside it the warnings of all that the server
 /// stands on. Players' words may stand in it, and look like the server's: so each entry begins at the edge, and nothing else does.
 /// </summary>
+/// <param name="isKnown">this fault comes of something that is missing, and has its line already: see <see cref="Need"/></param>
 /// <param name="end">of the server: what it breaks off then is no fault</param>
-sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, CancellationToken end) : ILoggerProvider
+sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, Func<Exception, bool> isKnown, CancellationToken end) : ILoggerProvider
 {
+    /// <summary>Players can bring this about, as often as they like: it takes nothing from what who runs the server has to know.</summary>
+    public static readonly EventId ByPlayers = new(1, nameof(ByPlayers));
+
     const int LongestLine = 1000, MostLines = 60;
 
     /// <summary>
@@ -26,21 +30,23 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
 
     readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
 
-    public static ILoggerFactory Open(Action<string> write, Gauges gauges, TimeProvider clock, CancellationToken end = default)
+    public static ILoggerFactory Open(Action<string> write, Gauges gauges, TimeProvider clock, Func<Exception, bool>? isKnown = null,
+        CancellationToken end = default)
     {
         var filter = new LoggerFilterOptions { MinLevel = LogLevel.Warning };
         foreach (var (part, least) in quiet) filter.Rules.Add(new(null, part, least, null));
-        return new LoggerFactory([new ServerLog(write, gauges, clock, end)], filter);
+        return new LoggerFactory([new ServerLog(write, gauges, clock, isKnown ?? (static _ => false), end)], filter);
     }
 
     public ILogger CreateLogger(string category) => new Part(this, category);
 
-    void Write(LogLevel level, string part, string what, Exception? fault)
+    void Write(LogLevel level, EventId id, string part, string what, Exception? fault)
     {
         if (end.IsCancellationRequested && fault?.GetBaseException() is OperationCanceledException) return;
-        if (fault?.GetBaseException() is SiloUnavailableException && !part.StartsWith(nameof(Velmora), StringComparison.Ordinal)) return;
+        bool isOwn = part.StartsWith(nameof(Velmora), StringComparison.Ordinal);
+        if (!isOwn && fault?.GetBaseException() is OrleansException) return;                 // another server doesn't answer: see Silo
         gauges.Fault();
-        if (!entries.IsOn("")) return;
+        if (fault != null && isKnown(fault) || !entries.IsOn(isOwn && id != ByPlayers ? "the server's" : "players'")) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
         entry.Append(level == LogLevel.Warning ? " warning " : " fault ").Append(part).Append(": ").Append(Line(what));
         if (fault != null)
@@ -68,6 +74,6 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
         public IDisposable? BeginScope<T>(T state) where T : notnull => null;
 
         public void Log<T>(LogLevel level, EventId id, T state, Exception? fault, Func<T, Exception?, string> say) =>
-            log.Write(level, name, say(state, fault), fault);
+            log.Write(level, id, name, say(state, fault), fault);
     }
 }

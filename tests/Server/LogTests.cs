@@ -62,6 +62,17 @@ public sealed class LogTests
     }
 
     [Fact]
+    public void However_much_players_send_who_runs_the_server_reads_what_he_has_to_know()
+    {
+        var entries = new List<string>();
+        var log = Into(entries);
+        for (int i = 0; i < 1000; i++) log.LogWarning(ServerLog.ByPlayers, "somebody sent something damaged");
+        log.LogWarning("the disk is full");
+        Assert.EndsWith("the disk is full", entries[^1]);
+        Assert.InRange(entries.Count, 2, 200);
+    }
+
+    [Fact]
     public void Warnings_of_the_frameworks_stand_beside_it_and_no_chatter()
     {
         var entries = new List<string>();

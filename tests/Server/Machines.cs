@@ -6,11 +6,21 @@ namespace Velmora.Server.Tests;
 /// <summary>A server as a program of its own, which can be killed.</summary>
 sealed class Machine(string database, int port) : IDisposable
 {
+    readonly List<string> log = [];
     Process? process;
     TaskCompletionSource<string> complaint = new();
 
     /// <summary>What it has said first that isn't well.</summary>
     public Task<string> Complaint => complaint.Task;
+
+    /// <summary>The entries of its log, without what belongs to them.</summary>
+    public string[] Log
+    {
+        get
+        {
+            lock (log) return [.. log.Where(static line => line[0] != ' ')];
+        }
+    }
 
     public Uri Address { get; } = new($"http://127.0.0.1:{port}");
 
@@ -28,7 +38,9 @@ sealed class Machine(string database, int port) : IDisposable
         process.ErrorDataReceived += (_, line) =>
         {
             faults.AppendLine(line.Data);
-            if (line.Data != null) first.TrySetResult(line.Data);
+            if (line.Data == null) return;
+            lock (log) log.Add(line.Data);
+            first.TrySetResult(line.Data);
         };
         process.BeginErrorReadLine();
         string? said = await process.StandardOutput.ReadLineAsync();

@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using System.Text.RegularExpressions;
 using Dapper;
 using Npgsql;
 
@@ -9,7 +10,7 @@ public sealed class StartTests
 {
     /// <summary>After a power cut the database may be back later than its servers.</summary>
     [Fact]
-    public async Task A_server_waits_for_its_database_and_ends_when_it_is_told_to()
+    public async Task A_server_waits_for_its_database_says_so_once_and_ends_when_it_is_told_to()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
@@ -18,16 +19,30 @@ public sealed class StartTests
         string place = Directory.CreateTempSubdirectory("velmora").FullName, real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
         using var machine = new Machine(storage.Database.Replace(real, place), TestServer.FreePort());
         var start = machine.Start();
-        Assert.Contains("waits for its database", await machine.Complaint);
+        Assert.Contains("is missing: it doesn't answer", await machine.Complaint);
         await machine.End();
         await Assert.ThrowsAnyAsync<Exception>(() => start);
 
         start = machine.Start();
         await machine.Complaint;
-        File.CreateSymbolicLink(Path.Combine(place, Door), Path.Combine(real, Door));
+        Open();
         await start;
+
+        await using var cat = machine.Connect();
+        await cat.SignIn(DeviceKey.Make(), isNew: true);
+        File.Delete(Path.Combine(place, Door));
+        await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
+        var asked = Enumerable.Range(0, 20).Select(number => cat.Ask(new SaveFace($"{number}"))).ToArray();
+        await Wait.Until(() => machine.Log.Length > 3);
+        await Task.Delay(3000);                             // clock: each second more of them are told to come later
+        Open();
+        await Wait.For(Task.WhenAll(asked));
+        await Wait.Until(() => machine.Log[^1].Contains("is back"));
+        Assert.Equal(["missing", "missing", "back", "missing", "back"], machine.Log.Select(static line => Regex.Match(line, "(?<= is )(missing|back)").Value));
         machine.Dispose();
         Directory.Delete(place, true);
+
+        void Open() => File.CreateSymbolicLink(Path.Combine(place, Door), Path.Combine(real, Door));
     }
 
     /// <summary>Then its players' rooms have only begun to open.</summary>
@@ -57,6 +72,20 @@ public sealed class StartTests
         await using var transaction = await hold.BeginTransactionAsync();
         await hold.ExecuteAsync("lock table record in access exclusive mode");
         await Wait.For(server.Stop());
+    }
+
+    [Fact]
+    public async Task Whose_clock_is_wrong_reads_by_how_much()
+    {
+        await using var storage = await TestServer.Start();
+        await storage.Stop();
+        if (!storage.Database.Contains('=')) return;
+        var said = new ConcurrentQueue<string>();
+        await using var server = await VelmoraServer.Start(new()
+        {
+            Database = storage.Database, Port = TestServer.FreePort(), IsShared = true, Clock = new Clock(runs: true) { Ahead = TimeSpan.FromHours(1) }, Log = said.Enqueue
+        });
+        await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's") || line.Contains("clock is 3599 s ahead")));
     }
 
     /// <summary>A backup is tried out, and the servers that it tells of can be reached.</summary>

@@ -119,6 +119,20 @@ public sealed class SiloTests
         await player.DisposeAsync();
     }
 
+    [Fact]
+    public async Task Whoever_starts_at_an_address_replaces_whoever_was_there_though_his_clock_was_ahead()
+    {
+        await using var machines = await Machines.Start();
+        if (machines.All.Length == 1) return;
+        var late = machines.All[1];
+        late.Dispose();
+        await using var database = Database.At(machines.Database);
+        await database.Change(work => work.Execute("""
+            update record set revision = revision + 1, data = regexp_replace(data::text, @number, '\1@9', 'g')::jsonb where class = '_Silos'
+            """, new { number = $"(:{late.Address.Port + 1})@1" }));
+        await Wait.For(late.Start());
+    }
+
     /// <summary>As when a standby has taken over that didn't know them yet, or somebody came while the database was away.</summary>
     [Fact]
     public async Task Servers_that_are_in_no_list_find_together_again()
