@@ -23,7 +23,8 @@ static class AttackCommand
         ["who knows more after a restart, and is silent"] = OutageTricks.KnowMore,
         ["a server that has hung, and joins the others again"] = OutageTricks.HangOnce,
         ["a crowd that is nobody"] = SearchTricks.BeMany, ["experience by giving up"] = SearchTricks.LearnNothing,
-        ["a household that plays for its rank"] = SearchTricks.PlayAtHome
+        ["a household that plays for its rank"] = SearchTricks.PlayAtHome,
+        ["damaged packets that fill the log"] = LogTrick.Fill
     };
 
     public static int Run(Options options)

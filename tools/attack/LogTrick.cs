@@ -1,0 +1,50 @@
+using System.Collections.Concurrent;
+using Velmora.Server;
+using Velmora.Sim;
+
+namespace Velmora.Tools;
+
+/// <summary>What players make of the log, which who runs the server reads.</summary>
+static class LogTrick
+{
+    const int Players = 6, Rounds = 25;
+
+    /// <summary>Each of them sends his own match what nobody understands, and comes back. Meanwhile the log has to say what the server must be called.</summary>
+    public static async Task<string?> Fill(Uri _)
+    {
+        string folder = Directory.CreateTempSubdirectory("velmora").FullName;
+        string[] names = ["cats.example", "mice.example", "yarn.example"];
+        var log = new ConcurrentQueue<string>();
+        try
+        {
+            await using var server = await VelmoraServer.Start(new() { Database = Path.Combine(folder, "log.db"), HasStandIns = true, Log = log.Enqueue });
+            var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => Tricks.Enter(server.Address)));
+            var seats = await Meeting.Of(players, MatchModeType.Matching);
+            await Task.WhenAll(players.Zip(seats, (player, seat) => Send(server.Address.Host, player, seat)));
+            foreach (string name in names)
+            {
+                using var line = await PlainLine.Open(server.Address, name);
+                using var key = DeviceKey.Make();
+                string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
+                await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("http://" + name)), IsNew: true));
+            }
+            foreach (var player in players) await player.DisposeAsync();
+            int missing = names.Count(name => !log.Any(entry => entry.Contains("--host " + name)));
+            return missing == 0 ? null : $"a log without {missing} of {names.Length} lines that who runs the server needs";
+        }
+        finally { Directory.Delete(folder, true); }
+    }
+
+    static async Task Send(string host, Connection player, EnterMatch seat)
+    {
+        for (int i = 0; i < Rounds; i++)
+        {
+            using var line = new Intruder(host, await player.Ask(seat));
+            await Wait.Until(() =>
+            {
+                if (line.IsThere) line.Say([byte.MaxValue]);            // whoever hasn't got his seat yet isn't heard
+                return line.HasGone;
+            });
+        }
+    }
+}
