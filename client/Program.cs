@@ -23,7 +23,7 @@ static class Program
 
     static int Main(string[] args)
     {
-        if (!OperatingSystem.IsLinux())
+        if (!LastWords.AreReadThere)
             AppDomain.CurrentDomain.UnhandledException += static (_, end) => LastWords.Say(((Exception)end.ExceptionObject).Message);
         try
         {

@@ -3,7 +3,7 @@ using System.Runtime.InteropServices;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Why the game can't begin, or had to end, for who opened it by a double click: on Windows and macOS such a program has no console.
+/// Why the game can't begin, or had to end, also for who opened it by a double click: he sees no console.
 /// </summary>
 public static class LastWords
 {
@@ -13,10 +13,14 @@ public static class LastWords
     static extern int SDL_ShowSimpleMessageBox(
         uint flags, [MarshalAs(UnmanagedType.LPUTF8Str)] string title, [MarshalAs(UnmanagedType.LPUTF8Str)] string message, nint window);
 
+    /// <summary>Somebody has started the game from a console, or nobody could press a button: this is no desktop.</summary>
+    public static bool AreReadThere => OperatingSystem.IsLinux()
+        && (!Console.IsInputRedirected || string.IsNullOrEmpty(Environment.GetEnvironmentVariable("XDG_CURRENT_DESKTOP")));
+
     public static void Say(string text)
     {
         Console.Error.WriteLine(text);
-        if (OperatingSystem.IsLinux()) return;
+        if (AreReadThere) return;
         try
         {
             SdlInput.FindLibrary();
