@@ -74,24 +74,26 @@ public sealed record ServerOptions
 
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
-    /// <summary>What the program was started with; the words are for the <see cref="Operator"/>.</summary>
+    /// <summary>
+    /// What the program was started with; the words are for the <see cref="Operator"/>. What isn't said stands in the environment, else in the file with
+    /// this machine's settings.
+    /// </summary>
     public static (ServerOptions Options, string[] Words) Read(string[] args)
     {
-        var options = new Options(args);
-        string? host = options.Text("host", "how players reach this machine, when several share a database; its own name unless you say otherwise");
+        var options = new Options(args, ServerSettings.Read());
+        string? host = options.Text("host", "how players reach this machine; its own name unless you say otherwise");
+        int port = options.Number("port", ServerAddress.Port, 0, 65535, "where players connect");
+        string database = options.Text("database", "one file for all that lasts, or a connection string of PostgreSQL; velmora.db unless you say otherwise")
+            ?? ServerSettings.Place("velmora.db");
         var read = new ServerOptions
         {
-            IsShared = true,
-            Port = options.Number("port", ServerAddress.Port, 0, 65535, "where players connect"),
-            Database = options.Text("database",
-                "one file for all that lasts, or a connection string of PostgreSQL, as in VELMORA_DATABASE; velmora.db unless you say otherwise")
-                ?? Environment.GetEnvironmentVariable("VELMORA_DATABASE") ?? "velmora.db",
+            IsShared = true, Port = port, Database = database, Matches = database.Contains('=') ? ServerSettings.Place($"velmora-{port}.matches") : null,
             HasStandIns = options.Flag("stand-ins", "signing in by name, and a shop that takes no money, to try things out")
         };
         if (host != null) read = read with { Host = host };
         string[] words = options.Words();
         try { options.End(); }
-        catch (HelpException help) { throw new HelpException($"velmora-server\n{help.Message}\n{Operator.Usage}"); }
+        catch (HelpException help) { throw new HelpException($"velmora-server\n{help.Message}\n{ServerSettings.Usage}\n{Operator.Usage}"); }
         return (read, words);
     }
 }

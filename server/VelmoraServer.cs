@@ -35,6 +35,9 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Where who runs it reads what goes wrong.</summary>
     public required ILogger Log { get; init; }
 
+    /// <summary>Where all lies that players own.</summary>
+    public string Keeps => database.Name;
+
     /// <summary>What players kept here was damaged, and this came in its place; null: all is well.</summary>
     public Damage? Damage => database.Damage;
 

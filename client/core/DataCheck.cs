@@ -1,6 +1,7 @@
 using System.Text.Json;
 using Velmora.Screen.Storage;
 using Velmora.Screen.Tables;
+using Velmora.Engine;
 using Velmora.Sim;
 
 namespace Velmora.Client.Core;
@@ -33,7 +34,6 @@ public static class DataCheck
 
     static void CheckEdition(Edition edition)
     {
-        _ = edition.Servers;
         if (!Enum.IsDefined(typeof(IapMode), edition.Payment))
             throw new JsonException($"there is no Payment {edition.Payment}; there are {string.Join(", ", Enum.GetNames<IapMode>())}");
     }
@@ -42,7 +42,7 @@ public static class DataCheck
     {
         try { read(); }
         catch (JsonException fault) { return [$"data/{file}:{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}"]; }
-        catch (FormatException fault) { return [$"data/{file}:1: {fault.Message}"]; }
+        catch (DataException fault) { return [fault.Message]; }
         return [];
     }
 }

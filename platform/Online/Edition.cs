@@ -1,4 +1,7 @@
 using System.Text.Json;
+using System.Text.Json.Nodes;
+using Velmora.Engine;
+using Velmora.Running;
 
 namespace Velmora.Online;
 
@@ -42,8 +45,37 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     public static JsonSerializerOptions Comments { get; } =
         new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
 
-    public static Edition Read(string data) =>
-        JsonSerializer.Deserialize<Edition>(File.ReadAllText(Path.Combine(data, "online", "edition.json")), Comments)!;
+    /// <summary>What is a part of it, as where an operator only says what differs.</summary>
+    static readonly JsonSerializerOptions part = new(Comments) { RespectRequiredConstructorParameters = false };
+
+    static readonly string[] names = [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
+
+    /// <summary>With what is set on this machine in place of what came with the game.</summary>
+    public static Edition Read(string data)
+    {
+        const string File = "edition.json";
+        var all = Parse(Path.Combine(data, "online", File), "data/online/" + File);
+        if (HomePath.OfSettings(File) is { } own)
+            foreach (var (name, value) in Parse(own, own)) all[name] = value?.DeepClone();
+        return all.Deserialize<Edition>(Comments)!;
+    }
+
+    /// <param name="called">for who has to mend it</param>
+    static JsonObject Parse(string file, string called)
+    {
+        string text = File.ReadAllText(file);
+        try
+        {
+            var all = JsonNode.Parse(text, null, new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true }) as JsonObject
+                ?? throw new JsonException("this begins with { and ends with }");
+            if (all.Select(static field => field.Key).Except(names).FirstOrDefault() is { } odd)
+                throw new JsonException($"there is no {odd}; there are {string.Join(", ", names)}", null, text.Split($"\"{odd}\"")[0].Count(static c => c == '\n'), 0);
+            _ = JsonSerializer.Deserialize<Edition>(text, part)!.Servers;
+            return all;
+        }
+        catch (JsonException fault) { throw new DataException($"{called}:{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}"); }
+        catch (FormatException fault) { throw new DataException($"{called}:1: {fault.Message}"); }
+    }
 }
 
 /// <summary>What the store's platform knows a game by.</summary>

@@ -19,8 +19,12 @@ public sealed class Options
     readonly Queue<string> words = new();
     readonly List<(string Option, string Does)> known = [];
 
-    public Options(IEnumerable<string> args)
+    readonly Func<string, string?> usual;
+
+    /// <param name="usual">what an option says that isn't given; without it, nothing</param>
+    public Options(IEnumerable<string> args, Func<string, string?>? usual = null)
     {
+        this.usual = usual ?? (static _ => null);
         var rest = new Queue<string>(args);
         while (rest.TryDequeue(out var word))
             if (!word.StartsWith("--")) words.Enqueue(word);
@@ -32,7 +36,7 @@ public sealed class Options
     public string? Text(string name, string does = "")
     {
         known.Add(($"--{name} {name.ToUpperInvariant()}", does));
-        return !given.Remove(name, out var value) ? null : value.Length > 0 ? value : throw new UsageException($"--{name} needs a value");
+        return !given.Remove(name, out var value) ? usual(name) : value.Length > 0 ? value : throw new UsageException($"--{name} needs a value");
     }
 
     /// <summary>A file that is written at the end; that it can't be shall be known before the work.</summary>

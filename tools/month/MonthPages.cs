@@ -1,5 +1,4 @@
 using Velmora.Client.Gallery;
-using Velmora.Screen.Storage;
 
 namespace Velmora.Tools;
 

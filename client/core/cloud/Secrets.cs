@@ -1,5 +1,4 @@
 using System.Text.Json;
-using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 

@@ -1,5 +1,4 @@
 using System.Globalization;
-using Velmora.Screen.Storage;
 using Velmora.Engine;
 
 namespace DunmoTools;

@@ -5,7 +5,6 @@ using System.Security.Cryptography;
 using System.Text;
 using SkiaSharp;
 using Velmora.Screen.Pictures;
-using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 

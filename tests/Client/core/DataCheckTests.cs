@@ -25,7 +25,7 @@ public sealed class DataCheckTests
     [InlineData("screens/room.json", "{ \"use\": \"far\" },\n", "{ \"use\": \"far\" },", "check --tidy")]
     // what the game begins with
     [InlineData("tutorials/NoviceGuidance.json", "\"isClickable\"", "\"isClicked\"", "isClickable")]
-    [InlineData("online/edition.json", "\"Payment\"", "\"Paiment\"", "Payment")]
+    [InlineData("online/edition.json", "\"Payment\"", "\"Paiment\"", "5: there is no Paiment")]
     [InlineData("online/edition.json", "\"Payment\": \"empty\"", "\"Payment\": \"purse\"", "there is no Payment purse")]
     [InlineData("online/edition.json", "\"Server\": \"\"", "\"Server\": \"cats.example\"", "https://")]
     [InlineData("online/tasks.json", "\"winMatch2\"", "\"sleepAllDay\"", "nobody reports \"sleepAllDay\"")]
@@ -44,6 +44,6 @@ public sealed class DataCheckTests
         string told = Assert.Single(DataCheck.Run(copy.Root));
         Assert.StartsWith($"data/{file}:", told);
         Assert.Contains(fault, told);
-        if (file != "online/edition.json") Assert.StartsWith($"data/{file}:{line}:", told);      // a missing field has no line
+        if (file != "online/edition.json") Assert.StartsWith($"data/{file}:{line}:", told);      // what a field says has none
     }
 }

@@ -1,0 +1,31 @@
+using System.Diagnostics;
+
+namespace Velmora.Server.Tests;
+
+/// <summary>What an operator sets outside the program's folder is read by the server and by his commands.</summary>
+public sealed class SettingsTests
+{
+    [Theory]
+    [InlineData("server.conf", "VELMORA_DATABASE=\"/nowhere/cats.db\"", "status", "there is no database /nowhere/cats.db")]
+    [InlineData("server.conf", "VELMORA_DATABASE=/nowhere/cats.db", "status --database /nowhere/mice.db", "there is no database /nowhere/mice.db")]
+    [InlineData("server.conf", "# mine\n\nVELMORA_DATABSE=cats.db", "status", "server.conf:3: nobody knows what VELMORA_DATABSE is")]
+    [InlineData("server.conf", "VELMORA_PORT=many", "status", "--port needs a whole number")]
+    [InlineData("edition.json", "{\n \"UpdatePage\": \"\",\n \"Sever\": \"192.168.1.5\" }", "--port 0 --database cats.db", "edition.json:3: there is no Sever")]
+    [InlineData("edition.json", "{ \"Server\": \"192.168.1.5\" ", "--port 0 --database cats.db", "edition.json:1: ")]
+    public async Task What_is_set_counts_and_a_slip_is_told_in_one_line(string file, string text, string words, string told)
+    {
+        string home = Directory.CreateTempSubdirectory("velmora").FullName, settings = Directory.CreateDirectory(Path.Combine(home, "velmora")).FullName;
+        File.WriteAllText(Path.Combine(settings, file), text);
+        var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora-server"), words.Split(' '))
+        {
+            WorkingDirectory = home, RedirectStandardError = true, Environment = { ["XDG_CONFIG_HOME"] = home }
+        };
+        start.Environment.Remove("VELMORA_DATABASE");
+        using var server = Process.Start(start)!;
+        string said = await server.StandardError.ReadToEndAsync();
+        await server.WaitForExitAsync();
+        Directory.Delete(home, true);
+        Assert.Equal(2, server.ExitCode);
+        Assert.Contains(told, Assert.Single(said.TrimEnd().Split('\n')));
+    }
+}
