@@ -117,7 +117,12 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             var known = row.Read();
             var before = known.All.Values.ToLookup(one => one.Read().SiloAddress.Endpoint.Equals(here));
             string[] awaited = known.All.Count == 0 ? [known.First] : [.. before[false].Where(static one => one.IsThere).Select(static one => one.Name)];
-            if (awaited.Intersect(await database.Present()).Any())
+            string[] present = await database.Present();
+            var others = before[false].Where(one => one.IsThere && present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint);
+            if (others.FirstOrDefault(other => IsHome(other) != IsHome(here)) is { } odd)
+                throw new IOException($"The database sees one of them at {(IsHome(here) ? here : odd)}, where no other can call it: "
+                    + "there, too, it has to be called by its name in the network");
+            if (awaited.Intersect(present).Any())
                 return (known.Name, before[true].Select(static one => one.Read().SiloAddress.Generation + 1).Append(number).Max());
             if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < patience) continue;
             bool isFirst = await database.Change(work => work.Execute($"""
@@ -126,6 +131,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             if (isFirst) return (own.Name, number);
         }
     }
+
+    static bool IsHome(IPEndPoint place) => IPAddress.IsLoopback(place.Address);
 
     static MembershipTableData Show(int version, Dictionary<string, Entry> all) =>
         new([.. all.Values.Select(e => Tuple.Create(e.Read(), $"{version}"))], new(version, $"{version}"));
