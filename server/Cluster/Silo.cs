@@ -230,7 +230,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         catch (Exception fault) when (!IsOver)
         {
             IsCutOff = true;
-            bool isClear = IsTaken(fault) || fault.GetBaseException() is OrleansException;
+            bool isClear = IsTaken(fault) || fault.GetBaseException() is OrleansException or IOException;
             if (database.Lacks(fault) != null || others.Misses(Why(fault)) && !isClear) log.LogError(fault, "This server can't join the others");
             throw CutOff;
         }
