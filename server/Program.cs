@@ -33,7 +33,8 @@ catch (HelpException help)
     Console.WriteLine(help.Message);
     return 0;
 }
-catch (Exception mistake) when (mistake is UsageException or FormatException or IOException or UnauthorizedAccessException or DataException or System.Data.Common.DbException)
+catch (Exception mistake) when (mistake is UsageException or FormatException or DataException or IOException or UnauthorizedAccessException
+    or System.Data.Common.DbException)
 {
     Console.Error.WriteLine(mistake.Message);
     return 2;
