@@ -43,7 +43,9 @@ static class ServerSettings
     /// Where a file lies of which nobody has said it: where the server was started, but not in the program's own folder, as an update replaces that.
     /// What has always been there stays.
     /// </summary>
-    public static string Place(string name) =>
-        System.IO.File.Exists(name) || Directory.Exists(name) || Path.GetFullPath(AppContext.BaseDirectory) != Path.GetFullPath(Environment.CurrentDirectory + "/")
-            ? name : HomePath.Of("server", name);
+    public static string Place(string name)
+    {
+        bool isProgram = Path.TrimEndingDirectorySeparator(AppContext.BaseDirectory) == Path.TrimEndingDirectorySeparator(Environment.CurrentDirectory);
+        return isProgram && !Path.Exists(name) ? HomePath.Of("server", name) : name;
+    }
 }

@@ -69,7 +69,10 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
             var all = JsonNode.Parse(text, null, new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true }) as JsonObject
                 ?? throw new JsonException("this begins with { and ends with }");
             if (all.Select(static field => field.Key).Except(names).FirstOrDefault() is { } odd)
-                throw new JsonException($"there is no {odd}; there are {string.Join(", ", names)}", null, text.Split($"\"{odd}\"")[0].Count(static c => c == '\n'), 0);
+            {
+                int line = text.Split($"\"{odd}\"")[0].Count(static c => c == '\n');
+                throw new JsonException($"there is no {odd}; there are {string.Join(", ", names)}", null, line, 0);
+            }
             _ = JsonSerializer.Deserialize<Edition>(text, part)!.Servers;
             return all;
         }

@@ -236,9 +236,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
     }
 
-    string Why(Exception fault) => "this one has no rooms until it is back. " + (IsTaken(fault) ? $"Another program has port {port}, on which they call each other"
-        : fault.GetBaseException() is OrleansException ? $"Do the others let this machine in on port {port}, and it them? " + fault.GetBaseException().Message
-        : fault.GetBaseException().Message);
+    string Why(Exception fault) => "this one has no rooms until it is back. "
+        + (IsTaken(fault) ? $"Another program has port {port}, on which they call each other"
+            : fault.GetBaseException() is OrleansException refusal ? $"Do the others let this machine in on port {port}, and it them? {refusal.Message}"
+            : fault.GetBaseException().Message);
 
     static bool IsTaken(Exception? fault) =>
         fault is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
@@ -380,7 +381,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 }
 
-/// <summary>What this machine is called among the others. Orleans would number it by the clock, and turn away whoever comes back with a smaller number.</summary>
+/// <summary>What this machine is called among the others. Orleans would number it by the clock, and turn away who comes back with a smaller one.</summary>
 sealed record Here(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
 {
     public string DnsHostName { get; } = Dns.GetHostName();

@@ -83,7 +83,8 @@ public sealed class StartTests
         var said = new ConcurrentQueue<string>();
         await using var server = await VelmoraServer.Start(new()
         {
-            Database = storage.Database, Port = TestServer.FreePort(), IsShared = true, Clock = new Clock(runs: true) { Ahead = TimeSpan.FromHours(1) }, Log = said.Enqueue
+            Database = storage.Database, Port = TestServer.FreePort(), IsShared = true, Log = said.Enqueue,
+            Clock = new Clock(runs: true) { Ahead = TimeSpan.FromHours(1) }
         });
         await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's") || line.Contains("clock is 3599 s ahead")));
     }

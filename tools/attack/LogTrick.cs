@@ -9,7 +9,7 @@ static class LogTrick
 {
     const int Players = 6, Rounds = 25;
 
-    /// <summary>Each of them sends his own match what nobody understands, and comes back. Meanwhile the log has to say what the server must be called.</summary>
+    /// <summary>Each of them sends his match what nobody understands, and comes back. Then the log has to say what the server must be called.</summary>
     public static async Task<string?> Fill(Uri _)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;

@@ -61,7 +61,7 @@ public sealed class LoginSceneTests
     [InlineData("confirmLabel", true, true)]
     [InlineData("cancelLabel", true, false)]
     [InlineData("confirmLabel confirmLabel", false, false)]
-    public void Whose_account_is_at_another_address_says_whether_the_server_has_moved(string presses, bool isThatServer, bool isHimself) => Device.Run(async device =>
+    public void Whose_account_is_elsewhere_says_whether_the_server_has_moved(string presses, bool isThatServer, bool isHimself) => Device.Run(async device =>
     {
         Assert.True(await device.Enter());
         string first = Own.ObjectId;
@@ -71,7 +71,7 @@ public sealed class LoginSceneTests
 
         var entering = device.Enter();
         device.Show(new LoginScene());
-        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Seek("message") is Widget { IsShown: true, Text: var text } && text.Contains("192.168.1.5。"));
+        await device.Until(() => device.IsShown("message") && device.Screen.App.Scenes.All[^1].Root.Find<Widget>("message").Text.Contains("192.168.1.5。"));
         Assert.Equal((1, ""), ((await device.Server.Sql<int>("select count(*) from record where class = '_User'")).Single(), Own.ObjectId));
         foreach (string press in presses.Split(' '))
         {
