@@ -49,14 +49,14 @@ static class Flight
         gift.Find<Widget>("amount").Text = "+" + Numbers.Of(present.count);
         content.Alpha = 0;
         scene.App.Tweens.Enter(gift, Leaping / 2);
-        Opening.Shake(box, () =>
+        Lid.Shake(box, () =>
         {
             GUISoundManager.Instance?.PlayReceivingRewardSound();
-            Opening.Fly(box, gift.Find<Widget>("lid"), static () => { });
+            Lid.Fly(box, gift.Find<Widget>("lid"), static () => { });
             scene.App.Tweens.Run(content, Leaping, t =>
                 (content.At, content.Scale, content.Alpha) = (Vector2.Lerp(box.At, rest, t), .3f + .7f * t, Math.Min(1, 3 * t)), Ease.OutBack);
             scene.App.Tweens.Run(gift, Leaping, t => gift.Alpha = 1 - t, wait: Leaping + Seen, then: gift.Destroy);
         });
-        Send(scene, present, from + rest + picture.At, Opening.Shaking + Leaping + Seen);
+        Send(scene, present, from + rest + picture.At, Lid.Shaking + Leaping + Seen);
     }
 }

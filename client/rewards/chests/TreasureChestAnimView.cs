@@ -40,7 +40,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         (opened.At, opened.Scale, opened.Alpha, chestLid.At, chestLid.Turn, chestLid.Alpha) = (chestPlace, 1, 1, lidPlace, 0, 1);
         ShowCards(false);
         Open();
-        Opening.Shake(opened, LeapOut);
+        Lid.Shake(opened, LeapOut);
     }
 
     void ShowCards(bool areThere)
@@ -57,8 +57,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         ShowCards(true);
         opening.Visible = true;
         GUISoundManager.Instance?.PlayOpenChestSound();
-        Opening.Fly(opened, chestLid, () => opening.Visible = false);
-        Turn(below: Mouth, wait: Opening.Flying / 5);
+        Lid.Fly(opened, chestLid, () => opening.Visible = false);
+        Turn(below: Mouth, wait: Lid.Flying / 5);
     }
 
     /// <summary>Who is quick sees the next card at once.</summary>

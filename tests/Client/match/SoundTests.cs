@@ -29,6 +29,8 @@ public sealed class SoundTests : IDisposable
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
         var mate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        match.Frame.Get<Transform2D>(mate).Position = match.Frame.Get<Transform2D>(match.Me).Position;            // else he may be out of earshot
+        match.RunUntil(() => !match.Part<CharacterSound>(mate).IsPlayVoiceover() && !line.IsPlaying);
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, mate)), this);
         Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));          // as likely the next time
     }

@@ -3,7 +3,7 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>How chests and presents open: they shake, their lid flies off, and when one sees what was in them they are gone.</summary>
-static class Opening
+static class Lid
 {
     public const float Shaking = .4f, Flying = .5f;
 
