@@ -43,7 +43,8 @@ static class Limits
     /// </summary>
     public static readonly Allowance Opened = new("connections opened", null, new(300, 2000, LongestWait: 0));
 
-    public static readonly Allowance NewAccounts = new("new accounts", null, new(6 / Rate.Minute, 300, LongestWait: 0));
+    /// <summary>Beyond that newcomers wait for their turn, see <see cref="Newcomers"/>: a class of forty for two minutes.</summary>
+    public static readonly Allowance NewAccounts = new("new accounts", null, new(20 / Rate.Minute, 300, LongestWait: 0));
     public static readonly Allowance SignIns = new("times signing in with a key, over a line", new(5, 50), new(10, 2000));
 
     /// <summary>One that nobody is in any more waits for its players for up to ten minutes. Each quick match begins in one.</summary>

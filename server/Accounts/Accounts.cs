@@ -19,6 +19,8 @@ sealed record Login : IRow { public static string Class => "_Session"; }
 sealed class Accounts(Database database, RowStore store, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock,
     Func<string, IPlatform?> platforms)
 {
+    readonly Newcomers newcomers = new(ledger, clock);
+
     /// <summary>Which rows of <see cref="Person"/> have this number, or this name in capitals or not.</summary>
     public const string ByCode = $"data->>'{nameof(Person.shortId)}' = @code", ByName = $"lower(data->>'{nameof(Person.nickname)}') = lower(@name)";
 
@@ -92,7 +94,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
     /// <typeparam name="T">what he is known by from now on</typeparam>
     async Task<string> Make<T>(Work work, Visitor visitor, string proof, string wish = "") where T : class, IRow, new()
     {
-        ledger.Wait(Limits.NewAccounts, null, visitor.From);
+        newcomers.Enter(visitor);
         string account = ids.Next();
         string? name = await names.MayHave(work, account, wish) ? wish : null;
         Stored? user = null;

@@ -56,6 +56,9 @@ sealed class Visitor(string connection, string address, string from, Action clos
     /// <summary>Whom limits count for: before he has signed in, that is his line.</summary>
     public string Who => Account ?? connection;
 
+    /// <summary>Accounts that were made over this line.</summary>
+    public int Made { get; set; }
+
     public string Name { get; set; } = "";
     public string? Session { get; set; }
     public string? Challenge { get; set; }

@@ -319,6 +319,32 @@ public sealed class LimitTests
         Assert.Equal((1, 1), (Come("mimi", 1), Come("crowd19", 1)));
     }
 
+    /// <summary>Somebody has made all accounts that one address may have at once, over a few lines, and goes on asking.</summary>
+    [Fact]
+    public void Where_an_address_is_full_newcomers_wait_for_their_turn_and_who_made_many_comes_last()
+    {
+        var clock = new Clock();
+        var newcomers = new Newcomers(new(clock), clock);
+        Visitor Line(string name, string house = "school") => new(name, "", house, static () => { });
+        bool Comes(Visitor one)
+        {
+            try { newcomers.Enter(one); }
+            catch (CloudException refusal) when (refusal.Code == Refused.TooOften) { return false; }
+            return true;
+        }
+
+        Visitor[] greedy = [.. Enumerable.Range(0, 20).Select(i => Line($"greedy{i}"))];
+        while (greedy.Count(Comes) > 0) { }
+        Visitor[] pupils = [.. Enumerable.Range(0, 9).Select(i => Line($"pupil{i}"))];
+        Assert.True(Comes(Line("from elsewhere", "home")));
+        Assert.DoesNotContain(pupils, Comes);
+        var come = new List<string>();
+        for (int second = 0; second < 60; second++, clock.Passed += TimeSpan.FromSeconds(1))
+            come.AddRange(greedy.Concat(pupils.Where(one => !come.Contains(one.Connection))).ToArray().Where(Comes).Select(static one => one.Connection));
+        Assert.Equal(pupils.Select(static one => one.Connection), come.Take(pupils.Length));
+        Assert.StartsWith("greedy", come[pupils.Length]);
+    }
+
     [Fact]
     public void A_limit_by_the_hour_counts_right_and_reads_so()
     {

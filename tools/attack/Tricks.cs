@@ -1,3 +1,5 @@
+using System.Diagnostics;
+using System.Net;
 using Velmora.Sim;
 
 namespace Velmora.Tools;
@@ -33,7 +35,8 @@ static class Tricks
         ["a private room, played again by the same digits"] = RoomTricks.PlayAgain,
         ["an opponent full of text, who comes and goes"] = RoomTricks.FillTheirLines,
         ["strangers in crowds who ask for friendship"] = FriendTricks.AskInCrowds,
-        ["whom he has blocked, and who follows him"] = FriendTricks.Follow
+        ["whom he has blocked, and who follows him"] = FriendTricks.Follow,
+        ["accounts without end, from the address of a newcomer"] = KeepOut
     };
 
     public static async Task<Connection> Enter(Uri server)
@@ -65,6 +68,34 @@ static class Tricks
         using var line = await PlainLine.Open(server, friends.Authority);
         string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
         return (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, friends), IsNew: false))).Code == 0 ? "his account" : null;
+    }
+
+    /// <summary>Until there are no more, and then he asks for the next ones. Who comes from there as well only wants his first.</summary>
+    static async Task<string?> KeepOut(Uri server)
+    {
+        const int Lines = 5;
+        var (house, isFull, isOver) = (new IPAddress([10, 255, 0, 2]), new TaskCompletionSource(), false);
+        var greedy = Enumerable.Range(0, Lines).Select(async _ =>
+        {
+            await using var one = new Connection(server) { From = house };
+            while (!isOver)
+                if (!await Come(one)) isFull.TrySetResult();
+        }).ToArray();
+        await isFull.Task;
+        await using var newcomer = new Connection(server) { From = house, Patience = TimeSpan.FromMinutes(1) };
+        var since = Stopwatch.StartNew();
+        bool isIn;
+        while (!(isIn = await Come(newcomer)) && since.Elapsed < TimeSpan.FromSeconds(30)) await Task.Delay(1000);
+        isOver = true;
+        await Task.WhenAll(greedy);
+        return isIn ? null : $"{since.Elapsed.TotalSeconds:0} s before the door for somebody else";
+
+        static async Task<bool> Come(Connection one)
+        {
+            using var key = DeviceKey.Make();
+            try { return await one.SignIn(key, isNew: true) != null; }
+            catch (CloudException) { return false; }
+        }
     }
 
     static async Task<string?> WriteTooMuch(Uri server)

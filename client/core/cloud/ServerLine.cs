@@ -19,6 +19,9 @@ public sealed class ServerLine
     /// <summary>He should know it, and nothing that needs a line looks well.</summary>
     public bool IsAway => waited > ToldAfter || IsMatchAway;
 
+    /// <summary>Others come in before him, and he waits for his turn.</summary>
+    public bool IsCrowded { get; set; }
+
     /// <summary>The match that he is in stands still: what it last said is out of date.</summary>
     public bool IsMatchAway => lost > LostAfter;
 

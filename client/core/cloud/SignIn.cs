@@ -122,12 +122,23 @@ public sealed class SignIn(Secrets secrets)
         try
         {
             IsSignedOut = false;
-            var answer = await signIn();
+            var answer = await InLine(signIn);
             if (!IsSignedOut) return answer;
             _ = Cloud.Alone(Cloud.Connection.SignOut);
             throw SignedOut;
         }
         finally { entering.Release(); }
+    }
+
+    /// <summary>Where many come from his address, he asks again until it is his turn.</summary>
+    async Task<T> InLine<T>(Func<Task<T>> signIn)
+    {
+        try
+        {
+            return await Retry.Run(signIn, int.MaxValue,
+                mayPass: refusal => Cloud.Line.IsCrowded = refusal is CloudException { Code: Refused.TooOften } && !IsSignedOut);
+        }
+        finally { Cloud.Line.IsCrowded = false; }
     }
 
     /// <summary>The store lets whoever has these ask for the player's picture there.</summary>

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A small band over whatever is on the screen, for as long as there is no line to the server.</summary>
+/// <summary>A small band over whatever is on the screen, for as long as there is no line to the server, or the player isn't let in yet.</summary>
 public sealed class LineBand : Component
 {
     /// <summary>Below the clock of a match.</summary>
@@ -35,11 +35,12 @@ public sealed class LineBand : Component
 
     protected override void OnUpdate(float time)
     {
-        band.Visible = Cloud.Line.IsAway && App.Scenes.All[^1] == Scene;
+        band.Visible = (Cloud.Line.IsAway || Cloud.Line.IsCrowded) && App.Scenes.All[^1] == Scene;
         if (!band.Visible) return;
         band.At.Y = Top;
         int waiting = Outbox.Instance.Waiting.Count;
-        band.Text = waiting == 0 ? noLine : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
+        band.Text = Cloud.Line.IsCrowded ? MenuManager.Localization("现在人很多，马上轮到你")
+            : waiting == 0 ? noLine : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
         band.ToFront();
     }
 }

@@ -1,4 +1,5 @@
 using Velmora.Client.Heroes;
+using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Login;
@@ -134,6 +135,23 @@ public sealed class LoginTests
         device.Loses = "";
         Assert.True(await device.Enter());
         Assert.Null(device.Loses);
+    });
+
+    /// <summary>A crowd at his address was there before him. He presses nothing.</summary>
+    [Fact]
+    public void Who_has_to_wait_for_his_turn_reads_so_and_then_is_in() => Device.Run(async device =>
+    {
+        bool isFull = true;
+        device.Delay = asked => isFull && asked.Name == nameof(SignInWithKey) ? throw new CloudException(Refused.TooOften, "others come first")
+            : Task.CompletedTask;
+        device.Show(new MainMenu());
+        LineBand.ShowIn(device.Screen.App);
+        var entering = device.Enter();
+        await device.Until(() => device.Screen.App.Scenes.All[^1].Root.Seek("lineBand") is Widget { IsShown: true, Text: "现在人很多，马上轮到你" });
+        Assert.False(entering.IsCompleted);
+        isFull = false;
+        await device.Until(() => entering.IsCompleted && !device.IsShown("lineBand"));
+        Assert.True(await entering);
     });
 
     [Fact]
