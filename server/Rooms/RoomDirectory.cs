@@ -10,7 +10,7 @@ namespace Velmora.Server;
 /// <param name="House">the address of who is in it</param>
 /// <param name="Drawn">null until the match of a search has begun</param>
 [GenerateSerializer, Immutable]
-sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, Opening? Search,
+sealed record Sight(string Name, string Sign, long Number, bool IsClosed, bool IsVisible, OpenSearch? Search,
     int MaxPlayers, Properties Listed, string House, RoomSeat[] Seats, KeptSeat[] Kept, Draw? Drawn = null)
 {
     public bool IsLocked => Sign != Name;
@@ -270,7 +270,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         var made = NewRoom.By(seek, searcher);
         var (name, options) = (Guid.NewGuid().ToString(), made.Options);
         bool isForOthers = options.IsVisible && seek.How is Seeking.JoinRandomOrCreate or Seeking.Match;
-        var sight = new Sight(name, name, Number: 0, IsClosed: false, isForOthers, searcher == null ? null : Opening.By(searcher),
+        var sight = new Sight(name, name, Number: 0, IsClosed: false, isForOthers, searcher == null ? null : OpenSearch.By(searcher),
             options.MaxPlayers, options.Listed(options.Properties), House: "", [], []);
         return rooms[name] = new(++opened, sight) { New = made };
     }

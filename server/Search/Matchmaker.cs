@@ -50,7 +50,7 @@ sealed class Matchmaker
         Longest = first.Level == 1 || MatchMode.Of(first.Mode).Foes == Foes.Bots ? chance.Next(5, 8) : chance.Next(26, 30)
     };
 
-    public Opening See(HeldRoom room) =>
+    public OpenSearch See(HeldRoom room) =>
         new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
             room.Members.Exists(static m => m.Searcher is { IsNew: true }), IsApart);
 
@@ -189,7 +189,7 @@ sealed class Matchmaker
     /// <summary>Few players are about: bots take the empty seats after a while.</summary>
     bool IsQuickTime(Member first, Member[] players, double waited, int about, QuickStart quick, int count)
     {
-        if (about > Opening.FewPlayers) return false;
+        if (about > OpenSearch.FewPlayers) return false;
         var who = first.Searcher!;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quick.ModeFor(first.User, who, about);

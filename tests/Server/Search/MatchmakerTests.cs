@@ -13,7 +13,7 @@ public sealed class MatchmakerTests
     {
         var (heads, own) = (new HeadCount(), Alone());
         Sight Room(int number, Searcher? searcher, params string[] players) => new($"{number}", $"{number}", 1, false, true,
-            searcher == null ? null : Opening.By(searcher), 10, [], "",
+            searcher == null ? null : OpenSearch.By(searcher), 10, [], "",
             [.. players.Select(static one => new RoomSeat(one, default, 1, 1, IsAway: one == "away"))], []);
         Sight[] all = [.. Enumerable.Range(0, 5).Select(i => Room(i, null, "liar")), .. Enumerable.Range(5, 5).Select(i => Room(i, own, "liar", "a")),
             Room(10, own, "b", "away"), Room(11, own with { Mode = MatchModeType.Qualifying }, "c"), Room(12, own with { IsApart = true }, "d"),

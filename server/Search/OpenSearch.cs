@@ -9,14 +9,14 @@ namespace Velmora.Server;
 /// <param name="IsOfNewcomers">nobody else comes there</param>
 /// <param name="IsApart">for those who have spoilt matches lately</param>
 [GenerateSerializer, Immutable]
-sealed record Opening(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer, bool IsOfNewcomers, bool IsApart)
+sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer, bool IsOfNewcomers, bool IsApart)
 {
     const int MostTeams = 2;
 
     /// <summary>With so few about, nobody can be choosy.</summary>
     public const int FewPlayers = 150;
 
-    public static Opening By(Searcher first) =>
+    public static OpenSearch By(Searcher first) =>
         new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer, first.IsNew, first.IsApart);
 
     public Pool Pool => new(Mode, IsApart);
