@@ -220,7 +220,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         Func<string, IPlatform?> platforms = name => Platforms.Of(name, options.HasStandIns);
         new Friendships(database, store, players, presences, blocks, platforms).Open(desk);
         store.Open(desk);
-        var names = new Names(options.Data ?? DataFolder.Find());
+        var names = new Names(store, options.Data ?? DataFolder.Find());
         new Accounts(database, store, ids, players, names, new(options.Host, log), ledger, options.Clock, platforms).Open(desk);
         new Conversations(database, store, players, blocks, ledger, options.Clock).Open(desk);
         new Leaderboard(database).Open(desk);
@@ -234,7 +234,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var codes = new GiftCodes(database, store, deeds, options.Clock, edition.GiftCodes, log);
         codes.Open(desk);
         new Letters(store, deeds).Open(desk);
-        new Renaming(store, deeds, players, names).Open(desk);
+        new Renaming(database, store, deeds, players, names).Open(desk);
         var receipts = new Receipts(database, store, deeds);
         receipts.Open(desk);
         var payments = new Payments(store, receipts, ids, options.HasStandIns);

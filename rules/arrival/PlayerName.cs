@@ -7,10 +7,21 @@ namespace Velmora.Rules;
 /// <summary>What a player can be called.</summary>
 public static partial class PlayerName
 {
-    const int Widest = 18, MostMarks = 2, Joiner = 0x200D;
+    const int Widest = 18, MostMarks = 2, Joiner = 0x200D, InColour = 0xFE0F;
 
     /// <summary>Letters that show nothing, though they count as some.</summary>
-    static readonly int[] empty = [0x115F, 0x1160, 0x17B4, 0x17B5, 0x2800, 0x3164, 0xFFA0];
+    static readonly int[] empty = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
+
+    /// <summary>Marks that only say how the letter before is meant.</summary>
+    static bool IsHidden(int mark) =>
+        mark is 0x34F or 0x17B4 or 0x17B5 or >= 0x180B and <= 0x180F or >= 0xFE00 and <= InColour or >= 0xE0100 and <= 0xE01EF;
+
+    /// <summary>The accents of <see cref="BadWords.Accented"/>.</summary>
+    const string Accents = "\u0301\u0300\u0302\u0303\u0308\u030A\u0301\u0300\u0302\u0308\u0301\u0300\u0302\u0308"
+        + "\u0301\u0300\u0302\u0303\u0308\u0301\u0300\u0302\u0308\u0303\u0327";
+
+    /// <summary>Each is one letter where others write several.</summary>
+    static readonly string[] numerals = "i ii iii iv v vi vii viii ix x xi xii l c d m".Split(' ');
 
     public static string Cut(string? name) => Fit(name).Trim();
 
@@ -51,13 +62,37 @@ public static partial class PlayerName
             if (kind is UnicodeCategory.SpaceSeparator && all[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
             // a black cat is a cat joined to black
             bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol
-                : isMark ? i > 0 && marks <= MostMarks
-                : kind is not (UnicodeCategory.Control or UnicodeCategory.Format
+                : all[i].Value == InColour ? i > 0 && Rune.GetUnicodeCategory(all[i - 1]) == UnicodeCategory.OtherSymbol
+                : isMark ? i > 0 && marks <= MostMarks && !IsHidden(all[i].Value)
+                : kind is not (UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator
                     or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate)
                     && !empty.Contains(all[i].Value);
             if (!isSeen) return "昵称里有看不见的字符，请去掉";
         }
         return Word().Matches(name).Any(static word => Pretends(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
+    }
+
+    /// <summary>What others see of a name: all that are drawn alike have the same look, and it is one name.</summary>
+    public static string Look(string name)
+    {
+        var look = new StringBuilder();
+        foreach (var rune in LikeSmallL().Replace(name, "l").EnumerateRunes())
+        {
+            int letter = Rune.ToLowerInvariant(rune).Value;
+            if (letter is >= BadWords.FirstWide and <= BadWords.LastWide) letter = char.ToLowerInvariant((char)(letter - BadWords.Wider));
+            if (letter >= 0x2160 && letter < 0x2160 + 2 * numerals.Length) look.Append(numerals[(letter - 0x2160) % numerals.Length]);
+            else if (WithAccent(look, letter) is { } one) look[^1] = one;
+            else if (!IsHidden(letter) && letter != Joiner && !(letter == ' ' && look.Length > 0 && look[^1] == ' ')) look.Append(new Rune(letter));
+        }
+        return look.ToString();
+    }
+
+    /// <summary>Some write a letter with its accent as two; null: these are two.</summary>
+    static char? WithAccent(StringBuilder before, int mark)
+    {
+        for (int i = 0; before.Length > 0 && i < Accents.Length; i++)
+            if (Accents[i] == mark && BadWords.Plain[i] == before[^1]) return BadWords.Accented[i];
+        return null;
     }
 
     /// <summary>It looks like one of Latin letters: those of other alphabets stand among these, or nothing shows whose they are.</summary>
@@ -69,13 +104,17 @@ public static partial class PlayerName
     /// <summary>Letters, also those of two characters.</summary>
     [GeneratedRegex(@"[\p{L}\p{M}\p{Cs}]+")] private static partial Regex Word();
 
-    /// <summary>Cyrillic and Greek ones.</summary>
-    const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧ";
+    /// <summary>Cyrillic, Greek and Armenian ones, and two of those that tell how a word is spoken.</summary>
+    const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧհոսցօՍՕɑɡ";
 
-    /// <summary>With whole alphabets that look so, wide letters, and those of formulas.</summary>
-    [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]
+    /// <summary>With whole alphabets that look so, small capitals, joined and wide letters, and those of formulas.</summary>
+    [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u1D00-\u1D7F\u2100-\u214F\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF"
+        + @"\uFB00-\uFB06\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]
     private static partial Regex Alike();
 
-    /// <summary>The others of those two alphabets.</summary>
+    /// <summary>A capital I among small letters, and a line.</summary>
+    [GeneratedRegex(@"(?<=\p{L})I(?=\p{Ll})|(?<=\p{Ll})I|\|")] private static partial Regex LikeSmallL();
+
+    /// <summary>The others of the first two alphabets.</summary>
     [GeneratedRegex("[\u0370-\u052F-[" + LikeLatin + "]]")] private static partial Regex Unlike();
 }

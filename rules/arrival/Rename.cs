@@ -22,3 +22,6 @@ public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price
         return true;
     }
 }
+
+/// <summary>Whether somebody else is called so, or by a name that looks the same.</summary>
+public sealed record IsNameTaken([Most(100)] string Name) : IRequest<bool>;

@@ -18,9 +18,9 @@ public sealed class BadWords
     const string Borders = ",!?;:、。…\n";
 
     /// <summary>Programs without tables of languages can't take accents off by themselves.</summary>
-    const string Accented = "áàâãäåéèêëíìîïóòôõöúùûüñç", Plain = "aaaaaaeeeeiiiiooooouuuunc";
+    internal const string Accented = "áàâãäåéèêëíìîïóòôõöúùûüñç", Plain = "aaaaaaeeeeiiiiooooouuuunc";
 
-    const char FirstWide = '\uFF01', LastWide = '\uFF5E', Wider = (char)0xFEE0;
+    internal const char FirstWide = '\uFF01', LastWide = '\uFF5E', Wider = (char)0xFEE0;
 
     /// <param name="At">where it stands in the text</param>
     readonly record struct Letter(char Char, int At);

@@ -96,7 +96,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
     {
         newcomers.Enter(visitor);
         string account = ids.Next();
-        string? name = await names.MayHave(work, account, wish) ? wish : null;
+        string? name = await names.MayTake(work, account, wish) ? wish : null;
         Stored? user = null;
         while (user == null)
         {
@@ -108,6 +108,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         }
         if (await store.Add(work, account, new T(), proof) != null) return account;
         await RowStore.Remove<Person>(work, account);                   // made twice at the same moment
+        await Names.Leave(work, account);
         return (await Owner<T>(work, proof))!;
     }
 

@@ -32,11 +32,12 @@ public sealed class LimitTests
         await mimi.Ask(Write("""{"value":[0,-0.0,1e-45,3.4028235E+38,9223372036854775807,"猫🐈"]}"""));
 
         foreach (string name in (string[])["", " ", "a\nb", new('a', 19), "\u3164", "Mimi\u200B", "\u202Eimim", "e\u0301\u0301\u0301", " mimi", "…", "Shit",
-            "Mіmi", "猫сара", "сара 1", "Ｍimi", "\uD835\uDC0Cimi"])
+            "Mіmi", "猫сара", "сара 1", "Ｍimi", "\uD835\uDC0Cimi", "\u1D0Dimi", "ti\u0261er",
+            .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC\u180B\u2028".Select(static hidden => "Mimi" + hidden), "Mimi\uDB40\uDD00"])
             await Refuses(mimi, Refused.BadRequest, new Rename(name, 0));
         await mimi.Ask(new ComeIn());
         await server.Give(user.Id, (Account account) => account.freeChangeNameCount = 9);
-        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "DJ Саша", user.Nickname]) await mimi.Ask(new Rename(name, 0));
+        foreach (string name in (string[])["Señor Çat", "猫🐈\u200D⬛", "猫❤\uFE0F", "DJ Саша", user.Nickname]) await mimi.Ask(new Rename(name, 0));
         await Refuses(mimi, Refused.TooLarge, new SaveFace(new('a', 1000)));
         await Refuses(mimi, Refused.TooLarge, new SaveRows(new Change(Account.Class) { Set = new Fields { ["userAvatar"] = new string('a', 20_000) } }));
         await Refuses(mimi, Refused.TooLarge, new SetPresence(true, new() { ["status"] = new('a', 1000) }));

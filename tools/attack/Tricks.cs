@@ -34,6 +34,7 @@ static class Tricks
         ["a room of friends, opened before them"] = RoomTricks.OpenTheirs,
         ["a private room, played again by the same digits"] = RoomTricks.PlayAgain,
         ["an opponent full of text, who comes and goes"] = RoomTricks.FillTheirLines,
+        ["a name that looks like another's"] = LookAlike,
         ["strangers in crowds who ask for friendship"] = FriendTricks.AskInCrowds,
         ["whom he has blocked, and who follows him"] = FriendTricks.Follow,
         ["accounts without end, from the address of a newcomer"] = KeepOut
@@ -232,6 +233,19 @@ static class Tricks
         await liar.Ask(new WriteRoom(Guest(liar), room, [new(2, 0, new() { { InRoom.Title, Insult } })]));
         string called = (await other.Ask(new SeekRoom(Guest(other), 1, Seeking.Join, room))).Properties.Get(InRoom.Title);
         return called != liar.SignedIn!.User.Nickname ? "a room that is called " + called : null;
+    }
+
+    /// <summary>His friends would take him for the other one.</summary>
+    static async Task<string?> LookAlike(Uri server)
+    {
+        await using var other = await Enter(server);
+        await using var liar = await Enter(server);
+        foreach (var one in (Connection[])[other, liar]) await one.Ask(new ComeIn());
+        string name = "Tiger" + other.SignedIn!.User.ShortId;
+        await other.Ask(new Rename(name, 0));
+        foreach (string hidden in (string[])[name.ToLowerInvariant(), .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter)])
+            if (await Works(liar, new Rename(hidden, 0))) return $"\"{hidden}\" beside \"{name}\"";
+        return null;
     }
 
     static async Task<string?> SearchAlone(Uri server)

@@ -42,8 +42,7 @@ public partial class TapDataStorage
         return Player.Voucher;
     }
 
-    public async Task<bool> IsDuplicateName(string name) =>
-        IsSignedIn && await Cloud.Connection.Ask(new CountRows(new Search(Account.Class).Where(nameof(Account.userName), name))) > 0;
+    public async Task<bool> IsDuplicateName(string name) => IsSignedIn && await Cloud.Connection.Ask(new IsNameTaken(name));
 
     /// <summary>What the server says he has is what he has: nobody else writes these.</summary>
     static void Known()

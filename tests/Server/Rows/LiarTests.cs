@@ -122,7 +122,8 @@ public sealed class LiarTests
     {
         await using var server = await TestServer.Start(noon);
         var all = await Task.WhenAll(Enumerable.Range(0, Doors).Select(_ => Player.Enter(server, 1)));
-        int[] answers = await Task.WhenAll(all.Select(static player => Ask(player.Doors[0], new Rename("Tom", 0))));
+        string[] alike = ["Tom", "tom", "TOM", "tOm"];
+        int[] answers = await Task.WhenAll(all.Select((player, i) => Ask(player.Doors[0], new Rename(alike[i % alike.Length], 0))));
         Assert.Equal((1, Doors - 1), (answers.Count(static answer => answer == 0), answers.Count(static answer => answer == Refused.Already)));
     }
 

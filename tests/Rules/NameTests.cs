@@ -1,0 +1,23 @@
+namespace Velmora.Rules.Tests;
+
+public sealed class NameTests
+{
+    [Theory]
+    [InlineData("tiger", "Tiger")]
+    [InlineData("Alex", "AIex")]
+    [InlineData("A|ex", "Alex")]
+    [InlineData("tiger7", "tiger\uFF17")]
+    [InlineData("勇者Ⅳ", "勇者IV")]
+    [InlineData("猫❤", "猫❤\uFE0F")]
+    [InlineData("José", "Jose\u0301")]
+    [InlineData("Don Gato", "Don  Gato")]
+    [InlineData("Тигр", "тигр")]
+    public void What_is_drawn_alike_is_one_name(string one, string other) => Assert.Equal(PlayerName.Look(one), PlayerName.Look(other));
+
+    [Theory]
+    [InlineData("Ian", "lan")]
+    [InlineData("José", "Jose")]
+    [InlineData("Don Gato", "Dongato")]
+    [InlineData("猫", "貓")]
+    public void Others_are_not(string one, string other) => Assert.NotEqual(PlayerName.Look(one), PlayerName.Look(other));
+}
