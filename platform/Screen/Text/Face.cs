@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using System.Globalization;
 using SkiaSharp;
 using Velmora.Screen.Storage;
 
@@ -55,6 +56,29 @@ public sealed class Face
 
     public bool Has(int rune) => ruler.GetGlyph(rune) != 0;
 
+    const ushort Box = 0;
+
+    /// <summary>Its outline. What nobody has a picture of is a box: were it left out, a name with it would look like one without.</summary>
+    internal SKPath? Draw(int rune, SKFont font, out bool isBox)
+    {
+        ushort letter = font.GetGlyph(rune);
+        var path = letter > 0 ? font.GetGlyphPath(letter) : null;
+        isBox = path is not { IsEmpty: false } && IsSeen(rune, isKnown: letter > 0);
+        if (!isBox) return path;
+        path?.Dispose();
+        using var own = Font(face, font.Size);
+        return own.GetGlyphPath(Box);
+    }
+
+    /// <param name="isKnown">a mark may only say how the letter before it is meant: then typefaces have it, and nothing is drawn</param>
+    static bool IsSeen(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
+    {
+        UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.SpaceSeparator
+            or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator => false,
+        UnicodeCategory.NonSpacingMark => !isKnown,
+        _ => true
+    };
+
     /// <summary>How far the next letter stands, for letters of size 1.</summary>
     public float Width(int rune) => widths.TryGetValue(rune, out float width) ? width : widths[rune] = Measure(rune);
 
@@ -63,6 +87,7 @@ public sealed class Face
         lock (ruler)
             if (Has(rune)) return ruler.MeasureText([ruler.GetGlyph(rune)]) / 1000;
         using var other = Font(1000, rune);
-        return other.GetGlyph(rune) is > 0 and var glyph ? other.MeasureText([glyph]) / 1000 : .5f;
+        return other.GetGlyph(rune) is > 0 and var glyph ? other.MeasureText([glyph]) / 1000
+            : IsSeen(rune, isKnown: false) ? ruler.MeasureText([Box]) / 1000 : 0;
     }
 }

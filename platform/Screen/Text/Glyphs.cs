@@ -35,7 +35,8 @@ sealed class Glyphs(Atlas atlas)
     {
         var (typeface, shape) = rune < 0 ? Joining.Find(rune) : default;
         using var font = typeface != null ? Face.Font(typeface, size) : face.Font(size, rune);
-        using var path = (typeface != null ? shape : font.GetGlyph(rune)) is > 0 and var letter ? font.GetGlyphPath(letter) : null;
+        bool isBox = false;
+        using var path = typeface != null ? font.GetGlyphPath(shape) : face.Draw(rune, font, out isBox);
         if (path == null || path.IsEmpty) return default;
         var box = path.TightBounds;
         float line = outline == Strong ? size * StrongLine : Math.Max(0, outline), edge = line / 2 + 1;
@@ -48,7 +49,7 @@ sealed class Glyphs(Atlas atlas)
                     Style = outline == Strong ? SKPaintStyle.StrokeAndFill : outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
             // Light letters drawn as text get a little stronger, as the eye wants them; dark ones and outlines must not.
-            if (outline != 0 || rune < 0) canvas.DrawPath(path, paint);
+            if (outline != 0 || rune < 0 || isBox) canvas.DrawPath(path, paint);
             else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });
         return new(picture, new(x, y));

@@ -80,6 +80,19 @@ public class TextTests
         }
     }
 
+    [Theory]
+    [InlineData('g', true, false)]
+    [InlineData('\uAA00', true, true)]                // of the Cham, whom few typefaces know
+    [InlineData('\u2800', true, true)]
+    [InlineData('\uFE0F', false, false)]
+    [InlineData(' ', false, false)]
+    public void A_letter_without_a_picture_is_a_box(char letter, bool isSeen, bool isBoxed)
+    {
+        using var font = Face.Regular.Font(40, letter);
+        using var outline = Face.Regular.Draw(letter, font, out bool isBox);
+        Assert.Equal((isSeen, isBoxed), (outline is { IsEmpty: false }, isBox));
+    }
+
     [Fact]
     public void Words_stay_whole_and_closing_marks_do_not_begin_a_line()
     {
