@@ -384,10 +384,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 /// <summary>What this machine is called among the others. Orleans would number it by the clock, and turn away who comes back with a smaller one.</summary>
 sealed record Here(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
 {
-    public string DnsHostName { get; } = Dns.GetHostName();
+    string ILocalSiloDetails.DnsHostName => Dns.GetHostName();
 
     /// <summary>There is none: only machines come in.</summary>
-    public SiloAddress GatewayAddress => null!;
+    SiloAddress ILocalSiloDetails.GatewayAddress => null!;
 }
 
 static class Machines
