@@ -130,6 +130,8 @@ public sealed class GameLobby : IRoomListener
         if (isNews && Guide.Room is { } told) Hear(told);
         Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff) Tell();
+        // By its key they play the next match, while he still looks at how this one has ended.
+        if (SeesEnd && State is LobbyState.Match { Opened: not null, Where: not "" } seen) Enter(seen with { Where = "" });
         Almanac.Instance.Step(time);
         Doing.Tell();
         if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
@@ -233,7 +235,7 @@ public sealed class GameLobby : IRoomListener
     /// <summary>Back to those with whom he came: the match goes on without him.</summary>
     public void StopWatching()
     {
-        if (State is LobbyState.Match { Opened: { } room }) Take(new IsOver(room with { HasSeen = true }));
+        if (State is LobbyState.Match { Opened: { } room, Where: not "" }) Take(new IsOver(room with { HasSeen = true }));
     }
 
     /// <summary>Out of a match, by the player's own wish or because it is over.</summary>
@@ -276,6 +278,11 @@ public sealed class GameLobby : IRoomListener
         Talk.Resume();
     }
 
+    void IRoomListener.OnMissed(IReadOnlyList<RoomWord> words)
+    {
+        if (Guide.Room is { } room) Talk.CatchUp(room, words);
+    }
+
     void IRoomListener.OnLeftRoom()
     {
         var left = Guide.Here;
@@ -299,7 +306,7 @@ public sealed class GameLobby : IRoomListener
         Guide.Refused(code, Asked);
     }
     void IRoomListener.OnJoinRandomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");
-    void IRoomListener.OnCreateRoomFailed(int code, string message) => Guide.Refused((JoinFailure)code, "");
+    void IRoomListener.OnCreateRoomFailed(int code, string message) => Guide.Refused((JoinFailure)code, Asked);
 
     void IRoomListener.OnLobbyStatisticsUpdate(IReadOnlyList<LobbyStatistics> lobbies) => Crowd = lobbies.Sum(static lobby => lobby.PlayerCount);
     void IRoomListener.OnFriendListUpdate(IReadOnlyList<FoundPlayer> players) => Team.Found(players);

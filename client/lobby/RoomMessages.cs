@@ -16,6 +16,9 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>What he has said, and the room hasn't heard. After a break it is said again.</summary>
     readonly List<string> unheard = [];
 
+    /// <summary>In which room he has heard something last, and by which change.</summary>
+    (string Room, long Change) heard;
+
     /// <summary>What was said in the room, the newest last; in grey what is on its way there. Friends who search talk on.</summary>
     public IReadOnlyList<string> Lines => [.. said, .. unheard.Select(text => $"<color={Grey}>{Name}：{RichText.Plain(text)}{Sending}</color>")];
 
@@ -39,7 +42,10 @@ public sealed class RoomMessages(GameLobby lobby)
                 break;
             case "SelectionChat": Read(player, changed, InPlayer.SaysChoosing, text => SaidChoosing?.Invoke(player, text)); break;
             case Hinders: lobby.Team.TellHindrance(player.Properties.Get(InPlayer.Hinders)); break;
-            case "RoomChat": Read(player, changed, InPlayer.Says, text => Chat(player, text)); break;
+            case "RoomChat":
+                if (MenuManager.Room is { } room) heard = (room.Name, room.Known);
+                Read(player, changed, InPlayer.Says, text => Chat(player, text));
+                break;
         }
     }
 
@@ -54,7 +60,8 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>The sender takes back what he said: who comes later isn't told again.</summary>
     void Read(RoomPlayer player, Properties said, Key<string> key, Action<string> then)
     {
-        string text = said.Get(key);
+        // Who leads the room may have blocked him: nobody else hears it, and he isn't to know that.
+        string text = (player.IsLocal && !said.Has(key) ? player.Properties : said).Get(key);
         if (string.IsNullOrWhiteSpace(text)) return;
         then(SensitiveWordsManager.Mask(text));
         if (player.IsLocal && unheard.Count == 0) player.SetProperties(new() { { key, "" } });
@@ -77,6 +84,18 @@ public sealed class RoomMessages(GameLobby lobby)
         foreach (string text in unheard) Send("RoomChat", InPlayer.Says, text);
     }
 
+    /// <summary>What the others have said while he was away.</summary>
+    public void CatchUp(Online.Room room, IReadOnlyList<RoomWord> words)
+    {
+        foreach (var word in words)
+        {
+            if (heard.Room == room.Name && word.Number <= heard.Change) continue;
+            heard = (room.Name, word.Number);
+            Chat(word.UserId, word.NickName, room.Players.FirstOrDefault(player => player.Number == word.Player), SensitiveWordsManager.Mask(word.Text));
+        }
+        lobby.Tell();
+    }
+
     /// <summary>Another room: here nobody has said anything.</summary>
     public void Clear()
     {
@@ -88,12 +107,18 @@ public sealed class RoomMessages(GameLobby lobby)
     /// <summary>Strangers who share a search don't read along. Who has said it the room knows, and not the line.</summary>
     void Chat(RoomPlayer player, string text)
     {
-        if (lobby.Team.Party is { } party && !party.All.Contains(player.UserId)) return;
-        int side = lobby.State is LobbyState.OwnRoom ? player.Properties.Get(InPlayer.Side) : 0;
-        string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
-        said.Add($"<color={colour}>{RichText.Plain(player.NickName)}：</color>{RichText.Plain(text)}");
-        if (said.Count > MostLines) said.RemoveAt(0);
+        Chat(player.UserId, player.NickName, player, text);
         if (player.IsLocal) unheard.Remove(text);
+    }
+
+    /// <param name="player">null: he has left meanwhile</param>
+    void Chat(string id, string name, RoomPlayer? player, string text)
+    {
+        if (lobby.Team.Party is { } party && !party.All.Contains(id)) return;
+        int side = lobby.State is LobbyState.OwnRoom ? player?.Properties.Get(InPlayer.Side) ?? InPlayer.Watches : 0;
+        string colour = side switch { 0 => "#4F95E2", 1 => "#E2634F", _ => "#4FE266" };
+        said.Add($"<color={colour}>{RichText.Plain(name)}：</color>{RichText.Plain(text)}");
+        if (said.Count > MostLines) said.RemoveAt(0);
     }
 
     void ConfirmHero(RoomPlayer player)

@@ -10,7 +10,7 @@ sealed class HeldRoom
     /// Somebody whose connection was broken may still ask for changes: of so many bytes, and for so many milliseconds after he was
     /// given up.
     /// </summary>
-    const int Kept = 20_000, KeptFor = 20_000;
+    const int Kept = 80_000, KeptFor = 20_000;
 
     const int MostInvited = 100;
 
@@ -41,6 +41,7 @@ sealed class HeldRoom
     public Properties Properties { get; init; } = [];
     public List<Member> Members { get; init; } = [];
     public List<RoomChange> Changes { get; init; } = [];
+    public RoomWords Words { get; init; } = new();
 
     /// <summary>Who may come into a room of friends: whom one of them has called, and who was in it.</summary>
     public List<string> Invited { get; init; } = [];
@@ -49,6 +50,9 @@ sealed class HeldRoom
     public Dictionary<string, int> Reserved { get; init; } = [];
     public bool IsVisible { get; set; }
     public int Entered { get; set; }
+
+    /// <summary>The account of who leads the room, also while he is away; and who decides at the moment.</summary>
+    public string Leader { get; set; } = "";
     public int Master { get; set; }
 
     /// <summary>Of its last change. It begins behind that of an earlier room with the same name.</summary>
@@ -130,7 +134,7 @@ sealed class HeldRoom
         if (!Members.Contains(member))
         {
             Search?.Greet(this, member);
-            member.Number = ++Entered;
+            (member.Number, member.Confirmed) = (++Entered, Words.Away.Remove(member.User, out long heard) ? heard : Number);
             Members.Add(member);
             Reserved.Remove(member.User);
         }
@@ -152,6 +156,7 @@ sealed class HeldRoom
     public void Remove(Member member, long now)
     {
         Members.Remove(member);
+        if (Properties.Get(InRoom.IsSearching) && Properties.Get(InRoom.LineUp).Contains(member.User)) Words.Away[member.User] = Number;
         foreach (var (friend, _) in Reserved.Where(r => r.Value == member.Number).ToArray()) Reserved.Remove(friend);
         if (Members.Count == 0) EmptySince = now;
         Appoint();
@@ -189,10 +194,16 @@ sealed class HeldRoom
         Add(new RoomShown(visible));
     }
 
-    /// <summary>The master is always somebody who is there, if there is anybody.</summary>
+    /// <summary>
+    /// The master is always somebody who is there, if there is anybody: the leader as soon as he is back, be it from a match that his friends have left
+    /// before him. Another one leads only when he has gone home.
+    /// </summary>
     void Appoint()
     {
-        if (Present.All(m => m.Number != Master)) Master = Present.FirstOrDefault()?.Number ?? Master;
+        var master = Present.FirstOrDefault(m => m.User == Leader) ?? Present.FirstOrDefault(m => m.Number == Master) ?? Present.FirstOrDefault();
+        if (master == null) return;
+        Master = master.Number;
+        if (Find(Leader) == null && !Words.Away.ContainsKey(Leader)) Leader = master.User;
     }
 
     /// <summary>
@@ -201,6 +212,20 @@ sealed class HeldRoom
     /// </summary>
     public bool IsOver(long now) => Members.Count == 0 && now - EmptySince
         >= (SearchRoom != "" && Properties.Get(InRoom.IsSearching) ? RoomStore.Kept.TotalMilliseconds : Options.EmptyRoomTtl);
+
+    /// <summary>
+    /// Its match is over, and by its key its players may begin the next one. Who waits here for that reads that nobody plays any more; who hasn't gone
+    /// by the second time doesn't look.
+    /// </summary>
+    public void End(long now)
+    {
+        var players = Members.Where(static m => m.Properties.Get(InPlayer.Side, InPlayer.Watches) != InPlayer.Watches).ToArray();
+        foreach (var player in players) Say(new() { { InPlayer.Side, InPlayer.Watches } }, player);
+        if (IsVisible) Show(false);
+        if (players.Length > 0) return;
+        foreach (var member in Members.ToArray()) Remove(member, now);
+        EmptySince = 0;                                         // nobody is waited for
+    }
 
     /// <summary>He doesn't search with his friends, or not any more: it is over for them.</summary>
     public void Stop(string who)
@@ -236,6 +261,7 @@ sealed class HeldRoom
         properties.Take(set);
         if (write.Player == 0 && set.Any(p => Options.LobbyProperties.Contains(p.Key))) (listed, IsSeenAnew) = (null, true);
         Add(new PropertiesWritten(write.Player, set, by.Number, write.Number));
+        if (about == by) Words.Hear(by, set, Number);
     }
 
     static readonly string[] lasting = [InRoom.Mode.Name, InRoom.Kind.Name, InRoom.Lock.Name];
@@ -268,6 +294,7 @@ sealed class HeldRoom
             if (member.Away == 0 || now - member.Away < KeptFor) known = Math.Min(known, member.Knows);
         int gone = Changes.FindIndex(c => c.Number > known);
         Forget(gone < 0 ? Changes.Count : gone);
+        Words.Forget(Members);
         return JsonSerializer.Serialize(this, CloudJson.Options);
     }
 
@@ -277,7 +304,10 @@ sealed class HeldRoom
     public RoomState For(Member member, bool isNew = false)
     {
         member.Knows = Number;
-        return new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. Members.Select(Show)], Master, member.Number, Number, isNew);
+        return new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. Members.Select(Show)], Master, member.Number, Number, isNew)
+        {
+            Missed = [.. Words.For(member).Select(word => Options.PublishUserId ? word : word with { UserId = "" })]
+        };
     }
 
     RoomMember Show(Member member) => new(member.Number, Options.PublishUserId ? member.User : "", member.NickName, member.Away != 0, member.Properties.Copy());
@@ -311,6 +341,9 @@ sealed class Member
 
     /// <summary>He has all changes up to here, and only asks for later ones.</summary>
     public long Knows { get; set; }
+
+    /// <summary>He himself has said that he has all up to here.</summary>
+    public long Confirmed { get; set; }
 
     /// <summary>Since when he is away; 0: he is there.</summary>
     public long Away { get; set; }

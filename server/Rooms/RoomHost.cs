@@ -54,12 +54,12 @@ interface IRoomHost : IGrainWithStringKey
 /// looks for a room knows it, too, before the answer is out. It lives where its first player is connected.
 /// </summary>
 [PreferLocalPlacement]
-sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClusterMembershipService machines) : Grain, IRoomHost
+sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks blocks, IClusterMembershipService machines) : Grain, IRoomHost
 {
     /// <summary>Milliseconds: a room in which somebody is gives a sign so often, be it only that it lives.</summary>
     public const long Heartbeat = 30_000;
 
-    /// <summary>Seconds after which the room of a search asks again who else is about.</summary>
+    /// <summary>Seconds after which the room of a search asks again who else is about, and that of a match whether it is over.</summary>
     const int LooksAround = 5;
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1), longestNews = TimeSpan.FromSeconds(0.2);
@@ -106,14 +106,16 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
             else member.Expect(store.Now);
     }
 
-    async Task<RoomAnswer<T>> Ask<T>(Func<T> answer)
+    Task<RoomAnswer<T>> Ask<T>(Func<T> answer) => Ask(() => Task.FromResult(answer()));
+
+    async Task<RoomAnswer<T>> Ask<T>(Func<Task<T>> answer)
     {
         moved = 0;
         try
         {
             await Load();
             T result;
-            try { result = answer(); }
+            try { result = await answer(); }
             finally { await Save(); }
             return new(result, null, moved);
         }
@@ -162,7 +164,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
             _ = GrainFactory.Get<IPost>(there.Key).Tell([.. there.Select(m => m.User)], nameof(RoomNotice), notice);
     }
 
-    public Task<RoomAnswer<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => Ask(() =>
+    public Task<RoomAnswer<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => Ask(async () =>
     {
         if (room?.Find(visit.Who) is { HasLeft: false } there && there.Is(visit.Guest))
         {
@@ -172,7 +174,10 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
         }
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek.Listed is { } meant && meant != room.Sign) throw Refuse(JoinFailure.GameDoesNotExist, "this is the key of another room");
-        if (room != null && seek is { How: Seeking.Create }) throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
+        // Who has opened it himself, and hasn't heard so, has a seat there.
+        if (room != null && seek.How == Seeking.Create && room.Find(visit.Who) is null or { HasLeft: true })
+            throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
+        if (room?.Find(visit.Who) == null && await IsUnwanted(visit.Who)) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
         bool isNew = room == null;
         return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
     });
@@ -248,9 +253,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
         return isExpected;
     });
 
-    public Task<RoomAnswer<bool>> Write(Visit visit, RoomWrite[] writes) => Ask(() =>
+    /// <summary>Who leads a room that players have opened has blocked him.</summary>
+    async Task<bool> IsUnwanted(string who) => room is { Search: null, Leader: var leader } && leader != who && (await blocks.Against(who, leader)).Count > 0;
+
+    public Task<RoomAnswer<bool>> Write(Visit visit, RoomWrite[] writes) => Ask(async () =>
     {
         var member = Own(visit);
+        if (Array.Exists(writes, RoomRights.Speaks) && await IsUnwanted(visit.Who)) writes = Array.ConvertAll(writes, RoomRights.Silence);
         foreach (var one in writes)
         {
             if (one.Number <= member.Asked) continue;
@@ -263,7 +272,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
     public Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after) => Ask(() =>
     {
         var member = Own(visit);
-        member.Knows = after;
+        member.Knows = member.Confirmed = after;
         return room!.After(after) is { } changes ? new RoomNews([], changes) : new([], [], Room: room.For(member));
     });
 
@@ -330,9 +339,11 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
     /// <summary>Looks who has gone without a word, and whom nobody waits for any longer.</summary>
     async Task Tidy()
     {
-        var done = await Ask(() =>
+        bool looksAround = ++seconds % LooksAround == 0;
+        var done = await Ask(async () =>
         {
             if (room == null) return false;
+            bool isPlayed = looksAround && room.Search == null && room.Properties.Get(InRoom.HasBegun) && await store.IsOver(Key, room.Id);
             long now = store.Now;
             foreach (var member in room.Members.ToArray())
                 if (member.Away == 0 && member.IsGone(now)) Drop(member);
@@ -343,12 +354,13 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, IClust
                 }
             room.Search?.Step(room, now, about, quick);
             room.SendOut(now);
+            if (isPlayed) room.End(now);
             if (room.IsOver(now)) room.IsChanged = true;
             if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
             return true;
         });
         // What was refused comes the next time.
-        if (done.Refused == null && (room is { IsSeenAnew: true } or { Search: not null } && ++seconds % LooksAround == 0)) await Show(room, isClosed: false);
+        if (done.Refused == null && (room is { IsSeenAnew: true } || room is { Search: not null } && looksAround)) await Show(room, isClosed: false);
         if (room == null) DeactivateOnIdle();
     }
 

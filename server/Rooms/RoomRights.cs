@@ -24,6 +24,13 @@ static class RoomRights
     public static int Seats(RoomOptions said) =>
         said.Properties.Get(InRoom.Kind) == InRoom.OfFriends ? Math.Min(said.MaxPlayers, InRoom.Seats.Length) : said.MaxPlayers;
 
+    static readonly string[] speech = [InPlayer.Says.Name, InPlayer.SaysChoosing.Name];
+
+    public static bool Speaks(RoomWrite write) => write.Set?.Any(static p => speech.Contains(p.Key) && !Equals(p.Value, "")) == true;
+
+    /// <summary>The same without his words. He isn't to know it, and hears that he has spoken.</summary>
+    public static RoomWrite Silence(RoomWrite write) => write with { Set = write.Set is { } set ? [.. set.Where(static p => !speech.Contains(p.Key))] : null };
+
     /// <summary>What somebody says of himself, with the answer in place of his wish. Of others only the master speaks, who agrees to their heroes.</summary>
     public static Properties Answer(HeldRoom room, Member by, Member about, Properties said)
     {

@@ -48,6 +48,12 @@ sealed class RoomStore(Database database, TimeProvider clock)
         [.. await database.Read(c => c.QueryAsync<StoredRoom>("select changed, data from room where id > @from and id < @to and data is not null",
         new { from, to = from[..^1] + (char)(from[^1] + 1) }))];
 
+    /// <summary>The match that has begun in this room was played, or called off.</summary>
+    public Task<bool> IsOver(string key, Guid room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
+        select exists (select 1 from record where class = '{RunningMatch.Class}' and owner = @key and data->>'{nameof(RunningMatch.Room)}' = @room and
+            (cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true') or cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('1', 'true')))
+        """, new { key, room = $"{room}" }));
+
     /// <returns>When it was stored; null: another machine has the room by now.</returns>
     public async Task<long?> Save(string id, long old, string? data)
     {

@@ -35,6 +35,7 @@ static class Tricks
         ["a private room, played again by the same digits"] = RoomTricks.PlayAgain,
         ["an opponent full of text, who comes and goes"] = RoomTricks.FillTheirLines,
         ["a name that looks like another's"] = LookAlike,
+        ["blocked, and in one's room all the same"] = RoomTricks.DisturbBlocked,
         ["strangers in crowds who ask for friendship"] = FriendTricks.AskInCrowds,
         ["whom he has blocked, and who follows him"] = FriendTricks.Follow,
         ["accounts without end, from the address of a newcomer"] = KeepOut

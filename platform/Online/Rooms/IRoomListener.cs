@@ -20,6 +20,8 @@ public interface IRoomListener
     void OnJoinRoomFailed(JoinFailure code, string message) { }
     void OnJoinRandomFailed(int code, string message) { }
     void OnLeftRoom() { }
+    /// <summary>Comes after <see cref="OnJoinedRoom"/>, and may begin with what he has heard before.</summary>
+    void OnMissed(IReadOnlyList<RoomWord> words) { }
 
     void OnPlayerEnteredRoom(RoomPlayer player) { }
     /// <summary>Left for good, or only dropped: then he is still listed, as inactive.</summary>

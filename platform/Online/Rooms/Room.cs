@@ -21,6 +21,7 @@ public sealed class Room
     internal int MasterNumber { get; set; }
 
     /// <summary>The number of the last change that is known here.</summary>
+    public long Known => Volatile.Read(ref Heard);
     internal long Heard;
 
     public RoomPlayer? Player(string userId) => userId.Length == 0 ? null : Members.Find(p => p.UserId == userId);

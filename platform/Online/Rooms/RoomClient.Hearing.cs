@@ -76,6 +76,7 @@ public sealed partial class RoomClient
         if (wasListing) listener.OnLeftLobby();
         if (state.IsNew && run == entered) listener.OnCreatedRoom();
         if (run == entered && InRoom) listener.OnJoinedRoom();
+        if (run == entered && InRoom && state.Missed.Length > 0) listener.OnMissed(state.Missed);
         var notices = early.ToArray();
         early.Clear();
         foreach (var notice in notices)

@@ -45,7 +45,15 @@ public sealed record FindInRooms(RoomGuest Guest, [Most(500, Each = Most.Id)] st
 /// <summary>A room as somebody finds it who comes in.</summary>
 /// <param name="Number">Of the last change that is in it already.</param>
 public sealed record RoomState(string Name, int MaxPlayers, bool IsVisible, Properties Properties,
-    RoomMember[] Players, int Master, int You, long Number, bool IsNew);
+    RoomMember[] Players, int Master, int You, long Number, bool IsNew)
+{
+    /// <summary>What the others have said while he was away.</summary>
+    public RoomWord[] Missed { get; init; } = [];
+}
+
+/// <param name="Number">of the change by which it was said</param>
+/// <param name="Player">who has said it; he may have left since</param>
+public sealed record RoomWord(long Number, int Player, string UserId, string NickName, string Text);
 
 public sealed record RoomMember(int Number, string UserId, string NickName, bool IsAway, Properties Properties);
 

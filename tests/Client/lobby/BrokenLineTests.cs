@@ -11,7 +11,7 @@ namespace Velmora.Client.Tests.Lobby;
 public sealed class BrokenLineTests
 {
     [Fact]
-    public void What_he_says_in_his_room_without_a_line_is_heard_once_and_what_he_presses_there_is_refused_in_words() => Device.Play(async device =>
+    public void What_is_said_in_his_room_while_he_has_no_line_all_read_once_and_what_he_presses_there_is_refused_in_words() => Device.Play(async device =>
     {
         string room = await Gather(device);
         var friend = await Call(device);
@@ -24,13 +24,15 @@ public sealed class BrokenLineTests
         await device.Until(() => device.IsShown("lineBand"));
         Menu.Say("four");
         Assert.Contains("four", Menu.RoomTalk[^1]);
+        await friend.Write(room, new() { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, "miau" } }, ofHimself: true);
         Menu.Team.OnStartMatching();
         await device.Until(() => device.HasRead(Reason.NoLine));
         device.IsCutOff = false;
         await device.Until(() => Here == room && !Menu.RoomTalk.Any(static line => line.EndsWith("</color>", StringComparison.Ordinal)));
-        Assert.Equal(["one", "two", "three", "four"], Menu.RoomTalk.Select(static line => line.Split("</color>")[^1]));
-        Assert.Equal(["one", "two", "three", "four"],
-            (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
+        string[] all = [.. Menu.RoomTalk.Select(static line => line.Split("</color>")[^1])];
+        Assert.Equal(["one", "two", "three", "four"], all.Where(static line => line != "miau"));
+        Assert.Contains("miau", all);
+        Assert.Equal(all, (await friend.Hear(room)).Select(static set => set.Get(InPlayer.Says)).Where(static said => said != ""));
     });
 
     [Fact]

@@ -37,6 +37,26 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
+    public void Who_still_looks_at_how_his_match_has_ended_keeps_its_key_from_nobody() => Device.Play(async device =>
+    {
+        const string key = "123456";
+        await Open(device);
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Menu.IsInLobby);
+        Menu.CreateRoom(key);
+        await device.Until(static () => MenuManager.Room != null && Menu.CountTeam(0) == 1);
+        Menu.ChangeFillAiState();
+        await device.Until(static () => MenuManager.Room!.Properties.Get(InRoom.HasBots));
+        Menu.StartGame();
+        await device.Press("confirmLabel");
+        await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Game);
+        MatchSimulation.Send(new SurrenderCommand { IsSurrender = true, IsAgree = true });
+        await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished && Game.Guide.Here == null);
+        Assert.True((await (await Mate.Come(device)).OpenRoom(InRoom.NameBy(key), key)).IsNew);
+        Assert.True(Menu.gameHasStarted);
+    });
+
+    [Fact]
     public void The_key_of_another_room_doesnt_open_the_one_that_was_tapped() => Device.Play(async device =>
     {
         string[] keys = ["111111", "222222"];

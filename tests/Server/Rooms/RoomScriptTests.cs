@@ -54,7 +54,7 @@ public sealed class RoomScriptTests
         await Step(() => mimi.Client.LeaveRoom(), "Mimi: is out", "Tom: Mimi goes", "Luna: Mimi goes", "Tom: Tom is master", "Luna: Tom is master");
         await Step(() => tom.Client.Disconnect(), "Tom: disconnected, DisconnectByClientLogic", "Luna: Tom drops out", "Luna: Luna is master");
         await Step(() => tom.Connect(), "Tom: ready");
-        await Step(() => tom.Client.RejoinRoom(room), "Luna: Tom comes", "Tom: is in room 4 with Tom Luna!");
+        await Step(() => tom.Client.RejoinRoom(room), "Luna: Tom comes", "Luna: Tom is master", "Tom: is in room 4 with Tom! Luna");
 
         async Task Step(Action act, params string[] expected)
         {

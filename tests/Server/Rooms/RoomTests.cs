@@ -278,6 +278,71 @@ public sealed class RoomTests
         Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(open))).Code);          // he has gone
     }
 
+    /// <summary>His game has begun anew, and can't know that the room is his.</summary>
+    [Fact]
+    public async Task Who_never_heard_that_he_has_opened_a_room_is_told_that_he_has_a_seat_there()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        SeekRoom Seek(int run, Seeking how) => new(new("eu", "", mimi.Id, run), run, how, "box", Options: new(2) { PlayerTtl = 60_000 });
+        await mimi.Ask(Seek(1, Seeking.Create));
+        Assert.Equal((int)JoinFailure.JoinFailedFoundInactiveJoiner, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(Seek(2, Seeking.Create)))).Code);
+        Assert.False((await mimi.Ask(Seek(3, Seeking.Rejoin))).IsNew);
+    }
+
+    /// <summary>Friends come back from a match one after the other, and talk.</summary>
+    [Theory, InlineData("away"), InlineData("in a match"), InlineData("at home")]
+    public async Task Who_comes_back_leads_his_friends_again_and_reads_what_they_have_said(string where)
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        var (tom, user) = await server.Enter();
+        string room = InRoom.NewName();
+        long asked = 0;
+        await Seek(mimi, Seeking.Create);
+        int seat = (await Seek(tom, Seeking.Join)).You;
+        if (where == "in a match") await Write(mimi, 0, new() { { InRoom.IsSearching, true } });
+        await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: where == "away", GoesHome: where == "at home"));
+        foreach (string line in (string[])["miau", "prr"]) await Write(tom, seat, new() { { InPlayer.Says, line } });
+        await Write(tom, seat, new() { { InPlayer.Says, "" } });
+        bool isBack = where != "at home";
+        for (int i = 0; i < 2; i++)                                                      // the first answer is lost with his line
+        {
+            var now = await Seek(mimi, i == 1 || where == "away" ? Seeking.Rejoin : Seeking.Join);
+            Assert.Equal(isBack ? ["miau", "prr"] : [], now.Missed.Select(static word => word.Text));
+            Assert.Equal(isBack, now.Master == now.You);
+            if (i == 1) await mimi.Ask(new HearRooms(Guest(mimi), room, now.Number));
+            await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: true));
+        }
+        Assert.Empty((await Seek(mimi, Seeking.Rejoin)).Missed);
+
+        static RoomGuest Guest(Connection who) => new("eu", "", who.Id, 1);
+        Task Write(Connection who, int about, Properties set) => who.Ask(new WriteRoom(Guest(who), room, [new(++asked, about, set)]));
+        Task<RoomState> Seek(Connection who, Seeking how) => who.Ask(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        {
+            IsVisible = false, PlayerTtl = 60_000,
+            Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching }, { InRoom.Invited, [user.Id] } }
+        }));
+    }
+
+    /// <summary>Somebody still looks at how it has ended, or has gone without a word.</summary>
+    [Fact]
+    public async Task The_key_of_a_room_whose_match_is_over_opens_the_next_one()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        var (tom, _) = await server.Enter();
+        string room = InRoom.NameBy("314159");
+        var seat = (await Tools.Meeting.Of([mimi], MatchModeType.CreateRoom, room: room))[0];
+        await mimi.Ask(seat);
+        var open = new SeekRoom(new("eu", "", tom.Id, 1), 1, Seeking.Create, room, Options: new(10));
+        Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => tom.Ask(open))).Code);
+        string[] match = await server.Sql<string>("select id from record where class = '_Match'");
+        await server.Change<RunningMatch>(match.Single(), static match => match with { IsDecided = true });
+        await Wait.Until(async () => !await Tools.Tricks.Works(mimi, new HearRooms(seat.Guest, room)), what: "the room is closed");
+        Assert.True((await tom.Ask(open)).IsNew);
+    }
+
     [Fact]
     public async Task What_is_lost_or_doubled_on_the_way_happens_once()
     {
