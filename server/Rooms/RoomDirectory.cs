@@ -277,6 +277,8 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     Room? Choose(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
     {
+        if (searcher != null && seats.GetValueOrDefault(who)?.Find(r => r.Sight is { Drawn: null, Search: { } search } && search.Mode == searcher.Mode
+            && r.Sight.Of(who)!.Program == seek.Guest.Program && !refused.Contains(r.Sight.Name)) is { } found) return found;          // and never heard so
         // Friends ask alike, and whoever is first keeps seats for the others: also where all others are shut out by now.
         foreach (string friend in friends)
         {

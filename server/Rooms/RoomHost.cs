@@ -166,18 +166,19 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
 
     public Task<RoomAnswer<RoomState>> Enter(Visit visit, SeekRoom seek, NewRoom? made, Searcher? searcher) => Ask(async () =>
     {
-        if (room?.Find(visit.Who) is { HasLeft: false } there && there.Is(visit.Guest))
+        var own = room?.Find(visit.Who);
+        if (own is { HasLeft: false } there && there.Is(visit.Guest))
         {
             // Asked twice: his answer may have been lost with his line, and he was thought gone.
-            if (there.Asked >= seek.Number) return room.For(Heard(there), isNew: there.Number == 1);
+            if (there.Asked >= seek.Number) return room!.For(Heard(there), isNew: there.Number == 1);
             if (there.Away == 0) throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
         }
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
         if (room != null && seek.Listed is { } meant && meant != room.Sign) throw Refuse(JoinFailure.GameDoesNotExist, "this is the key of another room");
-        // Who has opened it himself, and hasn't heard so, has a seat there.
-        if (room != null && seek.How == Seeking.Create && room.Find(visit.Who) is null or { HasLeft: true })
+        // Who has opened it himself, and never heard so, has a seat there.
+        if (room != null && seek.How == Seeking.Create && (own is null or { HasLeft: true } || own.Program != visit.Guest.Program))
             throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
-        if (room?.Find(visit.Who) == null && await IsUnwanted(visit.Who)) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
+        if (own == null && await IsUnwanted(visit.Who)) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
         bool isNew = room == null;
         return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
     });
@@ -206,7 +207,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         }
         if (member is { Away: 0 }) throw Refuse(JoinFailure.JoinFailedFoundActiveJoiner, "this player is still in the room");
         if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
-        if (member != null && seek.How != Seeking.Rejoin)
+        if (member != null && searcher != null && member.Searcher?.TeamRoom != searcher.TeamRoom)
+            throw Refuse(JoinFailure.GameClosed, "he has searched with others");
+        if (member != null && searcher == null && seek.How != Seeking.Rejoin)
             throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.

@@ -278,6 +278,30 @@ public sealed class RoomTests
         Assert.Equal((int)JoinFailure.GameIdAlreadyExists, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(open))).Code);          // he has gone
     }
 
+    [Fact]
+    public async Task Who_never_heard_where_his_friends_search_is_led_to_them_again()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        var (tom, user) = await server.Enter();
+        foreach (var one in (Connection[])[mimi, tom]) await one.Ask(new ComeIn());
+        string home = InRoom.NewName();
+        long asked = 0;
+        RoomGuest Guest(Connection who, int run) => new("eu", "", who.Id, run);
+        await mimi.Ask(new SeekRoom(Guest(mimi, 1), ++asked, Seeking.Create, home, Options: new(3)
+        {
+            IsVisible = false, PlayerTtl = 60_000,
+            Properties = new() { { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching }, { InRoom.Invited, [user.Id] } }
+        }));
+        await tom.Ask(new SeekRoom(Guest(tom, 1), ++asked, Seeking.Join, home));
+        await mimi.Ask(new WriteRoom(Guest(mimi, 1), home, [new(++asked, 0, new() { { InRoom.IsSearching, true } })]));
+        Task<RoomState> Search(Connection who, int run) =>
+            who.Ask(new SeekRoom(Guest(who, run), ++asked, Seeking.Match, Match: new((int)MatchModeType.Matching, home)));
+        string there = (await Search(mimi, 1)).Name;
+        Assert.Equal(there, (await Search(tom, 1)).Name);
+        Assert.Equal(there, (await Search(tom, 2)).Name);
+    }
+
     /// <summary>His game has begun anew, and can't know that the room is his.</summary>
     [Fact]
     public async Task Who_never_heard_that_he_has_opened_a_room_is_told_that_he_has_a_seat_there()
