@@ -7,7 +7,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Tests;
 
 /// <summary>Several games run in one process and never meet by accident.</summary>
-public sealed class GameTests
+public sealed partial class GameTests
 {
     [Fact]
     public void What_can_change_belongs_to_a_game()
@@ -20,7 +20,7 @@ public sealed class GameTests
     }
 
     /// <summary>All that the game, its server and the trials are made of.</summary>
-    internal static IEnumerable<Assembly> Assemblies()
+    static IEnumerable<Assembly> Assemblies()
     {
         var all = new Dictionary<string, Assembly>();
         void Add(Assembly assembly)

@@ -6,7 +6,7 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Tests;
 
-public sealed partial class UnusedTests
+public sealed partial class GameTests
 {
     /// <summary>Or says why it stays: partners know it, or all players' machines have agreed on it.</summary>
     [Fact]
@@ -18,10 +18,10 @@ public sealed partial class UnusedTests
         var data = Directory.EnumerateFiles(DataPath.Root, "*.json", SearchOption.AllDirectories).SelectMany(File.ReadLines)
             .SelectMany(static line => Word().Matches(line)).Select(static word => word.Value).ToHashSet();
         const BindingFlags own = BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance | BindingFlags.DeclaredOnly;
-        string[] unused = [.. GameTests.Assemblies().SelectMany(static assembly => assembly.GetTypes()).SelectMany(static type => type.GetMembers(own))
+        string[] unused = [.. Assemblies().SelectMany(static assembly => assembly.GetTypes()).SelectMany(static type => type.GetMembers(own))
             .Where(member => (IsInternal(member) ? withTests : words).GetValueOrDefault(member.Name) == 1 && !SaysWhy(member) && !IsUsedUnnamed(member))
             .Select(static member => $"{member.DeclaringType}.{member.Name}"),
-            .. Unused.Types(GameTests.Assemblies()).Where(type => !SaysWhy(type) && !IsNamed(type)).Select(static type => type.FullName!)];
+            .. Unused.Types(Assemblies()).Where(type => !SaysWhy(type) && !IsNamed(type)).Select(static type => type.FullName!)];
         Assert.True(unused.Length == 0, "Nobody uses these:\n" + string.Join('\n', unused));
 
         Dictionary<string, int> WordsOf(params string[] folders) =>
@@ -47,7 +47,7 @@ public sealed partial class UnusedTests
         {
             MethodInfo { DeclaringType: { } type } => ((MethodInfo)member).IsVirtual || type.Name == "EventRaising"
                 || type.GetInterfaces().Any(way => way.GetMethod(member.Name) != null),
-            PropertyInfo property => property.GetMethod is { } read && read.GetBaseDefinition() != read
+            PropertyInfo property => property.GetMethod is { IsVirtual: true }
                 || property.DeclaringType!.GetConstructors().Any(made => made.GetParameters().Any(part => part.Name == property.Name)),
             FieldInfo field => !field.DeclaringType!.IsAssignableTo(typeof(Asset)),
             _ => false
