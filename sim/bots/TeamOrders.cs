@@ -7,7 +7,7 @@ public sealed unsafe partial class AISystem
 {
     const int RecentAttack = 60;
 
-    static readonly Fp LeastFactor = Fp.FromRaw(13107), MostFactor = Fp.FromRaw(21845), Close = 5;
+    static readonly Fp LeastFactor = (Fp)0.2, MostFactor = Fp.FromRaw(21845), Close = 5;
 
     public static void GankAI(Frame frame)
     {

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>Strikes or casts at the best target in reach.</summary>
 public sealed unsafe class AttackClosestEnemy : BotAction
 {
-    static readonly Fp LastHitHealth = Fp.FromRaw(6553), MinionChance = (Fp)0.25;
+    static readonly Fp LastHitHealth = (Fp)0.1, MinionChance = (Fp)0.25;
 
     /// <summary>With what.</summary>
     public AbilityType AbilityType = AbilityType.Attack;

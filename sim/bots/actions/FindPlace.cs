@@ -7,7 +7,7 @@ public enum FindPlaceMode { Farm, Retreat, Attack, Defend, Call }
 /// <summary>Walks where the mode wants it, a little astray; buys and levels on the way.</summary>
 public sealed unsafe class FindPlace : BotAction
 {
-    static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = Fp.FromRaw(6553), StrayChance = Fp.FromRaw(1965);
+    static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = (Fp)0.1, StrayChance = Fp.FromRaw(1965);
     const int EarlyTicks = 1000, RecentAttack = 119;
 
     /// <summary>Units by which he strays from his way at most; so near a call he stands.</summary>

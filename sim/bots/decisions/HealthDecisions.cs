@@ -30,7 +30,7 @@ public sealed unsafe class HasBackToCity : BotDecision
     static readonly Fp FarFromHome = 14, NearlyDead = Fp.FromRaw(1965);
 
     /// <summary>The share of his health with which he still stays.</summary>
-    public Fp HealthThreshold = Fp.FromRaw(13107);
+    public Fp HealthThreshold = (Fp)0.2;
 
     /// <summary>Units within which foes count.</summary>
     public Fp Range = 10;

@@ -73,7 +73,7 @@ public sealed class IsDuel : BotDecision
 /// <summary>The foes near are worth much more than the friends near.</summary>
 public sealed unsafe class HasDanger : BotDecision
 {
-    static readonly Fp Ratio = Fp.FromRaw(39321);
+    static readonly Fp Ratio = (Fp)0.6;
 
     /// <summary>Units within which heroes count.</summary>
     public Fp Range = 7;

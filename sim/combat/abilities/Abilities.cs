@@ -7,7 +7,7 @@ namespace Velmora.Sim;
 public unsafe partial struct Abilities
 {
     /// <summary>Cooldown reduction stops here (0.4).</summary>
-    static readonly Fp MaxReduction = Fp.FromRaw(26214);
+    static readonly Fp MaxReduction = (Fp)0.4;
 
     /// <summary>For how many ticks a skill stays queued while the hero moves.</summary>
     const int QueueTime = 30;

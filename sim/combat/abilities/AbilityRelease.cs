@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 public unsafe partial struct Ability
 {
     /// <summary>A hero who moves faster than this doesn't strike at the air.</summary>
-    static readonly Fp MovingSpeed = Fp.FromRaw(3276);
+    static readonly Fp MovingSpeed = (Fp)0.05;
 
     /// <summary>How far short of its target a dash ends.</summary>
     const int DashGap = 2;

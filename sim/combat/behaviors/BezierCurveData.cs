@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>An arc that a skill object flies along: to a unit, which may walk on, or to a fixed point.</summary>
 public partial struct BezierCurveData
 {
-    public static readonly Fp ThreeQuarters = Fp.FromRaw(49152);
+    public static readonly Fp ThreeQuarters = (Fp)0.75;
 
     static readonly FpVec2 Left = new(-1, 0);
 

@@ -5,8 +5,8 @@ namespace Velmora.Sim;
 /// <summary>Lays a trail of pieces behind its head. The trail can stop, wait and be taken back.</summary>
 public unsafe partial struct TrailBehavior
 {
-    static readonly Fp LongTick = Fp.FromRaw(1966);
-    static readonly Fp TakeBackHaste = Fp.FromRaw(98304);
+    static readonly Fp LongTick = (Fp)0.03;
+    static readonly Fp TakeBackHaste = (Fp)1.5;
 
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner, FpVec2 direction)
     {

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>How much a stat effect amounts to. It is settled once, when its skill object sets out.</summary>
 public unsafe partial struct StatsEffect
 {
-    static readonly Fp EarlyGame = Fp.FromRaw(9830400);
+    static readonly Fp EarlyGame = 150;
     const int MostHitsInARow = 9, TowerLead = 100;
 
     /// <param name="level">by how many levels the effect has grown</param>

@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISignalOnComponentAdded<Inventory>
 {
     /// <summary>What a sale gives back of the price (0.6, a hair under).</summary>
-    static readonly Fp Refund = Fp.FromRaw(39321);
+    static readonly Fp Refund = (Fp)0.6;
 
     /// <summary>How many commodities a bot of team 1 buys in a player's first match.</summary>
     const int BeginnerLimit = 4;

@@ -19,7 +19,7 @@ public partial struct EntityCount
 public partial struct MultiEntity
 {
     const int ByHealthValue = (int)AutoAttackPriority.HealthValue;
-    static readonly Fp SearchRange = Fp.FromRaw(557056);
+    static readonly Fp SearchRange = (Fp)8.5;
 
     public void Init(EntityRef target, bool isOrdinaryAttack, FpVec2 direction)
     {

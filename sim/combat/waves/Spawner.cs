@@ -7,7 +7,7 @@ public unsafe partial struct Spawner
 {
     const int EarlyGame = 240, FastFrom = 540, FasterFrom = 960;
     static readonly Fp TimeToVanish = Fp.FromRaw(87381);   // of a fallen minion
-    static readonly Fp Fast = Fp.FromRaw(6553), Faster = Fp.FromRaw(13107);
+    static readonly Fp Fast = (Fp)0.1, Faster = (Fp)0.2;
 
     /// <summary>Of no side: its waves count for no lane.</summary>
     public readonly bool IsWild => TeamID < 0;

@@ -7,6 +7,6 @@ readonly ref partial struct EquipRun
     /// <summary>Physical power also strengthens magic resistance.</summary>
     void BreakTheDevil()
     {
-        Stats.MagicResistance.Modifier += FpMath.Min(-(Stats.PhysicalDamage.ModifiedValue * Fp.FromRaw(39321)), 300);
+        Stats.MagicResistance.Modifier += FpMath.Min(-(Stats.PhysicalDamage.ModifiedValue * (Fp)0.6), 300);
     }
 }
