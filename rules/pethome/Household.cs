@@ -24,11 +24,7 @@ public sealed partial class Household
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <summary>Writes down what came of it, unless it is refused.</summary>
-    public static T In<T>(Books books, Func<Household, T> happens)
-    {
-        return happens(new(books));
-    }
+    public static T In<T>(Books books, Func<Household, T> happens) => happens(new(books));
 
     public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id) ?? throw new CloudException(Refused.BadRequest, "he has no such cat");
 

@@ -8,7 +8,6 @@ public readonly record struct CardPeriod(DateTime Start, DateTime End)
     /// <summary>A month more. A card that has run out begins anew.</summary>
     /// <param name="known">the one that there is, perhaps an old one</param>
     /// <param name="today">in Beijing</param>
-    /// <param name="here">the day by which it has run out or not</param>
-    public static CardPeriod Extend(CardPeriod? known, DateTime today, DateTime here) =>
-        known is { } card && card.End.Date > here.Date ? card with { End = card.End.AddDays(Days) } : new(today.Date, today.Date.AddDays(Days));
+    public static CardPeriod Extend(CardPeriod? known, DateTime today) =>
+        known is { } card && card.End.Date > today.Date ? card with { End = card.End.AddDays(Days) } : new(today.Date, today.Date.AddDays(Days));
 }

@@ -51,7 +51,7 @@ public static class PaidGoods
         {
             case Products.MonthlyCard:
                 var card = books.Own<MonthlyCard>();
-                var period = CardPeriod.Extend(card.endTime is { } end ? new(card.startTime ?? books.Today.Date, end) : null, books.Today, books.Today);
+                var period = CardPeriod.Extend(card.endTime is { } end ? new(card.startTime ?? books.Today.Date, end) : null, books.Today);
                 if (period.Start != card.startTime) card.formerEnd = card.endTime;
                 (card.startTime, card.endTime) = (period.Start, period.End);
                 return true;

@@ -20,7 +20,7 @@ static unsafe class SettingsCheck
         if (config.BotPrototypes.Length == 0) return "the settings name no heroes";
         if (config.BotName.Length != config.BotPrototypes.Length)
             return $"the settings have {config.BotName.Length} names for {config.BotPrototypes.Length} heroes";
-        int strange = Array.FindIndex(config.BotPrototypes, hero => !HeroMovementSystem.IsHero(assets, hero));
+        int strange = Array.FindIndex(config.BotPrototypes, hero => !HeroCreation.IsHero(assets, hero));
         return strange < 0 ? null : $"hero {strange} of the settings is none";
 
         bool IsSkillObject(AssetRefEntityPrototype prototype) => assets.Find(prototype) is { } found && found.Find<ItemData>() != null;

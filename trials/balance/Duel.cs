@@ -58,7 +58,7 @@ sealed unsafe class Duel : IDisposable
 
     EntityRef Enter(HeroInfo info, int slot, int level, int pieces)
     {
-        HeroMovementSystem.CreateHero(Frame, info.Prototype, slot, slot, false, 0, default, default);
+        HeroCreation.CreateHero(Frame, info.Prototype, slot, slot, false, 0, default, default);
         var hero = HeroMovementSystem.GetHeroEntity(Frame, slot);
         ref var unit = ref Frame.Get<CharacterData>(hero);
         while (unit.Level < level - 1) unit.AddXPAndCoin(Frame, hero, unit.GetLevelXP(unit.Level + 1), 0);

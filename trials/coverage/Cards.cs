@@ -125,7 +125,7 @@ static unsafe partial class Cards
 
     static EntityRef Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 at)
     {
-        HeroMovementSystem.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
+        HeroCreation.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
         var entity = HeroMovementSystem.GetHeroEntity(frame, slot);
         frame.Remove<AiConfig>(entity);
         if (slot > 0) frame.Remove<PassiveAbility>(entity);

@@ -83,7 +83,7 @@ sealed unsafe class SkillScene
 
     static void Place(Frame frame, HeroInfo hero, int slot, int team, FpVec2 at)
     {
-        HeroMovementSystem.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
+        HeroCreation.CreateHero(frame, hero.Prototype, slot, team, ai: false, slot / 2, default, default);
         foreach (var entity in frame.With<PlayerData>())
         {
             if (frame.Get<PlayerData>(entity).Player.Slot != slot) continue;

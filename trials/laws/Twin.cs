@@ -34,7 +34,7 @@ sealed unsafe class Twin(MatchSetup setup) : IDisposable
         if (known.TryGetValue(key, out var stats)) return stats;
 
         if (record != null) frame.SetPlayerData(cat.Slot, record);
-        HeroMovementSystem.CreateHero(frame, prototype, cat.Slot, cat.Now.TeamID, false, 0, default, default);
+        HeroCreation.CreateHero(frame, prototype, cat.Slot, cat.Now.TeamID, false, 0, default, default);
         var hero = HeroMovementSystem.GetHeroEntity(frame, cat.Slot);
         ref var unit = ref frame.Get<CharacterData>(hero);
         while (unit.Level < cat.Now.Level) unit.AddXPAndCoin(frame, hero, unit.GetLevelXP(unit.Level + 1), 0);

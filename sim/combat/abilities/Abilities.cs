@@ -6,9 +6,6 @@ namespace Velmora.Sim;
 /// <summary>All abilities of a unit, their cooldown reduction, and the skills that wait for an animation to end.</summary>
 public unsafe partial struct Abilities
 {
-    /// <summary>Cooldown reduction stops here (0.4).</summary>
-    static readonly Fp MaxReduction = (Fp)0.4;
-
     /// <summary>For how many ticks a skill stays queued while the hero moves.</summary>
     const int QueueTime = 30;
 
@@ -85,7 +82,7 @@ public unsafe partial struct Abilities
             {
                 Fp reduction = stats.CDReduction.ModifiedValue;
                 if (ability.TimeControl.GetCd(unit.InputInfo.LevelOf(ability.Type)) > 5) reduction += stats.CalmBoots.ModifiedValue;
-                ability.ReductionFactor = FpMath.Min(reduction, MaxReduction);
+                ability.ReductionFactor = FpMath.Min(reduction, RuntimeConfig.MostCooldownReduction);
             }
         }
         foreach (ref var ability in frame.Open(Abilitys))

@@ -3,12 +3,12 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>Bots think here, before their heroes are steered like everybody else's; hits and pins are passed on to them.</summary>
-public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignalOnPinnedMessage
+static unsafe class BotHeroes
 {
     /// <summary>Seconds: so long a bot thinks about giving up, and so long it doesn't for a person.</summary>
     const int LongestThought = 9, LoyalTime = 60;
 
-    static void UpdateBot(Frame frame, in Hero hero)
+    public static void Update(Frame frame, in Hero hero)
     {
         ref var unit = ref hero.Unit;
         if (unit.AiStartMoveTime == 0) unit.AiStartMoveTime = frame.Random.Next(2, 9);
@@ -32,11 +32,11 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
     }
 
     /// <summary>A bot plays on for somebody whose line has just broken, and gives up nothing in his place: he may be back in a minute.</summary>
-    internal static void StandIn(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
+    public static void StandIn(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
 
     static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, LongestThought + 1);
 
-    public void OnAttack(Frame frame, EntityRef origin, EntityRef target)
+    public static void Hear(Frame frame, EntityRef origin, EntityRef target)
     {
         var unit = frame.Find<CharacterData>(target);
         if (unit == null || !frame.Has<CharacterData>(origin)) return;
@@ -56,14 +56,14 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
         }
     }
 
-    public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
+    public static void Hear(Frame frame, PinedMessageType type, FpVec2 position, int teamID)
     {
         if (teamID is 0 or 1)
         {
             if (type == PinedMessageType.Defend) frame.Global.DefendLocations[teamID] = position;
             else if (type == PinedMessageType.Attack) frame.Global.AttackLocations[teamID] = position;
         }
-        CommunicatePinToAI(frame, type, teamID);
+        Tell(frame, teamID, type == PinedMessageType.Attack ? "OnTagAttack" : "OnTagDefend");
     }
 
     /// <summary>For how many seconds bots remember where a player wants them: from one end of the garden to the other it takes nearly as long.</summary>
@@ -76,13 +76,13 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
     const int Behind = 6;
 
     /// <summary>What is under attack is pinned again and again: a player's own pins are kept aside, so that nothing covers them.</summary>
-    static void Call(Frame frame, int team, FpVec2 place, int seconds = CallTime)
+    public static void Call(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {
         if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + seconds, Place = frame.Navigation.Nearest(place) };
     }
 
     /// <summary>The three signals speak to bots, too.</summary>
-    static void Heed(Frame frame, in Hero hero, InputMessageType signal)
+    public static void Heed(Frame frame, in Hero hero, InputMessageType signal)
     {
         int team = hero.Unit.TeamID;
         if (team is not (0 or 1) || hero.Unit.IsDead) return;
@@ -114,9 +114,6 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnAttack, ISignal
         while (tower > 0 && FpVec2.Distance(home, frame.LanePaths.GetTowerPoint(team, tower)) > FpVec2.Distance(home, place) - Behind) tower--;
         return frame.LanePaths.GetTowerPoint(team, tower);
     }
-
-    public static void CommunicatePinToAI(Frame frame, PinedMessageType type, int teamID) =>
-        Tell(frame, teamID, type == PinedMessageType.Attack ? "OnTagAttack" : "OnTagDefend");
 
     static void Tell(Frame frame, int team, string news)
     {

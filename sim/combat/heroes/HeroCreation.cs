@@ -3,7 +3,7 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>Makes the heroes of players and bots when play starts, and exchanges one in practice.</summary>
-public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISignalOnPlayerDataSet
+public static unsafe class HeroCreation
 {
     public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai, int index,
         in QString64 nickname, in QString64 userId)
@@ -30,7 +30,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
         frame.Global.ActivePlayerCount++;
     }
 
-    public void CreateBots(Frame frame)
+    internal static void CreateBots(Frame frame)
     {
         int left = 0, right = 0, taken = 0;
         for (int slot = 0; slot < frame.PlayerCount; slot++)
@@ -77,7 +77,8 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
     internal static bool IsHero(Assets assets, AssetRefEntityPrototype prototype) =>
         assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
 
-    public void OnPlayerDataSet(Frame frame, int slot)
+    /// <summary>A player has another record. In practice he gets another hero by that.</summary>
+    internal static void Take(Frame frame, int slot)
     {
         if (frame.Global.Status != GamePlayStatus.Game || frame.GetPlayerData(slot) is not { } record) return;
         if (frame.Config.Playground) Exchange(frame, slot, record);
@@ -86,14 +87,14 @@ public sealed unsafe partial class HeroMovementSystem : ISignalCreateBots, ISign
 
     static void Exchange(Frame frame, int slot, RuntimePlayer record)
     {
-        var before = GetHeroEntity(frame, slot);
+        var before = HeroMovementSystem.GetHeroEntity(frame, slot);
         var player = frame.Get<PlayerData>(before);
         var unit = frame.Get<CharacterData>(before);
         var (mode, isFixed) = (frame.Get<Abilities>(before).AutoAttackMode, frame.Get<Abilities>(before).IsAttackLockFixed);
         Withdraw(frame, before);
         CreateHero(frame, slot, record, (int)player.Index);
 
-        var hero = GetHeroEntity(frame, slot);
+        var hero = HeroMovementSystem.GetHeroEntity(frame, slot);
         frame.Get<PlayerData>(hero).IsAiDisable = player.IsAiDisable;
         ref var next = ref frame.Get<CharacterData>(hero);
         (next.IsInvincible, next.InvincibleTime, next.IsCooling) = (unit.IsInvincible, unit.InvincibleTime, unit.IsCooling);

@@ -3,7 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>Turns what players and bots ask for into what their heroes do.</summary>
-public sealed unsafe partial class HeroMovementSystem : GameSystem
+public sealed unsafe partial class HeroMovementSystem : GameSystem,
+    ISignalCreateBots, ISignalOnPlayerDataSet, ISignalOnAttack, ISignalOnPinnedMessage
 {
     /// <summary>Who gives no sign for so long is warned, and his idle time counted.</summary>
     const int IdleTime = 30;
@@ -22,14 +23,14 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
 
     void UpdateHero(Frame frame, in Hero hero)
     {
-        UpdateBot(frame, hero);
+        BotHeroes.Update(frame, hero);
         var entity = hero.Entity;
         ref var unit = ref hero.Unit;
         ref var input = ref hero.Input;
         if (frame.GetPlayerCommand(hero.Slot) is PinnedMessage pin)
         {
             frame.Signals.OnPinnedMessage(pin.Type, pin.Position, unit.TeamID);
-            Call(frame, unit.TeamID, pin.Position);
+            BotHeroes.Call(frame, unit.TeamID, pin.Position);
             frame.Events.Pin(hero.Player.Player, unit.TeamID, pin.Type, pin.Position);
         }
         hero.UpdateRecall();
@@ -54,6 +55,11 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem
         hero.Steer(ref input);
         hero.StepOut();
     }
+
+    public void CreateBots(Frame frame) => HeroCreation.CreateBots(frame);
+    public void OnPlayerDataSet(Frame frame, int slot) => HeroCreation.Take(frame, slot);
+    public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.Hear(frame, origin, target);
+    public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) => BotHeroes.Hear(frame, type, position, teamID);
 
     static void UpdateIdleTime(Frame frame, in Hero hero, in Input input)
     {
