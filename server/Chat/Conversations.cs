@@ -174,7 +174,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, name, isTransient);
         var row = (await store.Add(work, talk.Id, new TalkLine(who, send.Text), Name(talk.Id, number)))!;
-        var message = new ChatMessage(conversation, number, who, row.Created, send.Text);
+        var message = new ChatMessage(conversation, number, who, row.Created, send.Text, await Accounts.Read(work, who));
         if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
         if (number % 100 == 0)
             await work.Execute($"delete from record where class = '{TalkLine.Class}' and id > @from and id < @to",
@@ -264,8 +264,13 @@ sealed class Conversations(Database database, RowStore store, Players players, B
                 {Stored.Any<TalkLine>()} and id > @from and id < @to
                 order by id {(isForward ? "" : "desc")} limit @limit
                 """, new { from = Name(talk.Id, list.After ?? 0), to = Name(talk.Id, list.Before ?? long.MaxValue), limit = Math.Clamp(list.Limit, 0, Most) });
-            var messages = rows.Select(row => (row.Id, row.Created, Line: row.Read<TalkLine>()))
-                .Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Line.from, row.Created, row.Line.text));
+            var lines = rows.Select(static row => (row.Id, row.Created, Line: row.Read<TalkLine>())).ToArray();
+            var values = new DynamicParameters();
+            string these = Query.List(values, "writer", lines.Select(static row => row.Line.from).Distinct());
+            var writers = (await connection.QueryAsync<Stored>($"{Stored.Any<Person>()} and id in {these}", values))
+                .ToDictionary(static one => one.Id, Accounts.AsUser);
+            var messages = lines.Select(row => new ChatMessage(conversation, Convert.ToInt64(row.Id[^16..], 16), row.Line.from, row.Created, row.Line.text,
+                writers.GetValueOrDefault(row.Line.from)));
             return (isForward ? messages : messages.Reverse()).ToArray();
         });
     }

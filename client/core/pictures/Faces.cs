@@ -9,12 +9,14 @@ public static class Faces
 
     static readonly PerGame<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> players = new(static () => []);
-    static readonly PerGame<ConditionalWeakTable<Widget, Question>> ranks = new(static () => []);
+    static readonly PerGame<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
 
-    /// <summary>Seconds after which a row that is still there asks again: he may have risen meanwhile.</summary>
+    /// <summary>Seconds after which a row asks again: he may have risen meanwhile.</summary>
     const double AskAgain = 30;
+    const int Remembered = 1000;
 
-    sealed record Question(string Player, double When);
+    /// <summary>Who was asked for lately. Players who talk all the time come by in one row after the other, and one question is enough for each.</summary>
+    static readonly PerPlayer<Dictionary<string, (double When, Task<int> Level)>> lately = new(static () => []);
 
     /// <param name="avatar">the address of his picture; without one he is a cat like any other</param>
     public static void ShowFace(this Widget image, string avatar)
@@ -58,13 +60,15 @@ public static class Faces
     {
         int known = UserManager.Instance.RankOf(player);
         double now = badge.Scene?.App.Time ?? 0;
-        bool isSame = ranks.Value.TryGetValue(badge, out var last) && last.Player == player;
+        bool isSame = ranks.Value.TryGetValue(badge, out string? last) && last == player;
+        ranks.Value.AddOrUpdate(badge, player);
         if (known > 0 || !isSame) badge.ShowRank(known, beside);
-        if (known > 0 || isSame && now < last!.When + AskAgain) return;
-        var mine = new Question(player, now);
-        ranks.Value.AddOrUpdate(badge, mine);
-        int level = await Rank(player);
-        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == mine) badge.ShowRank(level, beside);
+        bool isAsked = lately.Value.TryGetValue(player, out var asked) && now < asked.When + AskAgain;
+        if (known > 0 || isSame && isAsked) return;
+        if (lately.Value.Count > Remembered) lately.Value.Clear();
+        if (!isAsked) lately.Value[player] = asked = (now, Rank(player));
+        int level = await asked.Level;
+        if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
     }
 
     /// <summary>A row of friends: who he is, and what he does.</summary>

@@ -26,13 +26,9 @@ public sealed class TapChatAPI
     public readonly Dictionary<string, List<ChatMessage>> messageRecordings = [];
     public readonly Dictionary<string, bool> isUnreadMessages = [];
     public readonly Dictionary<string, Conversation> conversations = [];
-    public readonly Dictionary<string, FriendRecord> userInfos = [];
 
     /// <summary>Of each open room, as far as it was read.</summary>
     readonly Dictionary<ChatRoom, ChatMessage> oldestMessage = [];
-
-    /// <summary>What was written first is heard first.</summary>
-    readonly SemaphoreSlim hearing = new(1);
 
     TapChatAPI() => Outbox.Instance.Ended += HasSaid;
 
@@ -43,17 +39,21 @@ public sealed class TapChatAPI
     public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
     {
         chat.OnResumed = () => _ = TapFriendsAPI.Instance.ComeBack();
-        chat.OnMessage = came => Cloud.Alone(() => Receive(came, message));
+        chat.OnMessage = came => Cloud.Alone(() =>
+        {
+            Receive(came, message);
+            return Task.CompletedTask;
+        });
         chat.OnUnread = unread => Cloud.Alone(async () =>
         {
             foreach (var (conversation, count) in unread)
                 foreach (var came in await chat.Unread(conversation, count))
-                    if (came.From != Player.ObjectId) await Receive(came, message);
+                    if (came.From != Player.ObjectId) Receive(came, message);
         });
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
             foreach (var kept in messages.ToArray())
-                if (await Sender(kept) is { } sender) onShowMessageRecordings(userId, sender, kept, isUnreadMessages.GetValueOrDefault(userId));
+                if (Sender(kept) is { } sender) onShowMessageRecordings(userId, sender, kept, isUnreadMessages.GetValueOrDefault(userId));
     });
 
     public void RemoveListener()
@@ -64,7 +64,6 @@ public sealed class TapChatAPI
         messageRecordings.Clear();
         isUnreadMessages.Clear();
         conversations.Clear();
-        userInfos.Clear();
         chat.Close();
     }
 
@@ -84,7 +83,7 @@ public sealed class TapChatAPI
                 conversations[open.Key] = room ??= await chat.MakeRoom(open.Name);
             });
             // Whatever comes after the last one is heard live.
-            if (last > 0) await HandOver(open, await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
+            if (last > 0) HandOver(open, await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
             isLost = false;
         });
         return !isLost;
@@ -98,7 +97,7 @@ public sealed class TapChatAPI
         await With(async chat =>
         {
             if (conversations.TryGetValue(open.Key, out var room) && oldestMessage.TryGetValue(open, out var oldest))
-                await HandOver(open, await chat.Messages(room, Page, oldest.Number), message, isFirstPage: false);
+                HandOver(open, await chat.Messages(room, Page, oldest.Number), message, isFirstPage: false);
             isRead = true;
         });
         return isRead;
@@ -137,25 +136,19 @@ public sealed class TapChatAPI
 
     static Task With(Func<ChatClient, Task> work) => Chat is { } chat ? Cloud.Alone(() => work(chat)) : Task.CompletedTask;
 
-    async Task Receive(ChatMessage message, MessageHandler handler)
+    void Receive(ChatMessage message, MessageHandler handler)
     {
-        var chat = Chat;
-        await hearing.WaitAsync();
-        try
+        if (Sender(message) is not { } sender || Chat is not { OnMessage: not null } chat) return;
+        message = message with { Text = SensitiveWordsManager.Mask(message.Text) };
+        var open = Array.Find(ChatRoom.All, room => room.Name == message.Conversation.Name);
+        if (open == null)
         {
-            if (await Sender(message) is not { } sender || chat != Chat || chat?.OnMessage == null) return;
-            message = message with { Text = SensitiveWordsManager.Mask(message.Text) };
-            var open = Array.Find(ChatRoom.All, room => room.Name == message.Conversation.Name);
-            if (open == null)
-            {
-                Keep(sender.User.Id, message);
-                isUnreadMessages[sender.User.Id] = true;
-                conversations[sender.User.Id] = message.Conversation;
-            }
-            chat.Take(message);
-            handler(open?.Key ?? sender.User.Id, sender, message.Text, message.Time);
+            Keep(sender.User.Id, message);
+            isUnreadMessages[sender.User.Id] = true;
+            conversations[sender.User.Id] = message.Conversation;
         }
-        finally { hearing.Release(); }
+        chat.Take(message);
+        handler(open?.Key ?? sender.User.Id, sender, message.Text, message.Time);
     }
 
     void Keep(string userId, ChatMessage message)
@@ -166,19 +159,13 @@ public sealed class TapChatAPI
         kept.Add(message);
     }
 
-    async Task HandOver(ChatRoom open, ChatMessage[] page, HistoryHandler handler, bool isFirstPage)
+    void HandOver(ChatRoom open, ChatMessage[] page, HistoryHandler handler, bool isFirstPage)
     {
         if (page.Length > 0) oldestMessage[open] = page[0];
         foreach (var message in page.Reverse())
-            if (await Sender(message) is { } sender) handler(sender, SensitiveWordsManager.Mask(message.Text), message.Time, isFirstPage);
+            if (Sender(message) is { } sender) handler(sender, SensitiveWordsManager.Mask(message.Text), message.Time, isFirstPage);
     }
 
-    async Task<FriendRecord?> Sender(ChatMessage message)
-    {
-        if (message.From == Player.ObjectId) return new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
-        if (userInfos.TryGetValue(message.From, out var known)) return known;
-        var sender = await TapFriendsAPI.Instance.SearchUserById(message.From);
-        if (sender != null) userInfos[message.From] = sender;
-        return sender;
-    }
+    /// <summary>Null: he is no player any more.</summary>
+    static FriendRecord? Sender(ChatMessage message) => message.Writer is { } who ? new(who, true, null) : null;
 }

@@ -5,7 +5,8 @@ public sealed record Conversation(string Id, string Name, bool IsTransient);
 
 /// <param name="Number">Counts a conversation's messages from 1 on, without a gap.</param>
 /// <param name="Time">Unix milliseconds.</param>
-public sealed record ChatMessage(Conversation Conversation, long Number, string From, long Time, string Text)
+/// <param name="Writer">Who it is: nobody who hears it has to ask.</param>
+public sealed record ChatMessage(Conversation Conversation, long Number, string From, long Time, string Text, User? Writer = null)
 {
     /// <summary>Characters that a game lets its player type.</summary>
     public const int Longest = 200;

@@ -229,4 +229,28 @@ public sealed class ChatTests
         await device.Until(() => heard.Count > 1);
         Assert.Equal(["before", "after"], heard);
     });
+
+    /// <summary>Otherwise strangers who talk much use up what his game may ask.</summary>
+    [Fact]
+    public void Who_speaks_is_told_with_his_line_and_his_rank_is_asked_for_once() => Device.Play(async device =>
+    {
+        var (road, user) = await device.Server.Enter();
+        var stranger = new ChatClient(road);
+        var room = await stranger.MakeRoom(ChatRoom.World.Name);
+        device.Screen.Root.Attach(new MenuManager());
+        var chat = Panel.Of<ChatView>(device.Screen.Scene);
+        chat.Open();
+        await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
+        int asked = 0;
+        device.Answered = request => asked += request.Body.GetRawText().Contains(user.Id) ? 1 : 0;
+        var lines = chat.Widgets.Find<ScrollList>("comprehensiveContent");
+        for (int i = 1; i <= 12; i++)
+        {
+            await stranger.Send(room, $"{i}");
+            await device.Until(() => lines.Count == i);
+            device.Screen.Run(.1f, .05f);
+        }
+        Assert.Contains(user.Nickname, lines.Kids[^1].Find("others").Find<Widget>("nameTxt").Text);
+        Assert.InRange(asked, 0, 1);
+    });
 }
