@@ -28,7 +28,7 @@ sealed class CrowdScene : Scene
 
     protected override void OnDraw(Painter painter)
     {
-        painter.Fill(Root.Place, Colours.Parse("#93CC6B"));
+        painter.Fill(Root.Place, Colours.Parse("#A2D97C"));
         foreach (var (player, at, scale) in units) player.Draw(painter, at, scale);
     }
 }

@@ -36,7 +36,7 @@ sealed class LookScene(string look) : Scene
 
     protected override void OnDraw(Painter painter)
     {
-        painter.Fill(Root.Place, Colours.Parse("#93CC6B"));
+        painter.Fill(Root.Place, Colours.Parse("#A2D97C"));
         foreach (var (player, name) in clips) player.Draw(painter, name.Place.At + room * new Vector2(.45f, .88f), scale);
     }
 }

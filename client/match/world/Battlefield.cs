@@ -22,7 +22,7 @@ public interface IStanding
 /// </summary>
 public sealed class Battlefield
 {
-    static readonly Color lawn = Colours.Parse("#93CC6B");
+    static readonly Color lawn = Colours.Parse("#A2D97C");
 
     readonly MapLook map = GameData.Map;
     readonly World world;
