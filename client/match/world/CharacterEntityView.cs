@@ -49,10 +49,25 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsBuilding => Type is UnitType.Tower or UnitType.Base;
 
+    bool IsOwn => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
+
+    // ---- a line of light round the own hero
+
+    Contour? contour;
+
+    internal override Contour? Contour =>
+        contour = IsOwn && !IsPale && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen ? contour ?? new(this) : null;
+
+    public override void DrawBody(Painter painter)
+    {
+        if (!isHidden) contour?.Draw(painter, Feet);
+        base.DrawBody(painter);
+    }
+
     // ---- seen through what stands before him
 
-    /// <summary>How much of him is seen there.</summary>
-    const float Glimpsed = .75f;
+    /// <summary>How much of him is seen there, and of the own hero.</summary>
+    const float Glimpsed = .75f, OwnGlimpsed = .92f;
 
     Glimpse? glimpse;
     Box look;
@@ -104,7 +119,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     {
         place = null;
         if (IsBuilding || HasFallen) return;
-        bool isOwn = Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
+        bool isOwn = IsOwn;
         if (Type == UnitType.Hero && !isOwn) return;
         float mine = base.SortingY;
         foreach (var view in crowd)
@@ -138,7 +153,11 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     sealed class Glimpse(CharacterEntityView unit) : IStanding
     {
         public float SortingY { get; set; }
-        public void DrawBody(Painter painter) => unit.DrawAsOne(painter, unit.IsPale ? unit.Seen : Glimpsed);
+        public void DrawBody(Painter painter)
+        {
+            unit.contour?.Draw(painter, unit.Feet);
+            unit.DrawAsOne(painter, unit.IsPale ? unit.Seen : unit.contour != null ? OwnGlimpsed : Glimpsed);
+        }
     }
 
     // ---- rings
@@ -162,6 +181,8 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     internal override void DrawGround(Painter painter)
     {
+        if (Type == UnitType.Hero && LookAlpha > 0 && Player!.Alpha > 0 && !HasFallen)
+            DrawRing(painter, "foot_light", IsOwn ? UISettings.Default.TargetColor : SideColour, 1);
         if (!IsInBush) DrawRings(painter);
     }
 
@@ -176,13 +197,16 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             DrawRing(painter, "foot_ring", colours.TargetColor,
                 unit.Type switch { UnitType.Minion => .8f, UnitType.Tower => 2.2f, UnitType.Base => 3, _ => 1.25f });
         if (unit.Type != UnitType.Hero) return;
-        if (GameManager.IsLocalPlayer(Entity, true))
+        if (IsOwn)
         {
             Indicator.Instance?.Draw(painter);
             DrawRing(painter, "foot_ring_own", Color.White, 1);
         }
-        else DrawRing(painter, "foot_ring", unit.TeamID == ForOfWar.Instance?.teamID ? colours.HeroFriendTeamHealthColor : colours.HeroEnemyTeamHealthColor, 1);
+        else DrawRing(painter, "foot_ring", SideColour, 1);
     }
+
+    Color SideColour => Has<CharacterData>() && Get<CharacterData>().TeamID == ForOfWar.Instance?.teamID
+        ? UISettings.Default.HeroFriendTeamHealthColor : UISettings.Default.HeroEnemyTeamHealthColor;
 
     void DrawRing(Painter painter, string name, Color tint, float scale)
     {

@@ -158,7 +158,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         else if (!IsHidden) DrawAsOne(painter, Seen);
     }
 
-    void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
+    internal void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
     {
         float size = Density * Arrived;
         Player!.Flip = FaceRight == World.IsMirrored;
@@ -184,6 +184,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     internal virtual bool IsHidden => false;
 
     internal bool IsApart => IsPale || IsHidden;
+    internal virtual Contour? Contour => null;
     internal bool IsPale => Player != null && !IsInside && LookScale <= HeroScale && Seen is > 0 and < 1;
 
     /// <summary>How much of a pale figure is seen.</summary>
@@ -198,12 +199,14 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     /// <summary>Room for any hero in any pose, in canvas units.</summary>
     internal static float GroupSize(World world) => Reach * 2 * HeroScale * world.Unit / World.PixelsOfUnit;
 
+    internal static Vector2 FeetInGroup(World world) => new Vector2(.5f, .75f) * GroupSize(world);
+
     internal void DrawApart(Painter painter)
     {
         before = group;
         group = painter.NextGroup(out var at);
         if (group < 0) return;
-        feetInGroup = new Vector2(.5f, .75f) * GroupSize(World);
+        feetInGroup = FeetInGroup(World);
         var (alpha, hasShadow) = (Player!.Alpha, IsPale && Fallen == 0);
         Player.Alpha = 1;
         Draw(painter, at + feetInGroup, 1, hasShadow);

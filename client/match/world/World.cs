@@ -149,10 +149,12 @@ public sealed class World : Node
         bool hasBegun = false;
         foreach (var view in views)
         {
-            if (!view.IsApart) continue;
+            var contour = view.Contour;
+            if (!view.IsApart && contour == null) continue;
             if (!hasBegun) painter.BeginGroups(EntityView.GroupSize(this));
             hasBegun = true;
-            view.DrawApart(painter);
+            contour?.DrawApart(painter);
+            if (view.IsApart) view.DrawApart(painter);
         }
         if (hasBegun) painter.EndGroups();
     }

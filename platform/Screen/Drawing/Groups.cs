@@ -69,6 +69,18 @@ public sealed partial class Painter
         Open();
     }
 
+    /// <summary>Shows a figure of the picture before in another colour.</summary>
+    /// <param name="part">the share of its room that is drawn</param>
+    public void PutGroup(int number, Vector2 at, Color tint, Box part)
+    {
+        if (groups[1 - turn] is not { } sheet) return;
+        Vector2 cells = new(Across, MostGroups / Across), first = new(number % Across, number / Across), end = part.At + part.Size;
+        var corner = new Vector2(MathF.Round(at.X * K), MathF.Round(at.Y * K));
+        var (from, to) = (corner + part.At * cell, corner + end * cell);
+        var (uv, uvEnd) = ((first + part.At) / cells, (first + end) / cells);
+        Quad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
+    }
+
     /// <summary>Shows a figure of the picture before, its head more clearly than the rest if need be.</summary>
     /// <param name="neck">canvas units from the upper edge down to where the head ends</param>
     public void PutGroup(int number, Vector2 at, float alpha, float head, float neck)

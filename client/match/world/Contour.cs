@@ -1,0 +1,35 @@
+using Velmora.Screen.Drawing;
+
+namespace Velmora.Client.Match;
+
+/// <summary>A golden line round the own hero: in a crowd his player finds him at once, whatever he wears.</summary>
+sealed class Contour(EntityView hero)
+{
+    /// <summary>Canvas units from his own edge to that of the gold, and of the ink round it.</summary>
+    const float Gold = 5, Ink = 7.5f;
+    static readonly Color gold = new(255, 214, 64), ink = new(44, 24, 56);
+    static readonly Vector2[] round = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
+
+    /// <summary>Few poses reach beyond it, and it costs half.</summary>
+    static readonly Box room = new(.16f, .14f, .68f, .7f);
+
+    int group = -1, before = -1;
+
+    internal void DrawApart(Painter painter)
+    {
+        before = group;
+        group = painter.NextGroup(out var at);
+        if (group < 0) return;
+        hero.Draw(painter, at + EntityView.FeetInGroup(hero.World), 1, shadow: false);
+        painter.Veil(at, Color.White);
+    }
+
+    /// <summary>His figure looks out from behind him on all sides.</summary>
+    internal void Draw(Painter painter, Vector2 feet)
+    {
+        if (before < 0) return;
+        feet -= EntityView.FeetInGroup(hero.World);
+        foreach (var way in round) painter.PutGroup(before, feet + way * Ink, ink, room);
+        foreach (var way in round) painter.PutGroup(before, feet + way * Gold, gold, room);
+    }
+}
