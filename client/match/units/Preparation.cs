@@ -94,7 +94,7 @@ public sealed class Preparation : Component
             var bar = App.Screens.Part("hud", part);
             var style = bar.Find<Widget>("State").Style;
             foreach (var hero in heroes) App.Soon.Text(hero.Name, style);
-            App.Soon.Text(states, style);
+            App.Soon.Text(states, bar.Find<Widget>("what").Style);
             App.Soon.Text("0123456789", bar.Find<Widget>("Level").Style);
             if (bar.Seek("taken") is Widget taken) App.Soon.Text("-0123456789", taken.Style);
         }

@@ -1,4 +1,5 @@
 using Velmora.Client.Match;
+using Velmora.Running;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -70,6 +71,34 @@ public sealed class OverlayTests : IDisposable
         health.Value = health.MaxValue;
         match.Run(5);
         Assert.False(edge.Visible);
+    }
+
+    [Fact]
+    public void What_happens_to_a_hero_runs_out_over_his_bar_and_is_no_wider_in_any_language()
+    {
+        match.Frame.Get<Transform2D>(match.Foe).Position = new(-47, 5);
+        foreach (var hero in (EntityRef[])[match.Me, match.Foe])
+        {
+            ref var unit = ref match.Frame.Get<CharacterData>(hero);
+            (unit.PlayerState, unit.StateTime, unit.Held.Whole) = (PlayerState.SlowDown, 2, 2);
+            match.Run(1);
+            var bar = match.Part<CharacterUIMain>(hero).Bar!;
+            var (lasting, left, what) = (bar.Find("lasting"), bar.Find<Widget>("left"), bar.Find<Widget>("what"));
+            Assert.True(lasting.IsShown);
+            Assert.InRange(left.Fill, .4f, .6f);
+            Assert.InRange(lasting.Place.Right, bar.Place.X, bar.Place.Right + 1);
+            foreach (string language in TextTable.Languages)
+            {
+                match.App.Texts.Language = language;
+                foreach (string state in Enum.GetNames<PlayerState>().Skip(1).Append("Recall"))
+                {
+                    what.Text = MenuManager.Localization(state);
+                    Assert.True(what.Measure(), $"{what.Text} is wider than its bar");
+                }
+            }
+            match.Run(1.5f);
+            Assert.Equal((false, false), (lasting.IsShown, bar.Find<Widget>("State").Text == ""));
+        }
     }
 
     [Fact]

@@ -57,8 +57,7 @@ public sealed class CharacterUIMain : Component
         {
             float right = taken?.Right ?? Bar!.Size.X + (strikes is { Visible: true } ? strikes.Size.X : 0);
             if (name == null || !name.Measure() && name.Printed.IsEmpty) return (0, right);
-            var line = name.Fill > 0 ? name.Place : name.Printed;               // a state has a plate
-            return (Math.Min(0, line.X - Bar!.Place.X), Math.Max(right, line.Right - Bar.Place.X));
+            return (Math.Min(0, name.Printed.X - Bar!.Place.X), Math.Max(right, name.Printed.Right - Bar.Place.X));
         }
     }
 

@@ -3,10 +3,13 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The line over a hero's bar: his name, or what is happening to him.</summary>
+/// <summary>The line over a hero's bar: his name, or what is happening to him, on a strip that runs out with it.</summary>
 public sealed unsafe class NameLine(Widget line)
 {
-    static readonly Color negative = new(71, 50, 99), positive = new(0, 255, 255);
+    static readonly Color negative = new(132, 104, 207), positive = new(0, 255, 255);
+
+    readonly Node lasting = line.Parent!.Find("lasting");
+    readonly Widget left = line.Parent.Find<Widget>("left"), what = line.Parent.Find<Widget>("what");
 
     string? name;
     string? recall;
@@ -15,21 +18,13 @@ public sealed unsafe class NameLine(Widget line)
     public void Update(in CharacterProxy unit)
     {
         ref readonly var data = ref *unit.CharacterData;
-        string text;
-        float share = 0;
-        if (data.PlayerState != PlayerState.Normal)
-        {
-            text = Say(data.PlayerState);
-            share = Fp.SafeDiv(data.StateTime, data.Held.Whole).ToFloat();
-        }
-        else text = name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
-        if (data.IsBackToCity && data.BackToCityTime > 0)
-        {
-            text = recall ??= MenuManager.Localization("Recall");
-            share = (data.BackToCityTime / RuntimeConfig.RecallTime).ToFloat();
-        }
-        line.Tint = data.PlayerState == PlayerState.Disappear ? positive : negative;
-        (line.Text, line.Fill) = (text, Math.Clamp(share, 0, 1));
+        bool isLeaving = data.IsBackToCity && data.BackToCityTime > 0;
+        lasting.Visible = isLeaving || data.PlayerState != PlayerState.Normal;
+        line.Text = lasting.Visible ? "" : name ??= GameManager.NameOf(MatchSimulation.Verified!, unit.Entity);
+        if (!lasting.Visible) return;
+        what.Text = isLeaving ? recall ??= MenuManager.Localization("Recall") : Say(data.PlayerState);
+        var share = isLeaving ? data.BackToCityTime / RuntimeConfig.RecallTime : Fp.SafeDiv(data.StateTime, data.Held.Whole);
+        (left.Fill, left.Tint) = (Math.Clamp(share.ToFloat(), 0, 1), data.PlayerState == PlayerState.Disappear ? positive : negative);
     }
 
     string Say(PlayerState state)
