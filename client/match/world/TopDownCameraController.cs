@@ -19,17 +19,16 @@ public sealed class TopDownCameraController : Component
     public Vector2 BaseOffset = new(0, -.4f);
     public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
-    /// <summary>
-    /// From here who fights in the other lane is in the picture, and neither below the band at the upper edge nor below the buttons at the
-    /// lower one.
-    /// </summary>
-    const float NearestLook = 4.3f, FarthestLook = 6.5f;
+    /// <summary>From here who fights in the other lane is in the picture.</summary>
+    const float NearestLook = 4.3f, FarthestLook = 7.5f;
 
     /// <summary>
-    /// A wide picture shows less of the garden from top to bottom: there it looks so high that the band, whose height is in canvas units,
-    /// lies on nobody's head in the upper lane.
+    /// Nobody who fights near by has his head below the band at the upper edge, nor his face below what the herald says at the lower one:
+    /// units of the ground up to which there are always some, and within which they count; canvas units of both bands; units from the feet to
+    /// ears and chin.
     /// </summary>
-    const float UpperLane = 10, Band = 112, Head = 1.8f;
+    const float UpperLane = 10, LowerLane = 0, Beside = 14, Band = 112, Herald = 240, Ears = 2.3f, Chin = .9f;
+    float highest = UpperLane, lowest = LowerLane;
 
     /// <summary>So much more than usual is seen; practice may ask for it.</summary>
     public float Farther;
@@ -37,7 +36,7 @@ public sealed class TopDownCameraController : Component
     /// <summary>The local hero's view.</summary>
     public EntityView? Target;
     public bool Enabled = true, followCharacter = true;
-    bool gameEnded, isMovingCamera, isZoomInFinished, hasAnnounceWelcome;
+    bool gameEnded, isMovingCamera, hasLookedAround, isZoomInFinished, hasAnnounceWelcome;
     Vector2 lastCornerCameraPos, lastScreenCameraPos, cameraMovedPos;
 
     World World => (World)Node;
@@ -67,8 +66,14 @@ public sealed class TopDownCameraController : Component
         if (gameEnded) Move(cameraMovedPos, time * SlowInterpolationSpeed);
         else
         {
+            SeeHeights(time);
             FollowCharacter(time);
             if (isMovingCamera) Move(cameraMovedPos, time * CameraMoveInterpolationSpeed);
+            else if (!hasLookedAround && FindFight() is { } fight)
+            {
+                Move(Over(fight), time * SlowInterpolationSpeed);
+                cameraMovedPos = World.Center;
+            }
         }
         World.Center = World.Inside(World.Center);
     }
@@ -101,17 +106,56 @@ public sealed class TopDownCameraController : Component
     public void FollowCharacter(float time)
     {
         if (!followCharacter || Target == null) return;
-        var aim = Over(Target);
+        var aim = Over(Target.Ground);
         if (Math.Abs(Target.Ground.X - World.Center.X) > MaxHorizontalOffset) World.Center = aim;
         else Move(aim, time * InterpolationSpeed);
     }
 
-    Vector2 Over(EntityView hero)
+    Vector2 Over(Vector2 ground)
     {
-        var aim = hero.Ground + BaseOffset;
-        float clear = UpperLane - ((World.Inner.Y / 2 - Band) / World.RestUnit - Head) / World.Depth;
-        return new(aim.X, Math.Clamp(aim.Y, Math.Clamp(clear, NearestLook, FarthestLook), FarthestLook));
+        var aim = ground + BaseOffset;
+        float half = World.Inner.Y / 2;
+        float least = highest - ((half - Band) / World.RestUnit - Ears) / World.Depth, most = lowest + ((half - Herald) / World.RestUnit + Chin) / World.Depth;
+        most = Math.Clamp(most, NearestLook, FarthestLook);
+        return new(aim.X, Math.Clamp(aim.Y, Math.Clamp(least, NearestLook, most), most));
     }
+
+    void SeeHeights(float time)
+    {
+        float high = UpperLane, low = LowerLane;
+        foreach (var hero in GameManager.Heroes)
+            if (Fighter(hero) is { } fighter && Math.Abs(fighter.Ground.X - World.Center.X) < Beside)
+                (high, low) = (Math.Max(high, fighter.Ground.Y), Math.Min(low, fighter.Ground.Y));
+        float share = Math.Min(1, time * SlowInterpolationSpeed);
+        (highest, lowest) = (float.Lerp(highest, high, share), float.Lerp(lowest, low, share));
+    }
+
+    /// <summary>Seconds for which a player sees his own hero's fall, and units: how near there has to be a fight, and its heroes to each other.</summary>
+    const float Fall = 1.5f, Near = 16, Reach = 8;
+
+    /// <summary>What a player sees who waits for his hero to come back, until he looks around by himself: mates who fight near by.</summary>
+    Vector2? FindFight()
+    {
+        if (Target == null || MatchSimulation.IsWatching || !Target.Has<CharacterData>()
+            || Target.Get<CharacterData>() is not { IsDead: true } own || own.TimeSinceCooldown.ToFloat() < Fall) return null;
+        var (fight, least) = ((Vector2?)null, float.MaxValue);
+        foreach (var mate in GameManager.Heroes)
+        {
+            if (GameManager.EnemyHeroes.Contains(mate) || Fighter(mate) is not { } one) continue;
+            foreach (var foe in GameManager.EnemyHeroes)
+            {
+                if (Fighter(foe) is not { } other || Vector2.Distance(one.Ground, other.Ground) > Reach) continue;
+                var middle = (one.Ground + other.Ground) / 2;
+                float way = Vector2.Distance(middle, World.Center);
+                if (way < least && Math.Abs(middle.X - Target.Ground.X) < Near) (fight, least) = (middle, way);
+            }
+        }
+        return fight;
+    }
+
+    static EntityView? Fighter(EntityRef hero) =>
+        GameManager.GetEntityTransform(hero) is CharacterEntityView { LookAlpha: > 0, HasFallen: false } view && !view.Get<CharacterData>().IsDead
+            ? view : null;
 
     void Move(Vector2 to, float share) => World.Center = Vector2.Lerp(World.Center, to, Math.Clamp(share, 0, 1));
 
@@ -122,7 +166,7 @@ public sealed class TopDownCameraController : Component
         if (gameEnded) return;
         if (!isMovingCamera)
         {
-            (isMovingCamera, followCharacter) = (true, false);
+            (isMovingCamera, hasLookedAround, followCharacter) = (true, true, false);
             lastCornerCameraPos = cameraMovedPos = World.Center;
             return;
         }
@@ -134,8 +178,8 @@ public sealed class TopDownCameraController : Component
     public void StartScreenMoveCamera()
     {
         if (gameEnded) return;
-        (followCharacter, isMovingCamera) = (true, false);
-        lastScreenCameraPos = cameraMovedPos = Target == null ? World.Center : Over(Target);
+        (followCharacter, isMovingCamera, hasLookedAround) = (true, false, false);
+        lastScreenCameraPos = cameraMovedPos = Target == null ? World.Center : Over(Target.Ground);
     }
 
     public void EndScreenMoveCamera()

@@ -115,14 +115,39 @@ public sealed class WorldTests : IDisposable
             Assert.True(new Box(default, match.Scene.World.Inner).Contains(foe.Face.At) && foe.Face.Bottom < 1080, $"{foe.Face}");
             string[] screen =
                 ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
-            foreach (string always in (string[])["clockBtn", "ScoreUITeamA", "ScoreUITeamB"])
-                Assert.True(match.Scene.Root.Find(always).Place.Meet(foe.Face).IsEmpty, $"{always} lies on {foe.Face}");
+            var head = foe.Face.Inside(0, -foe.Face.Height * .4f, 0, 0);
+            Assert.True(root.Find("top").Place.Meet(head).IsEmpty, $"the band lies on {head}");
             foreach (string id in screen)
             {
                 var part = match.Scene.Root.Find(id).Seek("button") ?? match.Scene.Root.Find(id);       // a skill's picture gives way, its seconds stay
                 Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Place.Meet(foe.Face).IsEmpty, $"{id} lies on {foe.Face}");
             }
         }
+    }
+
+    [Fact]
+    public void Who_waits_to_come_back_sees_the_fight_near_by_until_he_looks_around()
+    {
+        var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
+        match.Run(1);
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
+        match.Frame.Get<CharacterData>(match.Me).Cooldown = 20;
+        foreach (var (hero, x) in ((EntityRef, int)[])[(mate, -39), (match.Foe, -36)])
+        {
+            match.Frame.Get<Transform2D>(hero).Position = new(x, 8);
+            match.Frame.Get<CharacterData>(hero).ForceTeleport();
+        }
+        match.Run(1);
+        Assert.InRange(match.Scene.World.Center.X, -51, -49);              // his own fall comes first
+        match.Run(3);
+        Assert.InRange(match.Scene.World.Center.X, -39, -36);
+        var camera = TopDownCameraController.Instance!;
+        camera.StartMoveCamera(0, 0, true);
+        camera.StartMoveCamera(.3f, 0, true);
+        match.Run(.5f);
+        camera.StopMoveCamera(true);
+        match.Run(1);
+        Assert.InRange(match.Scene.World.Center.X, -48, -44);
     }
 
     [Fact]
