@@ -8,14 +8,15 @@ public sealed class MobileControllerSpecialEffects : Component
     const float Beckoning = 5, scaleButtonPressedMultiplier = 1.1f;
 
     SkillButtonEffects[] skills = [];
-    Node[] skillLevelUpButtonEffects = [], graphics = [];
+    Widget[] skillLevelUpButtonEffects = [];
+    Node[] graphics = [];
     List<Widget>[] atkEffectPool = [];
     float beat;
 
     protected override void OnCreate()
     {
         skills = [.. Enumerable.Range(0, 3).Select(i => new SkillButtonEffects(Node.Find("UiSkill" + i)))];
-        skillLevelUpButtonEffects = [.. Enumerable.Range(0, 3).Select(i => Node.Find("UiLevelUpSkill" + i))];
+        skillLevelUpButtonEffects = [.. Enumerable.Range(0, 3).Select(i => Node.Find<Widget>("UiLevelUpSkill" + i))];
         atkEffectPool = [.. ((string[])["atkEffect", "towerEffect", "minionEffect"]).Select(id => new List<Widget> { Node.Find<Widget>(id) })];
         graphics = [Node.Find("MobileControllerFX"), .. atkEffectPool.Select(flashes => flashes[0].Parent!)];
         Node.Attach(new Listener(EventTypeName.CONTROLLER_TOGGLE_FX, Toggle));
@@ -56,7 +57,12 @@ public sealed class MobileControllerSpecialEffects : Component
 
     public void ShowSkillLevelUpButtonEffects(ReadOnlySpan<bool> shown)
     {
-        for (int i = 0; i < shown.Length; i++) skillLevelUpButtonEffects[i].Visible = shown[i];
+        for (int i = 0; i < shown.Length; i++)
+        {
+            var button = skillLevelUpButtonEffects[i];
+            if (shown[i] && !button.Visible && EntityViews.Instance is { HasJumped: false }) Gain.FromHero(button);
+            button.Visible = shown[i];
+        }
     }
 
     protected override void OnUpdate(float time)

@@ -47,6 +47,31 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
+    public void What_the_own_hero_gets_comes_out_of_something_and_arrives()
+    {
+        Widget? Flying(string look) => match.Scene.Canvas.Kids.OfType<Widget>().FirstOrDefault(widget => widget.Look == look);
+        var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
+        var (place, badge) = (match.Scene.Root.Find("UiLevelUpSkill1"), match.Part<CharacterUIMain>(match.Me).Bar!.Find("badge"));
+        match.App.Stage.Tap("LevelUpSkill0");
+        match.Run(1);
+        Assert.False(place.Visible);
+        Me.AddXPAndCoin(match.Frame, match.Me, Me.GetLevelXP(Me.Level + 1), 0);
+        match.Run(.1f);
+        Assert.True(hero.Inside(-40, -40, -40, -40).Contains(Flying("levelupBlue")!.Place.Middle) && badge.Scale > 1.2f);
+        Assert.Equal((true, 0f), (place.Visible, place.Alpha));
+        match.Run(.6f);
+        Assert.Equal((null, 1f, 1f), (Flying("levelupBlue"), place.Alpha, badge.Scale));
+
+        Me.Coins = 300;
+        match.Run(.1f);
+        match.App.Stage.Tap("mainViewShopItem1");
+        match.Run(.45f);
+        Assert.True(hero.Inside(-80, -80, -80, -80).Contains(Flying("item/4101")!.Place.Middle));
+        match.Run(.2f);
+        Assert.Null(Flying("item/4101"));
+    }
+
+    [Fact]
     public void A_tap_on_the_clock_tells_what_everybody_has_done_until_the_next()
     {
         match.App.Stage.Tap("clockBtn");

@@ -168,6 +168,8 @@ public sealed unsafe partial class Shop()
         UpdatePurchased(frame);                                 // now: what follows goes by it
         if (e.ActionType != InventoryActionType.Purchase) return;
         restsUntil = Now + DoubleTap;
+        int bought = e.ItemIndex;
+        Gain.ToHero("item/" + bought, Array.Find(mainViewShopItems, item => item.Index == bought)?.Node ?? Node.Find("shopBtn"));
         if (e.ItemIndex == manualPreOrderCommodityIndex)
         {
             if (cabinets.ItemOf(e.ItemIndex) is { } item) item.IsPlanned = false;

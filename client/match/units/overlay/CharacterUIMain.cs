@@ -22,6 +22,9 @@ public sealed class CharacterUIMain : Component
     /// <summary>Seconds for which a bar says that its hero has struck the own one.</summary>
     const float StrikeTime = 1;
 
+    /// <summary>Seconds for which a new level swells in the own bar, and how far.</summary>
+    const float Swelling = .5f, Swollen = 1.8f;
+
     /// <summary>How quickly a hero's bar comes.</summary>
     const float Fading = 6;
     static readonly Fp continuousTime = Fp.Half;
@@ -37,6 +40,7 @@ public sealed class CharacterUIMain : Component
     string part = "";
     Fp healthToastCD, healthToastAmount;
     DamageType damageType;
+    Noticed<int> level;
 
     EntityView View => (EntityView)Node;
     bool IsLocal => GameManager.IsLocalPlayer(View.Entity, true);
@@ -156,6 +160,7 @@ public sealed class CharacterUIMain : Component
         if (part != PartOf(*unit.CharacterData)) Renew();
         MeasureHead();
         taken?.Update(time);
+        if (level.Changes(unit.CharacterData->Level) && healthBar?.Widgets.Seek("badge") is { } badge) new ScaleFeedback(badge, Swelling, Swollen).Play(App);
         strikeLeft = EntityViews.Instance is { HasJumped: true } ? 0 : strikeLeft - time;
         if (strikes != null) strikes.Visible = strikeLeft > 0;
         foreach (var part in whole) part.Alpha = IsLine ? 0 : Math.Min(1, part.Alpha + time * Fading);

@@ -1,0 +1,42 @@
+using Velmora.Screen.Motion;
+
+namespace Velmora.Client.Match;
+
+/// <summary>What the own hero gets comes out of something, and one sees it arrive.</summary>
+static class Gain
+{
+    /// <summary>Seconds on its way, canvas units by which that is bent upwards, and how small it is at the hero.</summary>
+    const float Lasts = .5f, Bend = 90, Small = .4f;
+
+    /// <summary>A new level leaps out of him to where something can be learned with it.</summary>
+    public static void FromHero(Widget place)
+    {
+        if (Breast(place.Scene!) is not { } hero) return;
+        place.Alpha = 0;
+        Fly(place.Scene!, place.Look, place.Size, hero, () => place.Place.Middle, static t => t, () => place.Alpha = 1);
+    }
+
+    /// <summary>What he has bought goes from where it lay to him.</summary>
+    public static void ToHero(string look, Node from)
+    {
+        var (scene, start) = (from.Scene!, from.Place.Middle);
+        if (Breast(scene) is { } first) Fly(scene, look, new(64), start, () => Breast(scene) ?? first, static t => 1 - t, null);
+    }
+
+    static Vector2? Breast(Scene scene) => GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } hero
+        ? hero.World.Place.At + hero.World.ToCanvas(hero.Ground, hero.Height + 1) : null;
+
+    static void Fly(Scene scene, string look, Vector2 size, Vector2 from, Func<Vector2> to, Func<float, float> grown, Action? then)
+    {
+        var piece = scene.Root.Find("Canvas").Add(new Widget { Look = look, Size = size, Anchor = Vector2.Zero, Alpha = 0 });
+        scene.App.Tweens.Run(piece, Lasts, t =>
+        {
+            (piece.Alpha, piece.Scale) = (Math.Min(1, t * 8), Small + (1 - Small) * grown(t));
+            piece.At = Vector2.Lerp(from, to(), t) - new Vector2(0, Bend * 4 * t * (1 - t));
+        }, Ease.InOut, then: () =>
+        {
+            piece.Destroy();
+            then?.Invoke();
+        });
+    }
+}
