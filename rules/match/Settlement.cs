@@ -72,6 +72,7 @@ public static class Settlement
     /// <summary>By these numbers players of like experience meet.</summary>
     static void Count(Battles battles, bool isWin, bool isPlayed)
     {
+        battles.calledOff = 0;
         battles.totalField = ++battles.matchData.totalField;
         if (!isPlayed) battles.matchData.unplayed++;
         MatchLevel.Count(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= RowsFrom);

@@ -12,6 +12,12 @@ public sealed class Battles : IRow
 
     /// <summary>The day of his last first victory: it brings more keys.</summary>
     public string lastWin = "";
+
+    /// <summary>Matches in a row that were found for him and called off by others.</summary>
+    public int calledOff;
+
+    /// <summary>He waits for nobody any more: bots play the next one with him.</summary>
+    [JsonIgnore] public bool IsLetDown => calledOff >= 2;
 }
 
 /// <summary>See <see cref="MatchLevel"/>.</summary>

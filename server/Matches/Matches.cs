@@ -346,14 +346,13 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
     /// <summary>Whoever said no, wasn't ready or never came keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
     void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
     {
-        string[] late = here.IsForsaken
-            ? [] : [.. match.Seats.Where((_, slot) => LobbySystem.HasCalledOff(frame, slot)).Select(static seat => seat.Player)
-                .Order(StringComparer.Ordinal)];
-        _ = Suspend();
+        (string, bool)[] seats = here.IsForsaken ? [] : [.. match.Seats.Select((seat, slot) => (seat.Player, !LobbySystem.HasCalledOff(frame, slot)))
+            .OrderBy(static seat => seat.Player, StringComparer.Ordinal)];
+        _ = Book();
 
-        async Task Suspend()
+        async Task Book()
         {
-            await Change(id, static match => match with { IsDecided = true }, work => settlements.Suspend(work, late));
+            await Change(id, static match => match with { IsDecided = true }, work => settlements.CallOff(work, seats));
             here.Saved!.Delete();
         }
     }

@@ -111,11 +111,18 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         }
     }
 
-    /// <summary>They weren't ready for a match. Somebody who hasn't even come in has nothing here, and holds up nobody's end.</summary>
-    public async Task Suspend(Work work, IEnumerable<string> late)
+    /// <summary>
+    /// Some weren't ready for a match, and let down the others. Somebody who hasn't even come in has nothing here, and holds up nobody's end.
+    /// </summary>
+    /// <param name="seats">in one order, whoever books them</param>
+    public async Task CallOff(Work work, IEnumerable<(string Player, bool WasReady)> seats)
     {
-        foreach (string who in late)
-            try { await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin); }
+        foreach (var (who, wasReady) in seats)
+            try
+            {
+                if (wasReady) await deeds.Do(work, who, nameof(Battles), [Battles.Class], static books => books.Own<Battles>().calledOff++);
+                else await deeds.Do(work, who, nameof(Suspension), [Suspension.Class], Suspension.Begin);
+            }
             catch (CloudException stranger) when (stranger.Code == Refused.NotFound) { }
     }
 

@@ -46,7 +46,7 @@ sealed record NewRoom(RoomOptions Options, Searcher? First)
 {
     public static NewRoom By(SeekRoom seek, Searcher? who) => new(who == null ? seek.Options! : new(MatchMode.Of(who.Mode).Seats)
     {
-        IsVisible = !who.IsNew, PlayerTtl = Matchmaker.FriendsWait,
+        IsVisible = !who.MeetsNobody, PlayerTtl = Matchmaker.FriendsWait,
         Properties = new() { { InRoom.Mode, who.Mode }, { InRoom.Level, who.Level }, { InRoom.HasBegun, false } }
     }, who);
 }
@@ -285,7 +285,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             if (walks.TryGetValue(friend, out var walk) && walk.All.Contains(who) && !refused.Contains(walk.To.Sight.Name)) return walk.To;
             if (seats.GetValueOrDefault(friend)?.Find(r => r.Sight.Kept.Contains(new(who, friend)) && !refused.Contains(r.Sight.Name)) is { } kept) return kept;
         }
-        if (searcher is { IsNew: true }) return null;                   // whoever was there first
+        if (searcher is { MeetsNobody: true }) return null;                   // whoever was there first
         var free = open.Where(r => r.HasSeats(who, friends) && r.Sight.Of(who) == null && !refused.Contains(r.Sight.Name));
         if (searcher == null)
             return free.FirstOrDefault(r => r.Sight.Search == null && seek.Search!.Fits(r.Sight));

@@ -28,8 +28,8 @@ sealed class HeadCount
         {
             if (seat.IsAway) continue;
             if (Changes(seat.User, null, isNow)) All += isNow ? 1 : -1;
-            // Newcomers meet nobody.
-            if (room.Search is { IsOfNewcomers: false, Pool: var pool } && Changes(seat.User, pool, isNow))
+            // Nobody meets them.
+            if (room.Search is { MeetsNobody: false, Pool: var pool } && Changes(seat.User, pool, isNow))
                 CollectionsMarshal.GetValueRefOrAddDefault(searching, pool, out _) += isNow ? 1 : -1;
         }
     }

@@ -52,7 +52,7 @@ sealed class Matchmaker
 
     public OpenSearch See(HeldRoom room) =>
         new(Mode, Level, Openness > 0, Teams(room).Count(), IsForTrios, room.Members.Exists(static m => m.Searcher is { IsStreamer: true }),
-            room.Members.Exists(static m => m.Searcher is { IsNew: true }), IsApart);
+            room.Members.Exists(static m => m.Searcher is { MeetsNobody: true }), IsApart);
 
     /// <summary>All but those who are to look for another room, and whose friends have stopped.</summary>
     static Member[] Players(HeldRoom room)
@@ -172,7 +172,7 @@ sealed class Matchmaker
         if (MatchMode.Of(Mode).Seats == 1 || count >= MatchMode.Of(Mode).Seats || who.IsTester && waited > TesterTime) return true;
         if (MatchMode.Of(Mode).Foes == Foes.Bots) return waited > Longest - HalfLook;
         if (Mode == MatchModeType.LadderMatching) return false;
-        if (players.Length == 1 && who.IsNew) return true;
+        if (players.Length == 1 && who.MeetsNobody) return true;
         bool isOver = waited > Longest;
         Open(players, count, isOver);
         if (isOver && count < 5 && Openness != 1 && (Level == 1 || Level == 2 && count == 4)) return true;
@@ -189,8 +189,8 @@ sealed class Matchmaker
     /// <summary>Few players are about: bots take the empty seats after a while.</summary>
     bool IsQuickTime(Member first, Member[] players, double waited, int about, QuickStart quick, int count)
     {
-        if (about > OpenSearch.FewPlayers) return false;
         var who = first.Searcher!;
+        if (about > OpenSearch.FewPlayers && !who.MeetsNobody) return false;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quick.ModeFor(first.User, who, about);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;

@@ -6,10 +6,10 @@ namespace Velmora.Server;
 /// <param name="Level">of who came first: players of like experience meet</param>
 /// <param name="IsForAll">of any experience</param>
 /// <param name="Teams">groups of friends in it</param>
-/// <param name="IsOfNewcomers">nobody else comes there</param>
+/// <param name="MeetsNobody">who plays there plays with bots</param>
 /// <param name="IsApart">for those who have spoilt matches lately</param>
 [GenerateSerializer, Immutable]
-sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer, bool IsOfNewcomers, bool IsApart)
+sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer, bool MeetsNobody, bool IsApart)
 {
     const int MostTeams = 2;
 
@@ -17,7 +17,7 @@ sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams
     public const int FewPlayers = 150;
 
     public static OpenSearch By(Searcher first) =>
-        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer, first.IsNew, first.IsApart);
+        new(first.Mode, first.Level, first.HasFriends, first.HasFriends ? 1 : 0, first.IsTrio, first.IsStreamer, first.MeetsNobody, first.IsApart);
 
     public Pool Pool => new(Mode, IsApart);
 

@@ -10,22 +10,24 @@ namespace Velmora.Server;
 /// <param name="Level">from 1 to 4, see <see cref="MatchLevel"/></param>
 /// <param name="NewFriends">who have hardly played yet</param>
 /// <param name="IsApart">he or a friend has spoilt matches lately, and they meet their like</param>
+/// <param name="IsLetDown">others have called off match after match for him, or for a friend</param>
 /// <param name="House">where a rank is won, the address from which he comes; empty: nobody knows it</param>
 [GenerateSerializer, Immutable]
 sealed record Searcher(MatchModeType Mode, string TeamRoom, string[] Friends, int Level, int Played, int Rank,
-    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsApart = false, string House = "")
+    int LadderScore, bool IsStreamer, bool IsTester, int NewFriends = 0, bool IsApart = false, bool IsLetDown = false, string House = "")
 {
     const int NewcomersMatches = 3;
 
     public Pool Pool => new(Mode, IsApart);
 
     /// <summary>
-    /// Strangers don't meet him, nor his friends, where bots can take their seats. For a rank that holds only if they all are new: somebody
-    /// else would climb by it, with a new friend each day.
+    /// Newcomers and who was let down play with bots alone, and so do their friends, where bots can take the seats. For a rank all of them have to be
+    /// new: somebody else would climb by it, with a new friend each day.
     /// </summary>
-    public bool IsNew => Mode switch
+    public bool MeetsNobody => Mode switch
     {
         MatchModeType.LadderMatching => false,
+        _ when IsLetDown => true,
         MatchModeType.Qualifying => IsNewcomer(Played) && NewFriends == Friends.Length,
         _ => IsNewcomer(Played) || NewFriends > 0
     };
@@ -76,24 +78,26 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         if (mode == MatchModeType.LadderMatching && Of<Account>() is var account
             && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
-        var (played, listed, theirs) = (Of<Battles>().matchData, Of<Testers>(), friends.Length == 0 ? [] : await OfFriends());
-        int known = theirs.Count(static found => found.Class == Battles.Class && !Searcher.IsNewcomer(As<Battles>(found.Data).matchData.Played));
+        Found[] theirs = friends.Length == 0 ? [] : await OfFriends();
+        var (played, listed, battles) = (Of<Battles>().matchData, Of<Testers>(), All<Battles>());
         // On the ladder no bots play: he would wait for his like for ever.
         bool isApart = row.Foes == Foes.Strangers && mode != MatchModeType.LadderMatching
-            && theirs.Where(static found => found.Class == Suspension.Class).Select(static found => As<Suspension>(found.Data)).Append(Of<Suspension>())
-                .Any(own => own.IsApart(Beijing.Time(now)));
+            && All<Suspension>().Append(Of<Suspension>()).Any(own => own.IsApart(Beijing.Time(now)));
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.Played, options.PlayedBefore),
             Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who),
-            Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - known : 0, isApart, row.IsForRank && house != here ? house : "");
+            Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - battles.Count(static own => !Searcher.IsNewcomer(own.matchData.Played)) : 0,
+            isApart, battles.Append(Of<Battles>()).Any(static own => own.IsLetDown), row.IsForRank && house != here ? house : "");
 
-        async Task<IEnumerable<Found>> OfFriends()
+        async Task<Found[]> OfFriends()
         {
             var values = new DynamicParameters();
             string these = Query.List(values, "friends", friends);
-            return await database.Read(c => c.QueryAsync<Found>($"""
+            return [.. await database.Read(c => c.QueryAsync<Found>($"""
                 select class, data from record where class in ('{Battles.Class}', '{Suspension.Class}') and slot = '' and owner in {these}
-                """, values));
+                """, values))];
         }
+
+        T[] All<T>() where T : class, IRow, new() => [.. theirs.Where(static found => found.Class == T.Class).Select(static found => As<T>(found.Data))];
 
         T Of<T>() where T : class, IRow, new() => As<T>(rows.GetValueOrDefault(T.Class) ?? "{}");
         static T As<T>(string data) where T : class, IRow, new() =>

@@ -34,6 +34,7 @@ public sealed class SettlementTests
     [Fact]
     public void The_books_say_what_he_was_told_and_only_the_first_victory_of_a_day_brings_more_keys()
     {
+        player[Battles.Class] = new { calledOff = 2 };
         int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
         player.Now = player.Now.AddDays(1);
         Assert.Equal([30, 15, 30], [.. keys, Book(Match(MatchModeType.Qualifying)).Keys!.Value]);
@@ -41,7 +42,7 @@ public sealed class SettlementTests
         Assert.Equal((3, 359), (player.Own<Experience>().xpLevel, player.Own<Experience>().xpValue));
         var (rank, played) = (player.Own<PlayerRank>().Rank, player.Own<Battles>());
         Assert.Equal((2, 1, 3), (rank.Level, rank.Stars, rank.ConsecutiveWins));
-        Assert.Equal((3, 3, 99), (played.totalField, played.matchData.win, player.Own<Credit>().creditScore));
+        Assert.Equal((3, 3, 99, 0), (played.totalField, played.matchData.win, player.Own<Credit>().creditScore, played.calledOff));
     }
 
     [Fact]

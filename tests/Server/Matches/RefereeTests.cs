@@ -276,6 +276,8 @@ public sealed class RefereeTests
         var row = new Row(new(Suspension.Class, "", 0, 0, JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(suspended.Single().Data)!));
         Assert.Equal((false, 1), (suspended[0].Owner == players[^1].Id, row.As<Suspension>().suspensionCount));
         Assert.InRange(row.As<Suspension>().Left(Beijing.Time(DateTimeOffset.FromUnixTimeMilliseconds(suspended[0].At).UtcDateTime)), 1, 60);
+        var battles = await server.Sql<Stored>($"{Stored.Any<Battles>()} order by owner");
+        Assert.All(battles, row => Assert.Equal(row.Owner == suspended[0].Owner ? 0 : 1, row.As<Battles>().calledOff));
     }));
 
     /// <summary>It has a minute to return: nobody hears that a match was for nothing which is booked a moment later.</summary>

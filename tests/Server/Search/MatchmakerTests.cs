@@ -29,13 +29,13 @@ public sealed class MatchmakerTests
     /// <summary>Players come, go and fall silent; each second the room looks whether it is time.</summary>
     sealed class Hall
     {
-        readonly QuickStart quick = new(null, new(1));
+        readonly QuickStart quick = new(new(), new(1));
         readonly HashSet<string> silent = [];
 
         public Hall(Searcher first) => Room = new()
         {
             Name = "hall", Rules = "here", Options = new(MatchMode.Of(first.Mode).Seats) { PlayerTtl = 60_000 },
-            IsVisible = !first.IsNew, Search = Matchmaker.For(first, new(1))
+            IsVisible = !first.MeetsNobody, Search = Matchmaker.For(first, new(1))
         };
 
         public HeldRoom Room { get; }
@@ -105,6 +105,9 @@ public sealed class MatchmakerTests
         hall.Come("new", Alone(played: 0));
         Assert.False(hall.Room.IsVisible);
         hall.Until(() => hall.HasBegun, most: 1);
+        var friends = new Hall(With("home", "b") with { NewFriends = 1 });                      // however many search: none of them may join
+        Assert.True(friends.Come("a", With("home", "b") with { NewFriends = 1 }) && friends.Come("b", With("home", "a") with { Played = 0 }));
+        friends.Until(() => friends.HasBegun, most: 61);
         var ladder = new Hall(Alone(MatchModeType.LadderMatching));
         for (int i = 0; i < 5; i++) ladder.Come("cat" + i, Alone(MatchModeType.LadderMatching));
         ladder.Until(() => ladder.Second == 600, most: 600);
