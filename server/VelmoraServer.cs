@@ -239,7 +239,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         receipts.Open(desk);
         var payments = new Payments(store, receipts, ids, options.HasStandIns);
         payments.Open(desk);
-        new Functions(edition, platforms(Platforms.Store), content).Open(desk);
+        new Versions(edition, content).Open(desk);
         var matches = new Matches(database, store, silo, players.News, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
         matches.Open(desk);
         return (payments, settlements, matches, codes);

@@ -65,6 +65,8 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
             if (visitor.Session == session) players.Left(visitor);
             return await database.Change(work => RowStore.Remove<Login>(work, session));
         });
+        desk.Answers<AskStoreFace, string>((_, ask) => platforms(Platforms.Store)?.FindAvatar(ask.AccessToken, ask.MacKey)
+            ?? throw new CloudException(Refused.NotAvailable, "no store is connected here"));
         desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
             if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "a picture's address");
