@@ -240,7 +240,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(store, receipts, ids, options.HasStandIns);
         payments.Open(desk);
         new Versions(edition, content).Open(desk);
-        var matches = new Matches(database, store, silo, players.News, options.Clock, relays, rooms, content, settlements, saved, ledger, options, log);
+        var matches = new Matches(database, store, silo, players.News, relays, rooms, content, settlements, saved, ledger, options, log);
         matches.Open(desk);
         return (payments, settlements, matches, codes);
     }

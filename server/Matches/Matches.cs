@@ -5,31 +5,11 @@ using Velmora.Engine;
 
 namespace Velmora.Server;
 
-/// <summary>A match that runs, or has run lately. It belongs to its room.</summary>
-/// <param name="Seats">by their slots</param>
-/// <param name="Rules">the fingerprint of those that it is played by</param>
-/// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
-/// <param name="People">who sits there, by slots: the first tick says so</param>
-/// <param name="IsDecided">somebody has won; the players may still look at that</param>
-/// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
-/// <param name="IsOver">nobody is there any more</param>
-/// <param name="Room">the id of the one in which it has begun</param>
-sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats, string Rules = "", int Moves = 0,
-    byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false, Guid Room = default) : IRow
-{
-    public static string Class => "_Match";
-
-    /// <summary>Whoever leaves it leaves others alone.</summary>
-    public bool IsPlayed => this is { IsOver: false, IsDecided: false };
-
-    public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
-}
-
 /// <summary>
 /// Who plays which match, and where it runs: on the machine that was asked for it first. When that one is gone, the next
 /// machine that a player asks goes on with it.
 /// </summary>
-sealed class Matches(Database database, RowStore store, Silo silo, News news, TimeProvider clock, Relays relays, Rooms rooms,
+sealed class Matches(Database database, RowStore store, Silo silo, News news, Relays relays, Rooms rooms,
     Lazy<Task<Sim.Content>> content, Settlements settlements, SavedMatches saved, Ledger ledger, ServerOptions options, ILogger log)
 {
     readonly Entrants entrants = new(database, content, log);
@@ -139,7 +119,7 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
         }
         if (match.Machine == database.Machine) Host(work, row, match, isMoved: !isNew);
         await store.Replace(work, row, match);
-        byte[] pass = new Pass(row.Id, who, slot, (clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
+        byte[] pass = new Pass(row.Id, who, slot, (options.Clock.GetUtcNow() + passServes).ToUnixTimeMilliseconds()).Write(match.Key);
         return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
     }
 
@@ -258,40 +238,11 @@ sealed class Matches(Database database, RowStore store, Silo silo, News news, Ti
 
     async Task<Stored> Begin(Work work, Gathering room, MatchSeat[] seats, RuntimePlayer[] people, string language)
     {
-        var config = await Settings(work, room, seats.Length, language);
+        var config = await MatchTerms.Of(work, content.Value.Result.NewConfig(), room, seats.Length, language);
         await rules.Keep(work);
         var match = new RunningMatch("", "", 0, RandomNumberGenerator.GetBytes(KeyBytes), config.ToByteArray(), seats, content.Value.Result.Fingerprint,
             People: [.. people.Select(static player => player.ToByteArray())], Room: room.Id);
         return await store.Add(work, room.Key, match) ?? (await store.Lock<RunningMatch>(work, of: room.Key))!;
-    }
-
-    /// <summary>
-    /// How well bots play follows from what the player has behind him who leads the room. Where a rank is won by it, that is the best one: nobody
-    /// lets a beginner go first.
-    /// </summary>
-    async Task<RuntimeConfig> Settings(Work work, Gathering room, int people, string language)
-    {
-        var (config, type, mode) = (content.Value.Result.NewConfig(), room.Has.Get(InRoom.Mode), room.Mode);
-        var (values, areRanked) = (new DynamicParameters(), mode.Bots == Minds.ByRank);
-        string[] who = [.. room.People.Take(areRanked ? room.People.Length : 1).Select(static one => one.Player)];
-        var rows = await work.All<Stored>(Stored.OneEach([Battles.Class, PlayerRank.Class], values, who), values);
-        var played = rows.Where(static row => row.Class == Battles.Class).OrderBy(row => Array.IndexOf(who, row.Owner))
-            .Select(static row => row.As<Battles>().matchData).MaxBy(static one => one.totalField) ?? new();
-        int rank = rows.Where(row => areRanked && row.Class == PlayerRank.Class).Select(static row => row.As<PlayerRank>().level).Append(1).Max();
-        bool isOpened = type == MatchModeType.CreateRoom;
-        config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
-        config.LobbyTime = RuntimeConfig.ChoosingTime;
-        config.MatchModeType = type;
-        config.TeamSize = mode.TeamSize;
-        config.PlayersCount = mode.Seats;
-        config.GameNetMode = GameNetMode.Multiplayer;
-        (config.IsFillAi, config.IsClone) = (!isOpened || room.Has.Get(InRoom.HasBots), isOpened && room.Has.Get(InRoom.AreClones));
-        config.AiPlayerCount = mode.Seats - people;
-        config.TotalField = played.totalField;
-        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.Highest)
-            : mode.LevelAt(rank);
-        config.LanguagesCode = language.Length <= 10 ? language : "en";
-        return config;
     }
 
     void Host(Work work, Stored row, RunningMatch match, bool isMoved, bool isAwaited = true)

@@ -22,6 +22,7 @@ static unsafe class TextureMemory
 
     static readonly delegate* unmanaged<void> finish = (delegate* unmanaged<void>)Find("glFinish\0"u8);
 
+    // The framework tells nobody by which number the driver knows a texture. Whoever updates it sees at the first picture whether it still keeps it there.
     [UnsafeAccessor(UnsafeAccessorKind.Field, Name = "glTexture")] static extern ref int Id(Texture texture);
     [DllImport("SDL2")] static extern nint SDL_GL_GetProcAddress(byte* name);
 

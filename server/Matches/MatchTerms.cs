@@ -1,0 +1,40 @@
+using System.Security.Cryptography;
+using Dapper;
+using Velmora.Sim;
+
+namespace Velmora.Server;
+
+/// <summary>The settings of a match, as its room has chosen them.</summary>
+static class MatchTerms
+{
+    /// <summary>
+    /// How well bots play follows from what the player has behind him who leads the room. Where a rank is won by it, that is the best one: nobody
+    /// lets a beginner go first.
+    /// </summary>
+    /// <param name="config">what all matches have in common</param>
+    /// <param name="people">who has a seat</param>
+    public static async Task<RuntimeConfig> Of(Work work, RuntimeConfig config, Gathering room, int people, string language)
+    {
+        var (type, mode) = (room.Has.Get(InRoom.Mode), room.Mode);
+        var (values, areRanked) = (new DynamicParameters(), mode.Bots == Minds.ByRank);
+        string[] who = [.. room.People.Take(areRanked ? room.People.Length : 1).Select(static one => one.Player)];
+        var rows = await work.All<Stored>(Stored.OneEach([Battles.Class, PlayerRank.Class], values, who), values);
+        var played = rows.Where(static row => row.Class == Battles.Class).OrderBy(row => Array.IndexOf(who, row.Owner))
+            .Select(static row => row.As<Battles>().matchData).MaxBy(static one => one.totalField) ?? new();
+        int rank = rows.Where(row => areRanked && row.Class == PlayerRank.Class).Select(static row => row.As<PlayerRank>().level).Append(1).Max();
+        bool isOpened = type == MatchModeType.CreateRoom;
+        config.Seed = RandomNumberGenerator.GetInt32(int.MaxValue);
+        config.LobbyTime = RuntimeConfig.ChoosingTime;
+        config.MatchModeType = type;
+        config.TeamSize = mode.TeamSize;
+        config.PlayersCount = mode.Seats;
+        config.GameNetMode = GameNetMode.Multiplayer;
+        (config.IsFillAi, config.IsClone) = (!isOpened || room.Has.Get(InRoom.HasBots), isOpened && room.Has.Get(InRoom.AreClones));
+        config.AiPlayerCount = mode.Seats - people;
+        config.TotalField = played.totalField;
+        config.MatchLevel = type == MatchModeType.Matching ? Math.Clamp(played.level, 1, MatchLevel.Highest)
+            : mode.LevelAt(rank);
+        config.LanguagesCode = language.Length <= 10 ? language : "en";
+        return config;
+    }
+}
