@@ -70,8 +70,8 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
 
     protected override void OnUpdate(float time)
     {
-        if (App.Keys.IsPressed(Key.C)) SwitchHero(1);
-        if (App.Keys.IsPressed(Key.Z)) SwitchHero(-1);
+        WayOut.Hear(arrowRightBtn, key: Key.C);
+        WayOut.Hear(arrowLeftBtn, key: Key.Z);
     }
 
     void SwitchHero(int step)

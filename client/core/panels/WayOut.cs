@@ -11,18 +11,19 @@ sealed class WayOut : Component
 
     protected override void OnUpdate(float time) => Hear((Widget)Node, Over);
 
-    /// <summary>Asked for every picture while the button is shown: its cross, its arrow, or its "no".</summary>
+    /// <summary>Asked for every picture while the button is shown: its cross, its arrow, or its "no". What covers it keeps the key from it, too.</summary>
     /// <param name="over">what may lie over it: a drawer closes by the shade below</param>
-    public static void Hear(Widget button, Node? over = null)
+    /// <param name="key">that means this button</param>
+    public static void Hear(Widget button, Node? over = null, Key key = Key.Escape)
     {
         if (TutorialController.instance?.HoleOver(button) is { } hole) (button, over) = (hole, null);
         var at = (over ?? button).Place.Middle;
         var app = button.Scene!.App;
-        if (!app.Keys.IsPressed(Key.Escape) || !button.IsActive || !button.IsShown) return;
+        if (!app.Keys.IsPressed(key) || !button.IsActive || !button.IsShown) return;
         for (var node = Waiting.Beneath(app.Stage.Root.Hit(at), at); node != null; node = node.Parent)
             if (node == over || node == button)
             {
-                app.Keys.Answer(Key.Escape);
+                app.Keys.Answer(key);
                 button.Click();
                 return;
             }

@@ -10,6 +10,11 @@ public sealed partial class InputManager
 
     protected override void OnUpdate(float time)
     {
+        if (GameManager.Instance is { IsGameEnded: true })                      // the keys belong to its result
+        {
+            inputUV = Vector2.Zero;
+            return;
+        }
         ReadKeys();
         if (pressedSkillId == None) pressedSkillId = curPressedSkillId;
         inputUV = Walk();
