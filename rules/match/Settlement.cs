@@ -3,7 +3,9 @@ using Velmora.Sim;
 namespace Velmora.Rules;
 
 /// <summary>What a match has brought its player. Null: this match doesn't give it.</summary>
-public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null) : IRow
+/// <param name="HasLeft">He wasn't there at its end, be it that only his line was away: it gives him nothing, and he bears what became of it.</param>
+public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null,
+    bool HasLeft = false) : IRow
 {
     public static string Class => "_Settled";
 }
@@ -25,7 +27,7 @@ public static class Settlement
         if (!isMatch) return new();
         if (!hasLeft) return Stay(books, scores, gains, seat);
         // Where nobody was left, bots have won: else whoever begins match after match and goes would climb by luck.
-        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : Leave(books, scores, gains);
+        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : Leave(books, scores, gains) with { HasLeft = true };
     }
 
     static MatchGains Stay(Books books, MatchScores scores, Gains gains, Seat? seat)

@@ -57,8 +57,8 @@ public sealed class SettlementTests
     public void Who_has_left_gets_nothing_and_bears_what_became_of_it()
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
-        Assert.Equal(new MatchGains(), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
-        Assert.Equal(new MatchGains(LadderScore: -5), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
+        Assert.Equal(new MatchGains(HasLeft: true), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
+        Assert.Equal(new MatchGains(LadderScore: -5, HasLeft: true), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
         // bots have won, and nobody else
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
             Assert.Equal(new MatchGains(), Book(Match(mode, sawEnd: false)));

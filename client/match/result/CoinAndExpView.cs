@@ -29,7 +29,7 @@ public sealed class CoinAndExpView
         lines.Clear();
         var gains = end.Gains;
         // Keys he gets all the same.
-        bool wasAway = end.WasAway
+        bool wasAway = gains.HasLeft
             || gains is { Coin: 0, Xp: null } && end.Scores is { Own: { } own } scores && Prizes.WasAway(scores.Seconds, own.Did.HangUpTime);
         bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
         Line("coin", "coinTxt", gains is { Coin: 0, Xp: null } || wasShort ? null : gains.Coin);

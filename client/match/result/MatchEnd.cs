@@ -21,9 +21,6 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
     /// <summary>Nobody could judge it, as after an update: it has changed nothing.</summary>
     public bool CountsForNobody { get; private set; }
 
-    /// <summary>His line was away too long: he sees the end, but was booked as one who had left, and bears what became of it.</summary>
-    public bool WasAway { get; private set; }
-
     /// <summary>It has brought something else than was shown.</summary>
     public event Action? Corrected;
 
@@ -52,10 +49,9 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
 
     async Task<MatchGains?> Correct(Task<Done<MatchGains>?> told)
     {
-        if (await told is not var (booked, changed)) return null;
+        if (await told is not var (booked, _)) return null;
         bool wasRight = booked == Gains;
-        WasAway = Gains.Coin != null && booked.Coin == null && changed.Any(static row => row.Class == Battles.Class);
-        (Gains, CountsForNobody) = (booked, booked == new MatchGains() && !WasAway);
+        (Gains, CountsForNobody) = (booked, booked == new MatchGains());
         if (!wasRight) Corrected?.Invoke();
         return booked;
     }
