@@ -31,8 +31,7 @@ public static class CommodityTexts
             }
             else if (passive != "")
             {
-                string own = info.Name + passive + "描述";
-                text.Append(Say(own) is var said && said != own ? said : Say(passive + "描述"));               // many pieces say the same
+                text.Append(LocalizationUtil.Known(info.Name + passive + "描述") ?? Say(passive + "描述"));           // many pieces say the same
                 if (line.Contains(End)) text.Append(End);
                 passive = "";
             }

@@ -38,7 +38,7 @@ sealed class PanelScene(Panel panel) : Scene
         else if (panel is ClaimRewardsView presents)
             presents.Show([RewardInfo.Coins(320), RewardInfo.Experience(100), RewardInheritInfo.Of(GearPage.Piece(202)!, 4), RewardHeroInfo.Of("石墩_1")!],
                 static _ => Task.FromResult(true));
-        else if (panel is InsufficientVoucherView offer) offer.Offer(28, "悟空", static () => Task.CompletedTask);
+        else if (panel is InsufficientVoucherView offer) offer.Offer(28, MenuManager.Localization("悟空"), static () => Task.CompletedTask);
         else if (panel is RoomView && UserManager.Instance is { friendInfos: [var mate, ..] } player)
         {
             var seats = GameLobby.Instance.Team.Seats;

@@ -116,14 +116,15 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         else refused(now.Refusal(code, IsCutOff) ?? Words(code));
     }
 
-    static string Words(JoinFailure code) => code switch
+    internal static string Words(JoinFailure code) => code switch
     {
         JoinFailure.GameDoesNotExist => "该房间已解散",
         JoinFailure.GameIdAlreadyExists => "该密钥已存在，请重试",
         JoinFailure.GameClosed => "该房间已关闭",
         JoinFailure.GameFull => "该房间已满",
         JoinFailure.InvalidOperation => Reason.IsBusy,
-        _ when Enum.IsDefined(code) => "加入房间失败:" + (int)code,
+        JoinFailure.JoinFailedFoundActiveJoiner => "你已经在这个房间里了，在另一台设备上",
+        _ when Enum.IsDefined(code) => "加入房间失败",
         _ => Reason.Of((int)code)
     };
 

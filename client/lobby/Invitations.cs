@@ -85,7 +85,7 @@ public sealed class Invitations(Node requestDot) : Component
         {
             popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
             popUp.Node.Ids = ["invitation"];
-            popUp.ShowPopUp("好友邀请", string.Format(MenuManager.Localization("{0}邀请你组队"), $"[{friend.User.Nickname}]"), "同意", "拒绝",
+            popUp.ShowPopUp("好友邀请", new("{0}邀请你组队", $"[{friend.User.Nickname}]"), "同意", "拒绝",
                 () => Accept(Take(friend)), () => Decline(Take(friend).From));
         }
     }

@@ -81,9 +81,8 @@ public sealed class MainMenu : Scene
     static async Task TellOfDamage()
     {
         if (await Cloud.Damage() is not { } damage) return;
-        string text = damage.From is { } from ? string.Format(MenuManager.Localization("你的存档损坏了，已换上{0}的备份"), from.ToString("yyyy-MM-dd HH:mm"))
-            : MenuManager.Localization("你的存档损坏了，只能重新开始，旧文件还留着");
-        MenuManager.Instance?.popUp?.ShowPopUp("提示", text, "确定", "");
+        MenuManager.Instance?.popUp?.ShowPopUp("提示", damage.From is { } from ? new Sentence("你的存档损坏了，已换上{0}的备份", from.ToString("yyyy-MM-dd HH:mm"))
+            : "你的存档损坏了，只能重新开始，旧文件还留着", "确定", "");
     }
 
     /// <summary>All of them show something of the player's own, so they open when his record is there.</summary>

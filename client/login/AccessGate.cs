@@ -41,11 +41,11 @@ static class AccessGate
 
     static void Refuse(Scene scene, CloudResult refusal, string otherwise, Action leave)
     {
-        string reason = MenuManager.Localization(refusal.msg).Replace("{0}", StoreOf(Cloud.Edition.Channel));
+        var reason = new Sentence(refusal.msg, StoreOf(Cloud.Edition.Channel));
         var popUp = PopUpUI.Of(scene);
         if (App.WebPage(refusal.page) == null)
         {
-            popUp.ShowPopUp("提示", $"{reason}\n{MenuManager.Localization(Ask)}", "确定", "", leave);
+            popUp.ShowRaw(MenuManager.Localization("提示"), $"{reason}\n{MenuManager.Localization(Ask)}", MenuManager.Localization("确定"), "", leave);
             return;
         }
         popUp.ShowPopUp("提示", reason, "更新", otherwise, Update, leave);

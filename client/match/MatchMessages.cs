@@ -66,8 +66,7 @@ public sealed partial class GameManager
             case InputMessageType.Defend: Signal("defend", "开始撤退"); break;
             case InputMessageType.Gather: Signal("gather", "请求集合"); break;
             case InputMessageType.QuickMessage when (uint)message.Index < (uint)Scheme.quickMessageString.Length:
-                Speak("quick_" + message.Index);
-                signalView.ShowQuickMessage(portrait, message.Index, "");
+                Signal("quick_" + message.Index, Scheme.quickMessageString[message.Index]);
                 break;
             case InputMessageType.Message: ShowText(frame, owner, message.Content.ToString(), isSameTeam, isAll); break;
             case InputMessageType.Emoticon: signalView.ShowEmoticon(owner, message.Index); break;
@@ -76,7 +75,7 @@ public sealed partial class GameManager
         void Signal(string voice, string text)
         {
             Speak(voice);
-            signalView.ShowQuickMessage(portrait, -1, text);
+            signalView.ShowQuickMessage(portrait, MenuManager.Localization(text));
         }
     }
 
@@ -100,14 +99,14 @@ public sealed partial class GameManager
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
         // Both sides may have the same hero: the name tells whose player it is.
-        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner), -1,
+        signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner),
             $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
     }
 
     void OnSurrenderMessage(in EventSurrenderMessage e)
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer())) return;
-        signalView?.ShowQuickMessage(null, -1, e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输");
+        signalView?.ShowQuickMessage(null, MenuManager.Localization(e.TeamID == TeamOf(frame, GetLocalPlayer()) ? "我方投降认输" : "敌方投降认输"));
     }
 
     void OnSurrender(in EventSurrender e)

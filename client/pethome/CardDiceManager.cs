@@ -204,12 +204,12 @@ public sealed class CardDiceManager()
     void ShowMultiple()
     {
         multipleText.Text = "x" + Numbers.Of(Player.DiceMultiple);
-        Hint(PetTexts.Filled("奖励 x {0}", Player.DiceMultiple));
+        Hint(new("奖励 x {0}", Player.DiceMultiple));
     }
 
-    void Hint(string term, bool isShort = false)
+    void Hint(Sentence text, bool isShort = false)
     {
-        (hintText.Text, hintText.Style) = (MenuManager.Localization(term), hintText.Style with { Colour = isShort ? new(255, 154, 134) : plainHint });
+        (hintText.Text, hintText.Style) = ($"{text}", hintText.Style with { Colour = isShort ? new(255, 154, 134) : plainHint });
         hintTextFeedback.Stop(App);
         hintTextFeedback.Play(App);
     }

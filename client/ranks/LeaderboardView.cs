@@ -115,7 +115,7 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
 
     void AskFriendship(Standing who)
     {
-        Ask("添加好友", string.Format(MenuManager.Localization(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗"), IsLadder ? who.Name : $"[{who.Name}]"), "确定",
+        Ask("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? who.Name : $"[{who.Name}]"), "确定",
             () => TapFriendsAPI.Instance.AddFriend(who.UserId, () => Say("已发送好友申请")));
     }
 }

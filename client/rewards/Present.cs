@@ -4,7 +4,6 @@ namespace Velmora.Client.Rewards;
 static class Present
 {
     /// <summary>What he had before pays coins; this says so.</summary>
-    public static string Says(RewardInfo wanted, RewardInfo got) =>
-        wanted.type == got.type ? MenuManager.Localization("领取成功")
-            : string.Format(MenuManager.Localization(wanted.type == "skin" ? "皮肤已存在，奖励{0}金币" : "英雄已存在，奖励{0}金币"), got.count);
+    public static Sentence Says(RewardInfo wanted, RewardInfo got) =>
+        wanted.type == got.type ? "领取成功" : new Sentence(wanted.type == "skin" ? "皮肤已存在，奖励{0}金币" : "英雄已存在，奖励{0}金币", got.count);
 }

@@ -33,7 +33,7 @@ public sealed class LanguageView(Action reload) : Component, IQuestion
     void Choose(string language, string name)
     {
         if (App.Texts.Language == language) return;
-        PopUpUI.Of(Scene).ShowPopUp("切换语言", string.Format(MenuManager.Localization("游戏语言切换为{0} 切换后需重新登陆"), name), "确定", "取消", () =>
+        PopUpUI.Of(Scene).ShowPopUp("切换语言", new("游戏语言切换为{0} 切换后需重新登陆", name), "确定", "取消", () =>
         {
             App.Preferences.SetText(Chosen, language);
             App.Texts.Language = language;

@@ -4,7 +4,7 @@ namespace Velmora.Client.Shop;
 
 /// <summary>
 /// Opens when somebody hasn't enough vouchers: names what would do, buys it, and then goes on with what he wanted.
-/// <code>Panel.Of&lt;InsufficientVoucherView&gt;(Scene).Offer(price - Player.Voucher, "悟空", () => Buy(hero));</code>
+/// <code>Panel.Of&lt;InsufficientVoucherView&gt;(Scene).Offer(price - Player.Voucher, offer.Title, () => Buy(hero));</code>
 /// </summary>
 public sealed partial class InsufficientVoucherView() : Counter("short", "insufficientVoucherView")
 {
@@ -59,7 +59,7 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
             _ => "还需{0}点券即可获得{1} 是否立即购买{2}点券"
         };
         object[] values = name is "InheritPage" or "Inherit" ? [needVoucher, product.Vouchers]
-            : [needVoucher, RemoveSizeTags(MenuManager.Localization(name)), product.Vouchers];
+            : [needVoucher, RemoveSizeTags(name), product.Vouchers];
         return string.Format(MenuManager.Localization(text), values);
     }
 

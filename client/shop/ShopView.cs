@@ -99,6 +99,6 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         contents[0].Refresh();
         dailyGiftPackRedDots.Visible = !DailyGift.IsReceived;
         if (coins > 0) Flight.Unwrap(Scene, RewardInfo.Coins(coins), contents[0].MiddleOf(0));
-        Say(outcome == Outcome.Done ? string.Format(MenuManager.Localization("获得{0}金币"), coins) : outcome.Why(Wanted.Reward));
+        Say(outcome == Outcome.Done ? new Sentence("获得{0}金币", coins) : outcome.Why(Wanted.Reward));
     });
 }

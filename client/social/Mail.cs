@@ -46,7 +46,7 @@ public sealed class Mail
     /// <summary>This player's clock.</summary>
     public DateTime Time => DateTimeUtil.Local(row.CreatedAt);
 
-    public string Title => MenuManager.Localization(letter.title);
+    public string Title => Known(letter.title);
 
     public string Date(DateTime now) => DateTimeUtil.DayAndClock(Time, now);
 
@@ -55,8 +55,8 @@ public sealed class Mail
     {
         get
         {
-            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture)), mode = Mark(MenuManager.Localization(letter.gameMode ?? ""));
-            string reasons = Mark(string.Join('/', (letter.accusationType ?? "").Split('/').Select(MenuManager.Localization)));
+            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture)), mode = Mark(Known(letter.gameMode ?? ""));
+            string reasons = Mark(string.Join('/', (letter.accusationType ?? "").Split('/').Select(Known)));
             string target = letter.targetName is { } name ? Mark(name) : "", deducted = Number(letter.deductScore), total = Number(letter.deductTotalScore);
             string[]? values = letter.key switch
             {
@@ -66,10 +66,13 @@ public sealed class Mail
                 "举报反馈4" => [date, mode, reasons, deducted],
                 _ => null
             };
-            return values == null ? MenuManager.Localization(letter.content)
+            return values == null ? Known(letter.content)
                 : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(letter.key!), values);
         }
     }
+
+    /// <summary>Operators write letters of their own.</summary>
+    static string Known(string text) => LocalizationUtil.Known(text) ?? text;
 
     static string Number(int? score) => score is { } known ? Mark(Numbers.Of(known)) : "0";
     static string Mark(string words) => Gold + Typed.Line(words) + "</color>";

@@ -15,7 +15,7 @@ public sealed record Received(List<Gift> Money, List<Mail> Unlocked)
 /// The player's letters, the unread ones first. A gift and the mark that it was taken are written together, or not at all;
 /// what failed can be taken again. One thing is taken at a time.
 /// </summary>
-public sealed class MailBox(Action<string> say)
+public sealed class MailBox(Action<Sentence> say)
 {
     readonly HashSet<string> removed = [];
     Task taking = Task.CompletedTask;

@@ -52,7 +52,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("")
 
     void AskBlock(FriendRecord who)
     {
-        Ask("拉黑", string.Format(MenuManager.Localization("确定拉黑{0}吗"), $"[{who.User.Nickname}]"), "确定", async () =>
+        Ask("拉黑", new("确定拉黑{0}吗", $"[{who.User.Nickname}]"), "确定", async () =>
         {
             await Friends.BlockFriend(who.User.Id);
             Remove(who);

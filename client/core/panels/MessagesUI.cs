@@ -66,8 +66,8 @@ public sealed class MessagesUI : Component
         (Node.At, Node.Zoom) = (place?.At ?? home.Value, 2 * (place?.Zoom ?? 1));
     }
 
-    public void AddMessage(string header, string message, MessageLevel level) =>
-        AddMessageRaw(MenuManager.Localization(header), MenuManager.Localization(message), level);
+    public void AddMessage(Sentence header, string message, MessageLevel level) =>
+        AddMessageRaw($"{header}", MenuManager.Localization(message), level);
 
     /// <summary>Whoever comes after the screen has closed says nothing.</summary>
     public void AddMessageRaw(string header, string message, MessageLevel level)

@@ -203,19 +203,19 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     // ---- what a panel needs again and again
 
     /// <summary>A short message at the top of the screen. Whoever has left it hears nothing.</summary>
-    protected void Say(string text, MessageLevel level = MessageLevel.None)
+    protected void Say(Sentence text, MessageLevel level = MessageLevel.None)
     {
         if (!IsDestroyed) MessagesUI.AddTo(Scene).AddMessage(text, "", level);
     }
 
     /// <summary>A question over everything; the first answer does something.</summary>
-    protected void Ask(string title, string question, string yes, Action confirmed, string no = "取消")
+    protected void Ask(string title, Sentence question, string yes, Action confirmed, string no = "取消")
     {
         if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp(title, question, yes, no, confirmed);
     }
 
     /// <summary>The same for what the server answers.</summary>
-    protected void Ask(string title, string question, string yes, Func<Task> confirmed, string no = "取消")
+    protected void Ask(string title, Sentence question, string yes, Func<Task> confirmed, string no = "取消")
     {
         if (IsDestroyed) return;
         var app = App;

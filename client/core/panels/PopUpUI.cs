@@ -54,15 +54,15 @@ public class PopUpUI : Component, IQuestion
     }
 
     /// <summary>Asks. Asking again while it is shown replaces texts and answers.</summary>
-    public virtual void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel,
+    public virtual void ShowPopUp(string title, Sentence message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null)
     {
         Func<string, string> say = MenuManager.Instance != null ? MenuManager.Localization : static text => text;
-        Show(say(title), say(message), say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
+        Show(say(title), MenuManager.Instance != null ? $"{message}" : message.Term, say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
     }
 
     /// <summary>Whoever leaves the question behind, perhaps for a friend's room, or is asked something else instead, hasn't agreed.</summary>
-    public async Task<bool> Ask(string title, string question, string yes, string no)
+    public async Task<bool> Ask(string title, Sentence question, string yes, string no)
     {
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
@@ -116,11 +116,11 @@ public class PopUpUI : Component, IQuestion
 /// <summary>The same dialog for what players have written: tags do nothing. It closes first, so an answer may ask the next question.</summary>
 public sealed class PopUpUIText : PopUpUI
 {
-    public override void ShowPopUp(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction =
+    public override void ShowPopUp(string title, Sentence message, string confirmLabel, string cancelLabel, Action? confirmAction =
         null, Action? cancelAction = null) =>
         Show(Say(title), Say(message), Say(confirmLabel), Say(cancelLabel), confirmAction, cancelAction);
 
-    static string Say(string text) => RichText.Plain(MenuManager.Localization(text));
+    static string Say(Sentence text) => RichText.Plain($"{text}");
 
     public override void OnConfirm()
     {

@@ -6,6 +6,9 @@ namespace Velmora.Client.Core;
 public static partial class LocalizationUtil
 {
     static readonly PerGame<TextTable?> own = new();
+    static readonly PerGame<HashSet<string>> missing = new(static () => []);
+
+    internal const string Untranslated = "Nobody has translated this text";
 
     /// <summary>The game's texts; set when the program starts.</summary>
     public static TextTable? Table { get => own.Value; private set => own.Value = value; }
@@ -23,7 +26,19 @@ public static partial class LocalizationUtil
 
     public static string Localization(string term) => Find(term, Key(term));
 
-    internal static string Find(string term, string key) => Table?.Find(key) is { Length: > 0 } text ? text : term;
+    /// <summary>What others have written, or what is put together from names: perhaps it is one of the game's texts.</summary>
+    public static string? Known(string text) => Row(MenuManager.Key(text));
+
+    static string? Row(string key) => Table?.Find(key) is { Length: > 0 } text ? text : null;
+
+    /// <summary>Players of other languages would read a missing one in Chinese: whoever has put a value into it finds that in the log.</summary>
+    internal static string Find(string term, string key)
+    {
+        if (Row(key) is { } text) return text;
+        if (Table != null && term.Any(static letter => letter is >= '\u4e00' and <= '\u9fff') && missing.Value.Add(term))
+            Engine.Log.Error($"{Untranslated}: \"{term}\"");
+        return term;
+    }
 
     static string Key(string term) => string.IsNullOrEmpty(term) ? ""
         : term.Contains('《') || term.Contains('》') ? term.Replace("《", "").Replace("》", "")

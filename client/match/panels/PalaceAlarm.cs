@@ -20,7 +20,7 @@ public sealed class PalaceAlarm : Component
             if (frame.Get<CharacterData>(building) is not { Type: UnitType.Base } palace || palace.TeamID != team) continue;
             if (!lastBlow.Changes(palace.InjuredFrame) || App.Time < quietUntil) continue;
             quietUntil = App.Time + Pause;
-            Node.Component<SignalView>()?.ShowQuickMessage("mark_palace", -1, "我方宫殿正被攻击");
+            Node.Component<SignalView>()?.ShowQuickMessage("mark_palace", MenuManager.Localization("我方宫殿正被攻击"));
             Node.Find("minimap").Component<MinimapUI>()?.ShowPin("defendPin", frame.Get<Transform2D>(building).Position);
         }
     }

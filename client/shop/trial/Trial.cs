@@ -36,8 +36,7 @@ public static class Trial
     public static async Task<bool> Question(ProductInfo product)
     {
         if (MenuManager.Instance is not { IsDestroyed: false } menu) return false;
-        string question = MenuManager.Localization("试用付款：{0}。不会收钱").Replace("{0}", product.priceString);
-        return await PopUpUI.Of(menu.Scene).Ask("充值", question, "支付", "取消");
+        return await PopUpUI.Of(menu.Scene).Ask("充值", new("试用付款：{0}。不会收钱", product.priceString), "支付", "取消");
     }
 
     /// <summary>Says something to the game, in the manner of today.</summary>

@@ -14,7 +14,7 @@ public sealed class MailTests
 
     static async Task<MailBox> Box(List<string> said)
     {
-        var box = new MailBox(said.Add);
+        var box = new MailBox(text => said.Add($"{text}"));
         await box.Load();
         return box;
     }

@@ -34,9 +34,7 @@ public sealed partial class SignalView
     }
 
     /// <param name="portrait">who says it; null: nobody</param>
-    /// <param name="index">one of the quick messages, or -1 for another text</param>
-    public void ShowQuickMessage(string? portrait, int index, string text) =>
-        quickMessageBroadcast.Show(portrait, MenuManager.Localization(index >= 0 ? Scheme.quickMessageString[index] : text));
+    public void ShowQuickMessage(string? portrait, string text) => quickMessageBroadcast.Show(portrait, text);
 
     /// <summary>A line of rich text, over the battle for a while and among all that was said for good.</summary>
     public void ShowMessage(string text)

@@ -117,7 +117,11 @@ sealed class Device : IAsyncDisposable
         {
             if (kind == Engine.LogKind.Error) said.Enqueue(text);
         };
-        try { await play(device); }
+        try
+        {
+            await play(device);
+            Assert.DoesNotContain(said, static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
+        }
         catch (Exception fault) when (!said.IsEmpty)
         {
             throw new Xunit.Sdk.XunitException($"{fault.Message}\nBefore that the game said:\n{string.Join('\n', said.TakeLast(5))}", fault);
@@ -226,7 +230,7 @@ sealed class Device : IAsyncDisposable
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
     /// <summary>He has read this, if only for a moment.</summary>
-    public bool HasRead(string term) => Screen.Heard.Any(text => text.Contains(MenuManager.Localization(term)));
+    public bool HasRead(string term) => Screen.Heard.Any(text => text.Contains(LocalizationUtil.Known(term) ?? term));
 
     /// <summary>
     /// The server's clock goes as the device's, so a test turns both. But no more time passes there than in the game: nobody is away, and no
