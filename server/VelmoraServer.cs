@@ -128,7 +128,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         // Servers believe each other's times, as those on a player's pass.
         async Task CompareClocks()
         {
-            if (options.Clock.GetUtcNow().UtcDateTime - await database.Time() is not { } ahead) return;
+            var before = options.Clock.GetUtcNow().UtcDateTime;
+            if (await database.Time() is not { } there) return;
+            var after = options.Clock.GetUtcNow().UtcDateTime;
+            var ahead = there < before ? before - there : there > after ? after - there : TimeSpan.Zero;          // the answer may take long
             if (ahead.Duration() < tolerated) time.Has();
             else
                 time.Misses($"this machine's clock is {ahead.Duration().TotalSeconds:0} s {(ahead > TimeSpan.Zero ? "ahead of" : "behind")} the database's. "

@@ -47,6 +47,9 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     /// <summary>Of the attempt to join the others that is under way, or was last.</summary>
     CancellationTokenSource attempt = new();
 
+    /// <summary>Where it has tried to reach the others.</summary>
+    IPEndPoint[] called = [];
+
     readonly Need others = new("The way to the other servers", logs.CreateLogger<Silo>());
     bool IsOver => end.IsCancellationRequested;
 
@@ -230,7 +233,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         catch (Exception fault) when (!IsOver)
         {
             IsCutOff = true;
-            bool isClear = IsTaken(fault) || fault.GetBaseException() is OrleansException or IOException;
+            bool isClear = IsTaken(fault) || fault.GetBaseException() is OrleansException or OperationCanceledException or IOException;
             if (database.Lacks(fault) != null || others.Misses(Why(fault)) && !isClear) log.LogError(fault, "This server can't join the others");
             throw CutOff;
         }
@@ -238,7 +241,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     string Why(Exception fault) => "this one has no rooms until it is back. "
         + (IsTaken(fault) ? $"Another program has port {port}, on which they call each other"
-            : fault.GetBaseException() is OrleansException refusal ? $"Do the others let this machine in on port {port}, and it them? {refusal.Message}"
+            : fault.GetBaseException() is OrleansException or OperationCanceledException
+                ? $"Does this machine reach {string.Join<IPEndPoint>(", ", called)}, and do the others reach its port {port}?"
             : fault.GetBaseException().Message);
 
     static bool IsTaken(Exception? fault) =>
@@ -251,7 +255,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         using var vain = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
         var address = await database.Address();
         var place = new IPEndPoint(address, port == 0 ? FreePort(address) : port);
-        var (name, number) = await SiloTable.Join(database, place);
+        (string name, int number, called) = await SiloTable.Join(database, place);
         var builder = Host.CreateEmptyApplicationBuilder(new());
         builder.Services.AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         builder.UseOrleans(silo =>

@@ -102,11 +102,12 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     /// it, so whoever comes begins another. So does the first one after a power cut.
     /// </summary>
     /// <param name="here">where this machine listens: whoever was there before is gone</param>
-    public static async Task<(string Name, int Number)> Join(Database database, IPEndPoint here)
+    /// <returns>and where the others are</returns>
+    public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database, IPEndPoint here)
     {
         int number = SiloAddress.AllocateNewGeneration();
         var own = new Together(Guid.NewGuid().ToString("N"), database.Machine, []);
-        if (!database.IsShared) return (own.Name, number);
+        if (!database.IsShared) return (own.Name, number, []);
         await database.Change(work => work.Execute($"""
             insert into record (class, id, owner, slot, revision, created, updated, data) values ('{Together.Class}', 'all', '', 'all', 0, 0, 0, @data::jsonb)
             on conflict do nothing
@@ -118,17 +119,18 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             var before = known.All.Values.ToLookup(one => one.Read().SiloAddress.Endpoint.Equals(here));
             string[] awaited = known.All.Count == 0 ? [known.First] : [.. before[false].Where(static one => one.IsThere).Select(static one => one.Name)];
             string[] present = await database.Present();
-            var others = before[false].Where(one => one.IsThere && present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint);
+            IPEndPoint[] others =
+                [.. before[false].Where(one => one.IsThere && present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint)];
             if (others.FirstOrDefault(other => IsHome(other) != IsHome(here)) is { } odd)
                 throw new IOException($"The database sees one of them at {(IsHome(here) ? here : odd)}, where no other can call it: "
                     + "there, too, it has to be called by its name in the network");
             if (awaited.Intersect(present).Any())
-                return (known.Name, before[true].Select(static one => one.Read().SiloAddress.Generation + 1).Append(number).Max());
+                return (known.Name, before[true].Select(static one => one.Read().SiloAddress.Generation + 1).Append(number).Max(), others);
             if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < patience) continue;
             bool isFirst = await database.Change(work => work.Execute($"""
                 update record set revision = revision + 1, data = @data::jsonb where class = '{Together.Class}' and id = 'all' and revision = @Revision
                 """, new { row.Revision, data = own.Write() })) == 1;
-            if (isFirst) return (own.Name, number);
+            if (isFirst) return (own.Name, number, []);
         }
     }
 

@@ -40,6 +40,8 @@ sealed class PostgresDatabase : Database
         (user, database) = (settings.Username ?? Environment.UserName, settings.Database ?? settings.Username ?? Environment.UserName);
         Name = $"The database {database} at {settings.Host}" + (settings.Port == NpgsqlConnection.DefaultPort ? "" : $":{settings.Port}");
         if (settings.MaxPoolSize == UnlessSaid) settings.MaxPoolSize = Share;
+        // It would look for a Kerberos first, which takes ten seconds for each connection in a network without names.
+        if (!address.Contains("gss", StringComparison.OrdinalIgnoreCase)) settings.GssEncryptionMode = GssEncryptionMode.Disable;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = Planned;
         settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
         source = NpgsqlDataSource.Create(settings);
@@ -61,6 +63,7 @@ sealed class PostgresDatabase : Database
         "28P01" => $"it refuses {user}'s password",
         "28000" => $"it doesn't let {user} in from here: pg_hba.conf there has no line for him, or he has no role",
         "3D000" => $"there is none: createdb --owner {user} {database}",
+        "42P01" => "no server has run with it yet",
         "42501" => $"{user} may make no tables in it: alter database {database} owner to {user}",
         "53300" => "it takes no more connections. Give it more max_connections, or each server fewer with Maximum Pool Size",
         "53100" or "58030" => "its disk is full, or doesn't work",

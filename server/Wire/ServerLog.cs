@@ -25,7 +25,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
     [
         ("Microsoft.Extensions.Hosting", LogLevel.None), ("Orleans.Runtime.Silo", LogLevel.None), ("Orleans.Runtime.Watchdog", LogLevel.Error),
         ("Orleans.Runtime.CallbackData", LogLevel.None), ("Orleans.Runtime.MembershipService", LogLevel.None), ("Orleans.Runtime.AsyncTimer", LogLevel.None),
-        ("Orleans.Runtime.Messaging", LogLevel.Error)
+        ("Orleans.Runtime.Messaging", LogLevel.Error), ("Orleans.Messaging", LogLevel.Error)
     ];
 
     readonly RateLimit entries = new(Limits.LogEntries, clock), stacks = new(Limits.LogStacks, clock);
