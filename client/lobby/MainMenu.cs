@@ -57,6 +57,7 @@ public sealed class MainMenu : Scene
         Root.Attach(new FirstLesson());
         Root.Attach(new ServerQuestion());
         Root.Attach(new NoticeView { Popup = home.Find("notice") });
+        home.Find("noticeText").Attach(new LinkOpener());
         home.Attach(new MenuBar(home));
         home.Attach(new Player(home));
         home.Attach(new MenuLeaderboard(home));
@@ -115,7 +116,6 @@ public sealed class MainMenu : Scene
 
     void Play()
     {
-        GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         int mine = ++wanted;
         Root.Component<FirstLesson>()!.Before(() =>
         {

@@ -4,7 +4,7 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Social;
 
 /// <summary>One letter that is open, or all that came out of several.</summary>
-sealed class MailPopUp() : Panel("", opens: static _ => { })
+sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const float Short = 206, Long = 430, Longest = 100_000;
 
@@ -20,6 +20,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { })
     {
         (top, left, right) = (scrollView.At.Y - scrollView.Size.Y / 2, receivedAllRewardView.At.X, confirmLabel.At.X);
         page = (Widget)scrollView.Make();
+        page.Attach(new LinkOpener());
         (scrollView.Make, scrollView.Count) = (() => page, 1);
         cancelLabel.Clicked += Close;
         Widgets.Find<Widget>("shade").Clicked += Close;             // the cross of the window below shows through it

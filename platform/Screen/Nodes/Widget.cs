@@ -167,6 +167,9 @@ public class Widget : Node
         }
     }
 
+    /// <summary>Where a link of its text leads at that point of the window; null: there is none.</summary>
+    public string? LinkAt(Vector2 at) => block.LinkAt((at - Place.At) / TotalScale - TextRoom(Inner).At, Align, Top);
+
     /// <summary>How large it has to be for its text, if it may be as large as this.</summary>
     public Vector2 SizeFor(Vector2 most)
     {

@@ -14,15 +14,19 @@ public struct Letter
     /// <summary>What is drawn in place of it where letters join, and how far that stands from its place; 0: the letter itself.</summary>
     public int Shape;
     public Vector2 Shift;
+
+    /// <summary>The address to which a tap on it leads.</summary>
+    public string? Link;
 }
 
 /// <summary>
-/// Understands whole, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt; and their ends. Everything
-/// else is shown as it was written, whatever players type.
+/// Understands whole, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt;, &lt;link=address&gt; and their ends.
+/// Everything else is shown as it was written, whatever players type.
 /// </summary>
 public static class RichText
 {
     const char NoTag = '\u2060';
+    const int LongestTag = 24, LongestLink = 500;
 
     static readonly Dictionary<string, Color> names = new(StringComparer.OrdinalIgnoreCase)
     {
@@ -40,9 +44,11 @@ public static class RichText
     {
         var colours = new Stack<Color>();
         var sizes = new Stack<float>();
+        string? link = null;
         while (text.Length > 0)
         {
-            if (text[0] == '<' && text.IndexOf('>') is > 0 and < 24 and var end && Tag(text[1..end], size, colours, sizes))
+            if (text[0] == '<' && text.IndexOf('>') is > 0 and var end
+                && (end < LongestTag && Tag(text[1..end], size, colours, sizes) || end < LongestLink && IsLink(text[1..end], ref link)))
             {
                 text = text[(end + 1)..];
                 continue;
@@ -53,9 +59,18 @@ public static class RichText
                 continue;
             }
             Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a character becomes U+FFFD
-            into.Add(new() { Rune = rune.Value, Colour = colours.Count > 0 ? colours.Peek() : null, Size = sizes.Count > 0 ? sizes.Peek() : 1 });
+            into.Add(new() { Rune = rune.Value, Colour = colours.Count > 0 ? colours.Peek() : null, Size = sizes.Count > 0 ? sizes.Peek() : 1, Link = link });
             text = text[used..];
         }
+    }
+
+    static bool IsLink(ReadOnlySpan<char> tag, ref string? link)
+    {
+        bool begins = tag.StartsWith("link=");
+        if (begins) link = tag[5..].Trim('"').ToString();
+        else if (tag is "/link") link = null;
+        else return false;
+        return true;
     }
 
     static bool Tag(ReadOnlySpan<char> tag, float size, Stack<Color> colours, Stack<float> sizes)

@@ -166,6 +166,19 @@ public sealed class TextBlock
     static bool IsFromRight(int rune) =>
         rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
+    /// <param name="at">from the upper left corner of the box in which it is laid out</param>
+    public string? LinkAt(Vector2 at, char align, bool top)
+    {
+        float y = top ? 0 : (box.Y - Size.Y) / 2;
+        foreach (var line in lines)
+        {
+            float x = at.X - (align == 'l' ? 0 : (box.X - line.Width * scale) * (align == 'r' ? 1 : .5f));
+            if (at.Y >= y && at.Y < (y += line.Step * scale))
+                return letters[line.From..line.To].Find(l => x >= l.X * scale && x < (l.X + l.Width) * scale).Link;
+        }
+        return null;
+    }
+
     /// <param name="place">the box in the window, in canvas units</param>
     /// <param name="align">l, c or r</param>
     /// <param name="zoom">the lasting scale, for which letters are drawn</param>
@@ -195,6 +208,8 @@ public sealed class TextBlock
                     var at = new Vector2(x + l.X * unit, y + step / 2 + style.Size * l.Size * unit * .36f) + l.Shift * (style.Size * l.Size * unit);
                     painter.Letter(glyphs, style.Face, l.Shape != 0 ? l.Shape : l.Rune, at, style.Size * l.Size * scale * zoom,
                         isStrong ? Glyphs.Strong : thick, motion, colour.Times(tint) * (pass == 0 ? alpha * alpha : alpha));
+                    if (l.Link != null && pass == 1)
+                        painter.Fill(new(x + l.X * unit, y + step * .88f, l.Width * unit, style.Size * unit * .06f), colour.Times(tint) * alpha);
                 }
                 y += step;
             }

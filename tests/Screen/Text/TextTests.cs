@@ -117,6 +117,17 @@ public class TextTests
     }
 
     [Fact]
+    public void A_link_is_read_as_its_words_and_leads_on_from_where_they_stand()
+    {
+        const string page = "https://example.com/garden/news?day=3";
+        var block = new TextBlock();
+        block.Set($"猫<link={page}>猫猫</link>猫", new(40, Color.White), new(400, 60));
+        float wide = Face.Regular.Width('猫') * 40, left = (400 - 4 * wide) / 2;
+        Assert.Equal([null, page, page, null], Enumerable.Range(0, 4).Select(i => block.LinkAt(new(left + (i + .5f) * wide, 30), 'c', top: false)));
+        Assert.Null(block.LinkAt(new(left + 1.5f * wide, 90), 'c', top: false));
+    }
+
+    [Fact]
     public void A_colour_carries_its_alpha_in_every_channel()
     {
         Assert.Equal(new Color(128, 0, 64, 128), Colours.Parse("#FF008080"));
