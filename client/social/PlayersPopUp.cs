@@ -1,7 +1,7 @@
 namespace Velmora.Client.Social;
 
 /// <summary>The window over the friends: players who were found, who ask for friendship, or who are blocked.</summary>
-sealed class PlayersPopUp(FriendsView screen) : Panel("")
+sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds => sounds.PlayBackReturnSound())
 {
     enum Kind { Found, Requests, Blocked }
 

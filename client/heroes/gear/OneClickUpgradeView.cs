@@ -106,6 +106,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     static void ShowGain(Node row, AttributeInfo adds)
     {
         InheritAttributeItem.Show(row, adds);
+        if (adds.Type == AttributeType.HealthRegen) row.Find<Widget>("attributeTxt").Text = MenuManager.Localization("生命恢复");
         row.Find<Widget>("addValueTxt").Text = adds.UpgradeableValue == Fp.Zero ? "" : InheritAttributeItem.TextOf(adds.Type, adds.UpgradeableValue);
     }
 
