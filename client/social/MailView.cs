@@ -1,3 +1,5 @@
+using Velmora.Client.Rewards;
+
 namespace Velmora.Client.Social;
 
 /// <summary>The letters on the table. What lies in them can be taken one by one, or all at once.</summary>
@@ -5,7 +7,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
 {
     [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Node emptyContent = null!;
-    [Id] readonly Widget coinTxt = null!, deleteBtn = null!, receiveBtn = null!;
+    [Id] readonly Widget deleteBtn = null!, receiveBtn = null!;
     MailBox box = null!;
     MailPopUp mailPopUp = null!;
 
@@ -13,6 +15,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         box = new(text => Say(text));
         mailPopUp = Inside("mailPopUp", new MailPopUp());
+        Purse.AddTo(Widgets);
         itemParent.Bind = ShowMail;
         itemParent.OnTap(i => OpenMail(box.Mails[i]));
         deleteBtn.Clicked += OnDeleteAll;
@@ -30,8 +33,6 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
             Refresh();
         });
     }
-
-    protected override void OnNews() => coinTxt.Text = Numbers.Of(UserManager.Instance.Coin);
 
     void Refresh()
     {
@@ -67,12 +68,16 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         var received = await Receive([mail]);
         if (mail.IsMoney ? received.Money.Count > 0 : received.Unlocked.Count > 0) Say("领取成功");
+        if (IsDestroyed) return;
+        foreach (var money in received.Money) Flight.Unwrap(Scene, RewardInfo.Of(money), Widgets.Place.Middle);
+        if (IsOpen && received.Unlocked.Count > 0 && RewardHeroInfo.Of(mail.Reward) is { } look) Of<ClaimRewardsView>(Scene).ShowNew(look);
     }
 
     async Task OnClaimAllRewards()
     {
         var received = await Receive(box.Mails);
         if (received.IsEmpty) return;
+        GUISoundManager.Instance?.PlayReceivingRewardSound();
         if (IsOpen) mailPopUp.Show(received);
         else Say("领取成功");                                   // he has put the letters away meanwhile
     }
@@ -81,8 +86,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         var received = await box.Take(mails);
         Refresh();
-        if (!received.IsEmpty) GUISoundManager.Instance?.PlayReceivingRewardSound();
-        else if (mails.Any(static mail => mail.IsWaiting)) Say(received.Failure.Why(Wanted.Reward));
+        if (received.IsEmpty && mails.Any(static mail => mail.IsWaiting)) Say(received.Failure.Why(Wanted.Reward));
         return received;
     }
 

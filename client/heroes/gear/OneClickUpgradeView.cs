@@ -77,10 +77,10 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
     void ShowPrices()
     {
         (cashCountTxt.Text, cashPrice.Text, voucherPrice.Text) = (Numbers.Of(Player.Cash), Numbers.Of(plan.Cash), Numbers.Of(plan.Vouchers));
-        PriceTag.Dress(cashBtn, "btn_gold", Player.Cash >= plan.Cash);
-        PriceTag.Dress(voucherBtn, "btn_blue", Player.Voucher >= plan.Vouchers);
+        bool isOpen = cashBtn.Enabled = voucherBtn.Enabled = piece == null || plan.IsHighest || !plan.IsNothing;
+        PriceTag.Dress(cashBtn, "btn_gold", isOpen && Player.Cash >= plan.Cash);
+        PriceTag.Dress(voucherBtn, "btn_blue", isOpen && Player.Voucher >= plan.Vouchers);
         cashPrice.Style = cashPrice.Style with { Colour = Player.Cash < plan.Cash ? missing : paid };
-        cashBtn.Enabled = voucherBtn.Enabled = piece == null || plan.IsHighest || !plan.IsNothing;
     }
 
     void ShowPieces(InheritInfo own)

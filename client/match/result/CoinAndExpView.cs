@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>What the match has brought, in a line below the heroes. What it doesn't give has no place there.</summary>
 public sealed class CoinAndExpView
 {
-    const float Gap = 14, Edge = 40, OneAfterTheOther = .12f, Popping = .25f;
+    const float Gap = 14, Edge = 40, OneAfterTheOther = .12f, Popping = .25f, Counting = .6f;
 
     readonly Widget panel;
     readonly MatchEnd end;
@@ -72,5 +72,13 @@ public sealed class CoinAndExpView
             line.Alpha = 0;
             app.Tweens.Run(line, Popping, t => (line.Alpha, line.Scale) = (Math.Min(t, 1), .5f + .5f * t), Ease.OutBack, wait: OneAfterTheOther * (i + 1));
         }
+        if (end.Gains.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
+    }
+
+    /// <summary>They ring as they come. What is corrected meanwhile is counted, too.</summary>
+    void Count(App app, Widget coins)
+    {
+        GUISoundManager.Instance?.PlayCoinsCountedSound();
+        app.Tweens.Run(coins, Counting, t => coins.Text = "+" + ((int)MathF.Round((end.Gains.Coin ?? 0) * t)).ToString(CultureInfo.InvariantCulture));
     }
 }
