@@ -69,6 +69,12 @@ public sealed class TextBlock
             if ((one || high <= room && !isLabel) && wide <= box.X / scale + 1 && (step > 0 || one || room >= style.Size * 2.48f))
             {
                 if (isEven && !one) Even(box.X / scale);
+                else if (!one && Torn is > 0 and var torn)
+                {
+                    // One more line is better than a torn word.
+                    Break(box.X / scale, spare: 1);
+                    if (Torn >= torn || lines.Sum(static line => line.Step) > room) Break(box.X / scale);
+                }
                 return;
             }
             if (step == Steps && isLabel) (step, isLabel) = (-1, false);
@@ -93,14 +99,14 @@ public sealed class TextBlock
     int Torn => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n') && letters[line.To - 1].Rune != ' '
         && !IsMark(letters[line.To - 1].Rune));
 
-    /// <summary>As few lines as there can be. Where it takes no more of them, they end with a clause.</summary>
-    void Break(float width)
+    /// <summary>As few lines as there can be. Where it takes no more of them than are to spare, they end with a clause.</summary>
+    void Break(float width, int spare = 0)
     {
         lines.Clear();
         for (int from = 0; from <= letters.Count;)
         {
             var (to, clause) = Reach(from, width);
-            if (clause > from && Count(clause, width) <= Count(to, width)) to = clause;
+            if (clause > from && Count(clause, width) - Count(to, width) is var more && more <= spare) (to, spare) = (clause, spare - more);
             EndLine(from, to);
             from = to == letters.Count || letters[to].Rune == '\n' ? to + 1 : to;
         }
@@ -122,10 +128,13 @@ public sealed class TextBlock
         {
             if (at > from && MayBreak(letters[at - 1].Rune, letters[at].Rune)) (cut, clause) = (at, IsMark(letters[at - 1].Rune) ? at : clause);
             used += letters[at].Width;
-            if (used > width && cut > 0 && letters[at].Rune != ' ') return (cut, clause);
+            if (used - Hanging(at) > width && cut > 0 && letters[at].Rune != ' ') return (cut, clause);
         }
         return (at, 0);
     }
+
+    /// <summary>So much of a mark at the end of a line is blank, and may stick out.</summary>
+    float Hanging(int at) => "，。、；".Contains((char)Math.Min(letters[at].Rune, 0xffff)) ? letters[at].Width / 2 : 0;
 
     // Before any Chinese character but closing marks, and after a blank.
     static bool MayBreak(int before, int at) => before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && !IsMark(at) && at != ' ';
@@ -144,6 +153,7 @@ public sealed class TextBlock
             size = Math.Max(size, l.Size);
         }
         TurnAround(from, to);
+        if (to > from) x -= Hanging(to - 1);
         lines.Add(new(from, to, x, style!.Size * 1.24f * (size > 0 ? size : 1)));
     }
 

@@ -108,8 +108,10 @@ public class TextTests
     [InlineData("今天天气很好，我们去花园玩吧", 10, false, "今天天气很好，|我们去花园玩吧")]
     [InlineData("今天天气很好，我们去花园玩吧", 13, true, "今天天气很好，|我们去花园玩吧")]
     [InlineData("鱼。今天天气很好我们去花园", 12, true, "鱼。|今天天气很好我们去花园")]             // lines of like length would tear a word
-    [InlineData("好，我们一起去花园里玩", 8, false, "好，我们一起去花|园里玩")]                       // or it would take a third one
-    public void A_Chinese_line_ends_with_a_clause_before_it_ends_within_a_word(string text, int wide, bool isEven, string lines)
+    [InlineData("线团花园开门了。每天都有几只猫免费上场，带上朋友来试试", 11.5f, false, "线团花园开门了。|每天都有几只猫免费上场，|带上朋友来试试")]
+    [InlineData("好，我们一起去花园玩", 8, false, "好，|我们一起去花园玩")]                         // with a line more, as there is room
+    [InlineData("好，我们一起去花园里的秋千上玩", 8, false, "好，我们一起去花|园里的秋千上玩")]           // which wouldn't help here
+    public void A_Chinese_line_ends_with_a_clause_before_it_ends_within_a_word(string text, float wide, bool isEven, string lines)
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(Face.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false, isEven: isEven);
