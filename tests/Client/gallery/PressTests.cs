@@ -35,10 +35,11 @@ public sealed class PressTests
 
     /// <summary>
     /// Pictures and ranks beside what was pressed: without an answer they are missing, and nothing wrong is said. And an order: the
-    /// store asks for the money all the same, and tells the server. Whoever signs out is gone, whatever the server says.
+    /// store asks for the money all the same, and tells the server. Whoever signs out is gone, whatever the server says. And who may have a match
+    /// on another device goes on to the next one, where he hears of it.
     /// </summary>
     static readonly HashSet<string> asides =
-        [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut)];
+        [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut), nameof(AskSeat)];
 
     /// <summary>What arrives by itself as soon as it can.</summary>
     static readonly HashSet<string> wishes = [nameof(SaveRows), .. typeof(IPosted<>).Assembly.GetTypes()
