@@ -20,6 +20,9 @@ public sealed class Invitations(Node requestDot) : Component
     /// <summary>A dialog of its own: it must not take the place of a question that is being answered.</summary>
     PopUpUIText? popUp;
 
+    /// <summary>About whom.</summary>
+    string asked = "";
+
     static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
@@ -76,18 +79,29 @@ public sealed class Invitations(Node requestDot) : Component
     protected override void OnUpdate(float time)
     {
         requestDot.Visible = Friends.HasNewRequests;
-        if (popUp != null && (!popUp.IsShown || waiting.Value.Count == 0))
+        if (popUp != null && (!popUp.IsShown || !waiting.Value.Exists(call => call.From.User.Id == asked)))
         {
             popUp.Node.Destroy();
             popUp = null;
         }
-        else if (popUp == null && waiting.Value is [var (friend, _), ..])
+        else if (popUp == null && waiting.Value.Count > 0)
         {
-            popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
-            popUp.Node.Ids = ["invitation"];
-            popUp.ShowPopUp("好友邀请", new("{0}邀请你组队", $"[{friend.User.Nickname}]"), "同意", "拒绝",
-                () => Accept(Take(friend)), () => Decline(Take(friend).From));
+            waiting.Value.RemoveAll(IsOver);
+            if (waiting.Value is [var (friend, _), ..]) Ask(friend);
         }
+    }
+
+    /// <summary>While he was asked about another one, this friend has given up.</summary>
+    static bool IsOver((FriendRecord From, Invitation Invitation) call) =>
+        Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend || !Invitation.Read(friend.RichPresence).Contains(call.Invitation);
+
+    void Ask(FriendRecord friend)
+    {
+        asked = friend.User.Id;
+        popUp = PopUpUI.AddTo<PopUpUIText>(Scene);
+        popUp.Node.Ids = ["invitation"];
+        popUp.ShowPopUp("好友邀请", new("{0}邀请你组队", $"[{friend.User.Nickname}]"), "同意", "拒绝",
+            () => Accept(Take(friend)), () => Decline(Take(friend).From));
     }
 
     /// <summary>He has answered: he may have been called anew while he read.</summary>

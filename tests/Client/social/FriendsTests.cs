@@ -146,20 +146,22 @@ public sealed class FriendsTests
     [Fact]
     public void One_invitation_waits_for_the_other_and_each_friend_gets_his_answer() => Device.Play(async device =>
     {
-        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend()];
+        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
         device.Show(new MainMenu());
-        await device.Until(static () => LoginManager.Record.IsCompleted && UserManager.Instance.friendInfos.Count == 3);
+        await device.Until(static () => LoginManager.Record.IsCompleted && UserManager.Instance.friendInfos.Count == 4);
         foreach (var (road, _) in friends)
         {
             await road.Ask(new SetPresence(true, new() { ["inviteable"] = $"room{road.Id}/{UserManager.Instance.ObjectId}/0" }));
             await device.Until(() => device.IsShown("invitation"));
         }
-        string[] heard = new string[3];
-        for (int i = 0; i < 3; i++) friends[i].Road.Hear<FriendNotice>(Note(i));
+        string[] heard = new string[4];
+        for (int i = 0; i < 4; i++) friends[i].Road.Hear<FriendNotice>(Note(i));
+        await friends[1].Road.Ask(new SetPresence(true, new() { ["inviteable"] = null }));                    // he has waited for long enough
+        await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
         await Answer(0, "cancelLabel");
         await device.Until(() => heard[0] == friends[0].User.Id);
-        await Answer(1, "confirmLabel");                                // he goes there, and can't come to the third
-        await device.Until(() => heard[2] == friends[2].User.Id);
+        await Answer(2, "confirmLabel");                                // he goes there, and can't come to the last one
+        await device.Until(() => heard[3] == friends[3].User.Id);
 
         Action<FriendNotice> Note(int which) => notice =>
         {
