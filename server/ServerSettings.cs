@@ -10,7 +10,7 @@ static class ServerSettings
     static readonly string[] names = ["database", "host", "port"];
 
     public const string Usage = """
-        Each of these can also stand in /etc/velmora/server.conf, as VELMORA_HOST=cats.example, or in the environment.
+        The first three can also stand in /etc/velmora/server.conf, as VELMORA_HOST=cats.example, or in the environment.
         """;
 
     /// <summary>The environment first: there stands what systemd has read.</summary>

@@ -12,13 +12,15 @@ public sealed class MoveQuestion(string[] elsewhere)
     /// <summary>Whether he takes his account along.</summary>
     public Task<bool> Answer => answer.Task;
 
+    /// <summary>Whoever only closes it loses nothing.</summary>
     public void ShowIn(PopUpUI popUp, Action quit)
     {
-        if (elsewhere.Length == 0)
-            popUp.ShowPopUp("提示", "这个服务器不认识你的账号，要从头开始吗", "从头开始", "退出游戏", () => answer.TrySetResult(false), quit);
+        string fresh = "从头开始";
+        if (elsewhere.Length == 0) popUp.ShowPopUp("提示", "这个服务器不认识你的账号，要从头开始吗", fresh, "退出游戏", () => answer.TrySetResult(false), quit);
         else
-            popUp.ShowPopUp("提示", MenuManager.Localization("这个服务器还不认识你，你的账号在{0}。如果是那个服务器换了地址，就带上账号").Replace("{0}", Places),
-                "带上账号", "从头开始", () => answer.TrySetResult(true), () => answer.TrySetResult(false));
+            popUp.ShowPopUp("提示", new("这个服务器还不认识你，你的账号在{0}。如果是那个服务器换了地址，就带上账号", Places), fresh, "带上账号",
+                () => answer.TrySetResult(false), () => answer.TrySetResult(true));
+        popUp.Warn();
     }
 
     string Places => string.Join(", ", elsewhere.Select(static home =>

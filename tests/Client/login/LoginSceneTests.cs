@@ -58,9 +58,9 @@ public sealed class LoginSceneTests
     });
 
     [Theory]
-    [InlineData("confirmLabel", true, true)]
-    [InlineData("cancelLabel", true, false)]
-    [InlineData("confirmLabel confirmLabel", false, false)]
+    [InlineData("cancelLabel", true, true)]
+    [InlineData("confirmLabel", true, false)]
+    [InlineData("cancelLabel confirmLabel", false, false)]
     public void Whose_account_is_elsewhere_says_whether_the_server_has_moved(string presses, bool isThatServer, bool isHimself) => Device.Run(async device =>
     {
         Assert.True(await device.Enter());
