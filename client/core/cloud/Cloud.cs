@@ -11,6 +11,9 @@ public static class Cloud
     static readonly PerGame<Connection?> connection = new();
     static readonly PerGame<Task<VelmoraServer>?> own = new();
 
+    /// <summary>The game plays at a server of its own, in here.</summary>
+    public static bool IsAlone => own.Value != null;
+
     public static Connection Connection
     {
         get => connection.Value ?? throw new InvalidOperationException("The way to the server isn't open yet: set Cloud.Connection.");

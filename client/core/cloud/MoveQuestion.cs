@@ -15,8 +15,12 @@ public sealed class MoveQuestion(string[] elsewhere)
     /// <summary>Whoever only closes it loses nothing.</summary>
     public void ShowIn(PopUpUI popUp, Action quit)
     {
-        string fresh = "从头开始";
-        if (elsewhere.Length == 0) popUp.ShowPopUp("提示", "这个服务器不认识你的账号，要从头开始吗", fresh, "退出游戏", () => answer.TrySetResult(false), quit);
+        const string fresh = "从头开始";
+        if (elsewhere.Length == 0 || Cloud.IsAlone)
+        {
+            var question = elsewhere.Length == 0 ? "这个服务器不认识你的账号，要从头开始吗" : new Sentence("你的账号在{0}，这个游戏现在不连那里。要在这里从头开始吗", Places);
+            popUp.ShowPopUp("提示", question, fresh, "退出游戏", () => answer.TrySetResult(false), quit);
+        }
         else
             popUp.ShowPopUp("提示", new("这个服务器还不认识你，你的账号在{0}。如果是那个服务器换了地址，就带上账号", Places), fresh, "带上账号",
                 () => answer.TrySetResult(false), () => answer.TrySetResult(true));
