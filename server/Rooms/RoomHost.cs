@@ -293,7 +293,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
 
     public Task SearchIn(string where) => Ask(() =>
     {
-        if (room != null) (room.SearchRoom, room.IsChanged) = (where, true);
+        if (room != null && room.SearchRoom != where) (room.SearchRoom, room.IsChanged) = (where, true);
         return true;
     });
 
