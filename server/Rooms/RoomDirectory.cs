@@ -277,8 +277,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
 
     Room? Choose(string who, SeekRoom seek, Searcher? searcher, string[] friends, string[] refused)
     {
-        if (searcher != null && seats.GetValueOrDefault(who)?.Find(r => r.Sight is { Drawn: null, Search: { } search } && search.Mode == searcher.Mode
-            && r.Sight.Of(who)!.Program == seek.Guest.Program && !refused.Contains(r.Sight.Name)) is { } found) return found;          // and never heard so
+        if (seats.GetValueOrDefault(who)?.Find(HasFound) is { } found) return found;
         // Friends ask alike, and whoever is first keeps seats for the others: also where all others are shut out by now.
         foreach (string friend in friends)
         {
@@ -299,6 +298,11 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
             if (suits == 0) break;
         }
         return best.Room;
+
+        // By an earlier line of the same game, and he has never heard so.
+        bool HasFound(Room r) => r.Sight.Of(who) is { } seat && seat.Program == seek.Guest.Program && seat.Run < seek.Guest.Run
+            && !refused.Contains(r.Sight.Name) && (searcher == null ? r.Sight.Search == null && !seat.IsAway && seek.Search!.Fits(r.Sight)
+                : r.Sight is { Drawn: null, Search: { } search } && search.Mode == searcher.Mode);
     }
 
     public Task<RoomListing> Look()

@@ -209,7 +209,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         if (member == null && seek.How == Seeking.Rejoin) throw Refuse(JoinFailure.JoinFailedWithRejoinerNotFound, "this player has no seat in the room");
         if (member != null && searcher != null && member.Searcher?.TeamRoom != searcher.TeamRoom)
             throw Refuse(JoinFailure.GameClosed, "he has searched with others");
-        if (member != null && searcher == null && seek.How != Seeking.Rejoin)
+        if (member != null && seek.Name != null && seek.How != Seeking.Rejoin)
             throw Refuse(JoinFailure.JoinFailedFoundInactiveJoiner, "this player has a seat in the room, to which he can come back");
         if (member == null && !held.HasSeats(who, friends)) throw Refuse(JoinFailure.GameFull, "the room is full");
         // Somebody has taken it off the list while he was on his way.

@@ -302,9 +302,9 @@ public sealed class RoomTests
         Assert.Equal(there, (await Search(tom, 2)).Name);
     }
 
-    /// <summary>His game has begun anew, and can't know that the room is his.</summary>
+    /// <summary>The answer was lost, and his game asks over a new line.</summary>
     [Fact]
-    public async Task Who_never_heard_that_he_has_opened_a_room_is_told_that_he_has_a_seat_there()
+    public async Task Who_never_heard_that_he_has_opened_a_room_comes_back_to_it()
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
@@ -312,6 +312,10 @@ public sealed class RoomTests
         await mimi.Ask(Seek(1, Seeking.Create));
         Assert.Equal((int)JoinFailure.JoinFailedFoundInactiveJoiner, (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(Seek(2, Seeking.Create)))).Code);
         Assert.False((await mimi.Ask(Seek(3, Seeking.Rejoin))).IsNew);
+        string any = (await mimi.Ask(Any(4))).Name;
+        Assert.Equal(any, (await mimi.Ask(Any(5))).Name);
+
+        SeekRoom Any(int run) => Seek(run, Seeking.JoinRandomOrCreate) with { Name = null, Search = new(2, []) };
     }
 
     /// <summary>Friends come back from a match one after the other, and talk.</summary>
