@@ -93,7 +93,7 @@ public sealed class PetCatItem : Component
 
     public void UpdateFood(string icon, int food)
     {
-        (catFoodIconImg.Look, catFoodValueText.Text) = (icon, Numbers.Of(food) + "/100");
+        (catFoodIconImg.Look, catFoodValueText.Text) = (icon, $"{food}/{Household.Full}");
         Warn(catFoodValueText, food);
     }
 

@@ -12,7 +12,7 @@ public sealed class GolemGrowView : Lasting<Fp>
 
     /// <summary>By how much he has grown.</summary>
     protected override Fp? Read() =>
-        IsFor(View) ? View.Get<PassiveAbility>().Passive.Grow.ShapeAddition * ((int)View.Get<CharacterData>().BaseStats.Health.MaxValue / 100) : null;
+        IsFor(View) && View.Get<PassiveAbility>().Passive.Grow is var grow ? grow.ShapeAddition * grow.Layers : null;
 
     protected override void Show(Fp growth, bool changes)
     {
