@@ -122,7 +122,7 @@ public sealed class FriendsTests
         await device.Until(() => list.Count == 2);
         Assert.Contains(first, list.Kids[0].Find<Widget>("nameTxt").Text);
 
-        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1) : Task.CompletedTask;          // his line is slow
+        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1) : Task.CompletedTask;          // clock: his line is slow
         device.Screen.App.Stage.Tap(list.Kids[0].Find("declineBtn"));
         device.Screen.Run(.5f, .05f);
         page.Close();
