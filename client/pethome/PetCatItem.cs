@@ -8,7 +8,10 @@ public sealed class PetCatItem : Component
     const float BubbleStays = 4, Fading = .2f;
     const int Low = 30;
 
-    /// <summary>What she does with a toy, by its picture: a clip of hers and of the toy's; how far from its place it stands, y downwards.</summary>
+    /// <summary>
+    /// What she does with a toy, by its picture: a clip of hers and of the toy's; how far from its place it stands, y downwards. Further ones
+    /// she bats about as the last.
+    /// </summary>
     static readonly (string Game, Vector2 Place, float Scale)[] toys =
         [("chase", new(-6, -7), .86f), ("scratch", new(-80, 7), .8f), ("bat", new(-20, -7), .72f), ("reach", new(54, -21), 1), ("bat", new(-20, -7), .76f)];
 
@@ -106,7 +109,7 @@ public sealed class PetCatItem : Component
         IsAtHome = true;
         ShowFigure();
         if (catToy.Visible && toy.Player.Look == look) return;
-        (game, toy.At, float scale) = toys[icon];
+        (game, toy.At, float scale) = toys[Math.Min(icon, toys.Length - 1)];
         (toy.Player.Look, toy.At, toy.Size.Y) = (look, toyPlace + toy.At, Figure.Tall * scale);
         (catToy.Visible, catFood.At) = (true, bowlPlace + besideToy);
         HideChatbox();

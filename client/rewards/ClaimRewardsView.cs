@@ -46,6 +46,7 @@ public sealed class ClaimRewardsView()
     {
         (infos, shown, seen) = (rewards, 0, 0);
         next.Clear();
+        foreach (var reward in rewards) Flight.Hold(Scene, reward);
         foreach (var look in rewards.OfType<RewardHeroInfo>()) next.Enqueue(() => Celebrate(look));
         if (chooses != null) next.Enqueue(() => chestChooseView.Show(chooses, Chosen));
         Lay();
@@ -97,7 +98,7 @@ public sealed class ClaimRewardsView()
     void GoOn()
     {
         if (seen < Glance) return;
-        if (list.Visible) for (int i = 0; i < infos.Count; i++) Flight.Send(Scene, infos[i], items.MiddleOf(i));
+        Send();
         Turn(null);
         if (next.TryDequeue(out var step)) step();
         else Close();
@@ -115,8 +116,14 @@ public sealed class ClaimRewardsView()
         chestChooseView.Widgets.Visible = newHeroOrSkinView.Widgets.Visible = false;
     }
 
+    void Send()
+    {
+        if (IsOpen && list.Visible) for (int i = 0; i < infos.Count; i++) Flight.Send(Scene, infos[i], items.MiddleOf(i));
+    }
+
     public override void Close()
     {
+        Send();
         next.Clear();
         base.Close();
     }

@@ -17,11 +17,23 @@ static class Flight
     static readonly IReadOnlyDictionary<string, string> places =
         new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt", ["experience"] = "PlayerLvlText" };
 
+    /// <summary>As long as somebody looks at it the purse doesn't count it yet; at most for so many seconds.</summary>
+    const float LongestLook = 30;
+
+    static Node? PlaceOf(Scene scene, RewardInfo present) =>
+        places.TryGetValue(present.type, out var id) ? scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) : null;
+
+    /// <summary>He has it, and sees it first. When he has seen it, it is sent.</summary>
+    public static void Hold(Scene scene, RewardInfo present)
+    {
+        if (PlaceOf(scene, present) is { } place) Purse.Await(place, LongestLook);
+    }
+
     /// <param name="from">in canvas units, as <see cref="Node.Place"/> has it</param>
     /// <param name="wait">seconds until it sets out</param>
     public static void Send(Scene scene, RewardInfo present, Vector2 from, float wait = 0)
     {
-        if (!places.TryGetValue(present.type, out var id) || scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) is not { } place) return;
+        if (PlaceOf(scene, present) is not { } place) return;
         Purse.Await(place, wait + Lasts);
         var random = new Random();
         for (int i = 0; i < Pieces; i++)

@@ -76,6 +76,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
         {
             Refresh();
             GUISoundManager.Instance?.PlayReceivingRewardSound();
+            foreach (var got in Of(gain)) Flight.Hold(Scene, got);
             taskPopUp.Show(gain.Coins, gain.Vouchers, gain.Xp, left: () => Fly(gain));
         }
     }
@@ -91,6 +92,9 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     void Fly(TaskGain gain)
     {
-        if (gain.Coins > 0) Flight.Send(Scene, RewardInfo.Coins(gain.Coins), Widgets.Place.Middle);
+        foreach (var got in Of(gain)) Flight.Send(Scene, got, Widgets.Place.Middle);
     }
+
+    static IEnumerable<RewardInfo> Of(TaskGain gain) =>
+        ((RewardInfo[])[RewardInfo.Coins(gain.Coins), RewardInfo.Vouchers(gain.Vouchers), RewardInfo.Experience(gain.Xp)]).Where(static got => got.count > 0);
 }

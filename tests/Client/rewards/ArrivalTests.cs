@@ -24,6 +24,14 @@ public sealed class ArrivalTests
         Assert.Equal(("100", true), (purse.Text, device.IsShown("wrapped")));
         device.Screen.Run(2.5f, .05f);
         Assert.Equal(("150", false), (purse.Text, device.IsShown("wrapped")));
+
+        Panel.Of<ClaimRewardsView>(home).Show(RewardInfo.Coins(30));
+        await device.Have((Account account) => account.coin = 180);
+        device.Screen.Run(2, .05f);
+        Assert.Equal("150", purse.Text);                                    // he is still looking at them
+        device.Tap("confirm");
+        device.Screen.Run(2, .05f);
+        Assert.Equal("180", purse.Text);
     });
 
     [Fact]
