@@ -12,11 +12,12 @@ sealed class Need(string what, ILogger log)
     long goneAt;
 
     /// <param name="why">and what helps</param>
+    /// <param name="fault">for who mends the code; null: it is plain</param>
     /// <returns>whether it was there until now</returns>
-    public bool Misses(string why)
+    public bool Misses(string why, Exception? fault = null)
     {
         if (Interlocked.CompareExchange(ref goneAt, Stopwatch.GetTimestamp(), 0) != 0) return false;
-        log.LogWarning("{What} is missing: {Why}", what, why);
+        log.LogWarning(fault, "{What} is missing: {Why}", what, why);
         return true;
     }
 

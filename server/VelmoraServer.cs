@@ -103,7 +103,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches, () => silo.IsCutOff);
         if (options.IsShared)
             chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end),
-                Chore.Run(CompareClocks, minute, "Nobody knows whether the clocks agree", options.Clock, log, end));
+                Chore.Run(CompareClocks, minute, "The database's time", options.Clock, log, end));
         return new(database, store, settlements, Close) { Address = address, Log = log };
 
         async Task<bool> Fill()

@@ -8,24 +8,9 @@ static class Cleaning
     /// <summary>Rows that go in one change: others wait for it.</summary>
     const int AtOnce = 1000;
 
-    public static Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end)
-    {
-        var copy = new Need("A new copy of the database", log);
-        return Task.WhenAll(Chore.Run(TidyUp, pause, "Old answers and sessions stay a while longer", clock, log, end),
-            Chore.Run(Copy, pause, "There is no new copy of the database", clock, log, end));
-
-        Task TidyUp() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds());
-
-        async Task Copy()
-        {
-            try
-            {
-                await database.Copy();
-                copy.Has();
-            }
-            catch (IOException fault) { copy.Misses(fault.Message); }
-        }
-    }
+    public static Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end) => Task.WhenAll(
+        Chore.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), pause, "The cleaning of the database", clock, log, end),
+        Chore.Run(database.Copy, pause, "A new copy of the database", clock, log, end));
 
     static async Task Clean(Database database, long now)
     {

@@ -13,7 +13,7 @@ sealed class TaskSource(Database database, StartRows rows, string address, TimeP
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(10) };
 
     public Task Run(CancellationToken end) =>
-        address == "" ? Task.CompletedTask : Chore.Run(() => Fetch(end), pause, "The day's tasks haven't come yet", clock, log, end);
+        address == "" ? Task.CompletedTask : Chore.Run(() => Fetch(end), pause, $"The page with the day's tasks, {address},", clock, log, end);
 
     async Task Fetch(CancellationToken end)
     {

@@ -76,7 +76,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
                 return await store.Add(work, "", now, database.Machine)
                     ?? await store.Replace(work, (await store.Lock<Figures>(work, database.Machine))!, now);
             });
-        }, Pause, "Nobody can read how this machine fares", clock, log, end);
+        }, Pause, "Word of how this machine fares", clock, log, end);
         try { await database.Change(work => RowStore.Remove<Figures>(work, database.Machine)); }
         catch (System.Data.Common.DbException) { }              // it goes without a goodbye
     }

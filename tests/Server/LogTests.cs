@@ -42,11 +42,12 @@ public sealed class LogTests
         var (entries, times, end) = (new List<string>(), 0, new CancellationTokenSource());
         await Chore.Run(() =>
         {
-            if (++times == 3) end.Cancel();
-            return Stumble();
-        }, TimeSpan.FromMilliseconds(1), "The garden isn't swept", TimeProvider.System, Into(entries), end.Token);
-        Assert.Equal((3, 2), (times, entries.Count));                   // who ends it needn't hear of the last one
-        Assert.Matches("The garden isn't swept\n(.*\n)*.*LogTests.cs:line", entries[0]);
+            if (++times == 4) end.Cancel();
+            return times == 3 ? Task.CompletedTask : Stumble();             // who ends it needn't hear of the last one
+        }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
+        Assert.Equal(4, times);
+        Assert.Matches("The gardener is missing: .*\n(.*\n)*.*LogTests.cs:line", entries[0]);
+        Assert.EndsWith("The gardener is back after 0 s", Assert.Single(entries.Skip(1)));
     }
 
     static Task<CloudResult> Stumble() => Task.FromResult(new CloudResult(((string?)null)!.Length, ""));
