@@ -9,13 +9,16 @@ sealed class ConnectMask : Component
     /// <summary>A good connection shows no cat.</summary>
     const float Patience = .8f;
 
-    Node mask = null!, rejoinTxt = null!, noLineTxt = null!, goHomeBtn = null!;
+    Node mask = null!, rejoinTxt = null!, goHomeBtn = null!;
+    Widget noLineTxt = null!;
+    string noLine = "";
     float waited;
 
     protected override void OnCreate()
     {
         mask = Scene.Root.Add(Scene.Root.Find("connectMask"));
-        (rejoinTxt, noLineTxt, goHomeBtn) = (mask.Find("rejoinTxt"), mask.Find("noLineTxt"), mask.Find("goHomeBtn"));
+        (rejoinTxt, noLineTxt, goHomeBtn) = (mask.Find("rejoinTxt"), mask.Find<Widget>("noLineTxt"), mask.Find("goHomeBtn"));
+        noLine = noLineTxt.Text;
         Figure.InPlaceOf((Widget)mask.Kids[1], App.Looks.Get("puppets/cat"), "walk");
         ((Widget)goHomeBtn).Clicked += () =>
         {
@@ -35,7 +38,9 @@ sealed class ConnectMask : Component
         waited += time;
         bool isCutOff = MenuManager.Instance is { IsCutOff: true };
         goHomeBtn.Visible = isCutOff;
-        noLineTxt.Visible = isCutOff && !Cloud.Line.IsAway;                     // the band says it
+        bool isMatch = MenuManager.Instance is { gameHasStarted: true };
+        noLineTxt.Visible = isCutOff && (isMatch || !Cloud.Line.IsAway);        // the band says it
+        noLineTxt.Text = isMatch ? MenuManager.Localization(Match.WayHome.Price) : noLine;
         rejoinTxt.Visible = !isCutOff && MenuManager.Instance is { IsRejoining: true };
         mask.Alpha = !rejoinTxt.Visible && waited < Patience ? 0 : 1;
     }

@@ -9,6 +9,9 @@ public sealed class WayHome : Component
     /// <summary>Seconds: without a line, and in which he isn't asked again.</summary>
     const float Patience = 8, Rest = 30;
 
+    /// <summary>What a player reads before he leaves a match without a line.</summary>
+    public const string Price = "对局断线了。现在返回大厅，对局要是继续，就算你中途离开";
+
     PopUpUI? question;
     float left = Patience;
 
@@ -32,7 +35,7 @@ public sealed class WayHome : Component
     {
         left = Rest;
         if (question == null) (question = PopUpUI.AddTo<PopUpUI>(Scene)).Node.Ids = ["wayHome"];
-        question.ShowPopUp("提示", MatchSimulation.IsWatching ? "连不上服务器，正在重试" : "对局断线了。现在返回大厅，对局要是继续，就算你中途离开",
+        question.ShowPopUp("提示", MatchSimulation.IsWatching ? "连不上服务器，正在重试" : Price,
             "继续等待", "返回大厅", cancelAction: () => GameManager.Leave(App));
     }
 }

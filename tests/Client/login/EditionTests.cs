@@ -138,10 +138,10 @@ public sealed class EditionTests
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("tapLogin"));
-        device.Delay = static _ => throw new CloudException(Refused.TooOften, "no");
+        device.Delay = static _ => throw new CloudException(Refused.Outdated, "no");
         device.Tap("tapLogin");
         var said = PopUpUI.Of(device.Screen.App.Scenes.All[^1]);
-        await device.Until(() => said.IsShown && said.Node.Find<Widget>("message").Text == Reason.TooMuch);
+        await device.Until(() => said.IsShown && said.Node.Find<Widget>("message").Text == Reason.Outdated);
     });
 
     [Fact]

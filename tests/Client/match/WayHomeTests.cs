@@ -113,8 +113,9 @@ public sealed class WayHomeTests
         await device.Until(() => ServerMatch.IdOf(RunningMatches.Current) is var next && next != "" && next != left);
     });
 
-    [Fact, Trait("Needs", "server")]
-    public void Also_who_has_not_come_into_his_match_yet_can_go_home() => Device.Play(async device =>
+    [Theory, Trait("Needs", "server")]
+    [InlineData(false), InlineData(true)]
+    public void Also_who_has_not_come_into_his_match_yet_can_go_home(bool usesKeys) => Device.Play(async device =>
     {
         await Open(device);
         var silence = new TaskCompletionSource();
@@ -124,7 +125,10 @@ public sealed class WayHomeTests
             return device.IsCutOff ? silence.Task : Task.CompletedTask;
         };
         Menu.AIMatchPlay();
-        await device.Press("goHomeBtn");
+        await device.Until(() => device.IsShown("goHomeBtn"));
+        Assert.True(device.IsShown("noLineTxt"));                                       // what it costs him
+        if (usesKeys) device.Press(Key.Escape);
+        else device.Tap("goHomeBtn");
         Assert.True(Menu.IsAtHome);
         device.IsCutOff = false;
         silence.SetResult();
