@@ -9,43 +9,59 @@ static class Sides
 
     sealed record Group(string[] Players, string[] Houses)
     {
-        public bool Belongs(Group other) => Array.Exists(Players, other.Players.Contains) || Array.Exists(Houses, other.Houses.Contains);
+        public bool Belongs(Group other) => Meet(Players, other.Players) || Meet(Houses, other.Houses);
+
+        static bool Meet(string[] some, string[] others)
+        {
+            foreach (string one in some)
+                if (others.Contains(one)) return true;
+            return false;
+        }
     }
 
     /// <param name="players">friends who are still awaited come with the others</param>
     /// <returns>groups of two and more; null: they don't fit into one match</returns>
     public static string[][]? Of(IEnumerable<(string Who, Searcher As)> players)
     {
-        var groups = new List<Group>();
+        var (groups, alone) = (new List<Group>(), 0);
         foreach (var (who, own) in players)
         {
+            if (own is { HasFriends: false, House: "" })
+            {
+                alone++;
+                continue;
+            }
             var group = new Group([.. own.Friends, who], own.House == "" ? [] : [own.House]);
             int place = groups.FindIndex(group.Belongs);
-            foreach (var other in groups.FindAll(group.Belongs))
+            while (groups.Find(group.Belongs) is { } other)
             {
                 groups.Remove(other);
                 group = new([.. other.Players.Union(group.Players)], [.. other.Houses.Union(group.Houses)]);
             }
             groups.Insert(place < 0 ? groups.Count : place, group);
         }
-        return Fit([.. groups.Select(static group => group.Players.Length)])
+        return Fit(groups.Select(static group => group.Players.Length), alone)
             ? [.. groups.Select(static group => group.Players).Where(static group => group.Length > 1)] : null;
     }
 
     /// <summary>The same where nobody knows more than these addresses.</summary>
     /// <param name="houses">of each player; empty: he has nothing to do with the others</param>
-    public static bool Fit(IEnumerable<string> houses)
+    public static bool Fit(string[] houses)
     {
-        var known = houses.CountBy(static house => house).ToArray();
-        return Fit([.. known.Where(static house => house.Key != "").Select(static house => house.Value),
-            .. Enumerable.Repeat(1, known.FirstOrDefault(static house => house.Key == "").Value)]);
+        string[] known = [.. houses.Where(static house => house != "")];
+        return Fit(known.CountBy(static house => house).Select(static house => house.Value), houses.Length - known.Length);
     }
 
-    /// <summary>Some of them are one side, and the rest the other.</summary>
-    static bool Fit(int[] sizes)
+    /// <summary>Three pairs are the only ones that are few enough, and yet can't be divided.</summary>
+    static bool Fit(IEnumerable<int> groups, int alone)
     {
-        int all = sizes.Sum();
-        return all <= 2 * Size && Enumerable.Range(0, 1 << sizes.Length)
-            .Any(some => sizes.Where((_, i) => (some & 1 << i) != 0).Sum() is var one && one <= Size && all - one <= Size);
+        int pairs = 0;
+        foreach (int size in groups)
+        {
+            if (size > Size) return false;
+            alone += size;
+            if (size == 2) pairs++;
+        }
+        return alone <= 2 * Size && pairs < 3;
     }
 }
