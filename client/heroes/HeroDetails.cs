@@ -39,7 +39,11 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         ratings.Count = marks.Length;
         arrowLeftBtn.Clicked += () => SwitchHero(-1);
         arrowRightBtn.Clicked += () => SwitchHero(1);
-        unlockHeroBtn.Clicked += () => Unlocking.Ask(Scene, Offered, ShowOffer);
+        unlockHeroBtn.Clicked += () => Unlocking.Ask(Scene, Offered, () =>
+        {
+            ShowOffer();
+            stage.Arrive();
+        });
         wearBtn.Clicked += () =>
         {
             Wardrobe.Wear(hero, heroOrSkinIndex);

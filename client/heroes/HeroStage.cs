@@ -1,3 +1,4 @@
+using Velmora.Client.Rewards;
 using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Heroes;
@@ -32,6 +33,13 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
     public void Perform(string sequence)
     {
         if (!figure!.Player.Play(sequence, loops: false)) figure.Player.Play("idle", loops: true);
+    }
+
+    /// <summary>He belongs to the player from now on, or his clothes do.</summary>
+    public void Arrive()
+    {
+        Perform("cheers");
+        Glory.Shine(figure!);
     }
 
     /// <summary>Who may come next stands ready.</summary>

@@ -126,6 +126,7 @@ public sealed class TreasureChestView()
         var (outcome, got) = await TreasureChest.Open();
         if (IsDestroyed) return;
         UpdateUI();
+        foreach (var reward in got ?? []) Flight.Hold(Scene, reward);
         if (got == null) Say(outcome.Why(Wanted.Chest));
         else treasureChestAnimView.Show(chest, got, () => Of<ClaimRewardsView>(Scene).Show(got));
     }
