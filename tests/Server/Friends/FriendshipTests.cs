@@ -71,4 +71,28 @@ public sealed class FriendshipTests
         Assert.Equal(last, (await mimi.Ask(new ListFriendRequests(0, 1))).Single().From.Id);
         Assert.InRange((await server.Sql<int>("select count(*) from record where class = '_FriendRequest'"))[0], 1000, 1010);
     }
+
+    [Fact]
+    public async Task Whom_he_may_know_stands_first_and_who_was_declined_can_ask_again_after_a_week()
+    {
+        var clock = new Clock(runs: true);
+        await using var server = await TestServer.Start(clock);
+        var ((mimi, her), (stranger, his), (mate, _), (played, rival)) = (await server.Enter(), await server.Enter(), await server.Enter(), await server.Enter());
+        var (near, friend) = await server.Enter();
+        foreach (var (one, other) in ((Connection, Connection)[])[(mate, mimi), (near, mate)])
+        {
+            await one.Ask(new AskFriendship(other.SignedIn!.User.Id));
+            await other.Ask(new AnswerFriendRequest((await other.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
+        }
+        foreach (string player in (string[])[her.Id, rival.Id])
+            await server.Grant(MatchGains.Class, player, new { Coin = 1 }, TakenSeat.Id("match", player));
+        foreach (var one in (Connection[])[stranger, played, near]) Assert.True(await one.Ask(new AskFriendship(her.Id)));
+        var asking = await mimi.Ask(new ListFriendRequests(0, 9));
+        Assert.Equal([rival.Id, friend.Id, his.Id], asking.Select(static request => request.From.Id));
+
+        await mimi.Ask(new AnswerFriendRequest(asking[2].Id, FriendAnswer.Decline));
+        Assert.False(await stranger.Ask(new AskFriendship(her.Id)));
+        clock.Passed += TimeSpan.FromDays(8);
+        Assert.True(await stranger.Ask(new AskFriendship(her.Id)));
+    }
 }
