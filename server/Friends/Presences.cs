@@ -75,7 +75,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         try
         {
             var news = await database.Change(work => Set(work, here, player, change));
-            if (news.Count > 0) await Tell([player], news);
+            if (news is { } what) await Tell([player], what);
         }
         finally
         {
@@ -86,26 +86,23 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     }
 
     /// <returns>what his friends have to hear</returns>
-    async Task<List<FriendEvent>> Set(Work work, string here, string player, SetPresence change)
+    async Task<FriendEvent?> Set(Work work, string here, string player, SetPresence change)
     {
         var before = (await work.First<State>("""
             insert into presence (account, machine, online, changed, keys) values (@player, '', 0, 0, '{}')
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
-        var news = new List<FriendEvent>();
-        if (change.Online == false && (before.Machine != here || before.Online == 0)) return news;          // meanwhile he plays elsewhere
+        if (change.Online == false && (before.Machine != here || before.Online == 0)) return null;          // meanwhile he plays elsewhere
         bool isOnline = change.Online ?? before.Online == 1;
-        if (isOnline != (before.Online == 1)) news.Add(isOnline ? FriendEvent.Online : FriendEvent.Offline);
         var keys = Told(before.Online == 1, before.Changed, before.Keys, Now);
         foreach (var (key, value) in change.Keys ?? [])
             if (value == null) keys.Remove(key);
             else if (keys.Count < Limits.PresenceKeys || keys.ContainsKey(key)) keys[key] = value;
-        if (change.Keys != null) news.Add(FriendEvent.Presence);
         await work.Execute("update presence set machine = @here, online = @online, changed = @Now, keys = @text where account = @player",
             new { here, online = isOnline ? 1L : 0L, Now, text = JsonSerializer.Serialize(keys, CloudJson.Options), player });
         if (!isOnline) await players.News.Say(work, new Left(player, here));
-        return news;
+        return change.Keys != null ? FriendEvent.Presence : isOnline == (before.Online == 1) ? null : isOnline ? FriendEvent.Online : FriendEvent.Offline;
     }
 
     /// <summary>What somebody who has gone for long told his friends holds no more.</summary>
@@ -118,11 +115,11 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         string[] gone = await database.Change(
             work => work.All<string>("update presence set online = 0, changed = @Now where machine = @machine and online = 1 returning account",
                 new { machine, Now }));
-        foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, [FriendEvent.Offline]);
+        foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, FriendEvent.Offline);
     }
 
     /// <summary>To all machines: a friend may have a device on each.</summary>
-    async Task Tell(string[] about, List<FriendEvent> news)
+    async Task Tell(string[] about, FriendEvent what)
     {
         var values = new DynamicParameters();
         string these = Query.List(values, "about", about);
@@ -133,7 +130,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
             """, values))).ToLookup(static friend => friend.Player, static friend => friend.Other);
         if (friends.Count == 0) return;
         foreach (var who in await database.Read(c => c.QueryAsync<Seen>($"{Seen.Anybody} and other.id in {these}", values)))
-            foreach (var what in friends.Contains(who.Id) ? news : []) await silo.Tell([.. friends[who.Id]], new FriendNotice(what, who.At(Now)));
+            if (friends.Contains(who.Id)) await silo.Tell([.. friends[who.Id]], new FriendNotice(what, who.At(Now)));
     }
 
     /// <summary>As his friends see him, for those whom the change concerns.</summary>

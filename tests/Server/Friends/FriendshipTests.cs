@@ -77,8 +77,8 @@ public sealed class FriendshipTests
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
-        var ((mimi, her), (stranger, his), (mate, _), (played, rival)) = (await server.Enter(), await server.Enter(), await server.Enter(), await server.Enter());
-        var (near, friend) = await server.Enter();
+        var ((mimi, her), (stranger, his), (mate, _)) = (await server.Enter(), await server.Enter(), await server.Enter());
+        var ((played, rival), (near, friend)) = (await server.Enter(), await server.Enter());
         foreach (var (one, other) in ((Connection, Connection)[])[(mate, mimi), (near, mate)])
         {
             await one.Ask(new AskFriendship(other.SignedIn!.User.Id));
