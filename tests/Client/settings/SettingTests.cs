@@ -14,10 +14,11 @@ public sealed class SettingTests : IDisposable
                 e => told.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}")));
     }
 
+    /// <summary>All that is called a change but for the player's own is a setting.</summary>
     static readonly string[] names =
     [
-        EventTypeName.MUSIC_VALUE_SLIDER, EventTypeName.CHANGE_PORTRAIT_LOCK, EventTypeName.CHANGE_AUTO_ATTACK_MODE, EventTypeName.CHANGE_ATTACK_INDICATOR,
-        EventTypeName.CHANGE_ANALOG_MODE, EventTypeName.CHANGE_ATTACK_FIXED, EventTypeName.CHANGE_DRAG_FIELD_SENSITIVITY,
+        .. typeof(EventTypeName).GetFields().Select(static field => (string)field.GetValue(null)!)
+            .Where(static name => name is EventTypeName.MUSIC_VALUE_SLIDER || name.StartsWith("change_") && name != EventTypeName.CHANGE_PLAYER).Order()
     ];
 
     public void Dispose() => test.Dispose();
@@ -51,7 +52,7 @@ public sealed class SettingTests : IDisposable
         var view = Open();
         Assert.Empty(told);
         view.Init();
-        Assert.Equal(names, told.Select(line => line.Split(' ')[0]));
+        Assert.Equal(names, told.Select(line => line.Split(' ')[0]).Order());
         Assert.Contains(expected, told);
     }
 
