@@ -76,7 +76,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var rooms = new Rooms(silo, players, presences, blocks, new(database, edition.TestUsers, options), ledger, content, options.Clock);
         var saved = new SavedMatches(
             options.Matches ?? (database.IsShared ? $"velmora-{options.Port}.matches" : Path.ChangeExtension(options.Database, "matches")), log);
-        var (payments, settlements, matches, codes) =
+        var (payments, settlements, where, codes) =
             Open(options, database, store, ids, desk, ledger, players, presences, blocks, relays, saved, silo, rooms, edition, content, log);
         rooms.Open(desk);
         var web = await building;
@@ -168,7 +168,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         // However long ago they were played: nobody else asks for them any more.
         async Task Tidy()
         {
-            await matches.Resume(end);
+            await where.Resume(end);
             await Cleaning.Run(database, options.Clock, log, end);
         }
 
@@ -216,7 +216,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         return web;
     }
 
-    static (Payments, Settlements, Matches, GiftCodes) Open(ServerOptions options, Database database, RowStore store, Ids ids, Desk desk, Ledger ledger,
+    static (Payments, Settlements, Whereabouts, GiftCodes) Open(ServerOptions options, Database database, RowStore store, Ids ids, Desk desk, Ledger ledger,
         Players players, Presences presences, Blocks blocks, Relays relays, SavedMatches saved, Silo silo, Rooms rooms, Edition edition,
         Lazy<Task<Sim.Content>> content, ILogger log)
     {
@@ -243,9 +243,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         var payments = new Payments(store, receipts, ids, options.HasStandIns);
         payments.Open(desk);
         new Versions(edition, content).Open(desk);
-        var matches = new Matches(database, store, silo, players.News, relays, rooms, content, settlements, saved, ledger, options, log);
-        matches.Open(desk);
-        return (payments, settlements, matches, codes);
+        var (rules, entrants) = (new RuleBooks(store, content, options.Program), new Entrants(database, content, log));
+        var stage = new MatchStage(database, store, relays, saved, rules, entrants, settlements, ledger, options, log);
+        var where = new Whereabouts(database, store, silo, players.News, relays, saved, rules, stage, options, log);
+        where.Open();
+        new Matches(database, store, rooms, content, rules, entrants, where, ledger, options).Open(desk);
+        return (payments, settlements, where, codes);
     }
 
     /// <summary>
