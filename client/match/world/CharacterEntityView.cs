@@ -56,11 +56,11 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     Contour? contour;
 
     internal override Contour? Contour =>
-        contour = IsOwn && !IsPale && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen ? contour ?? new(this) : null;
+        contour = IsOwn && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen ? contour ?? new(this) : null;
 
     public override void DrawBody(Painter painter)
     {
-        if (!isHidden) contour?.Draw(painter, Feet);
+        if (!isHidden) contour?.Draw(painter, Feet, Seen);
         base.DrawBody(painter);
     }
 
@@ -155,7 +155,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         public float SortingY { get; set; }
         public void DrawBody(Painter painter)
         {
-            unit.contour?.Draw(painter, unit.Feet);
+            unit.contour?.Draw(painter, unit.Feet, unit.Seen);
             unit.DrawAsOne(painter, unit.IsPale ? unit.Seen : unit.contour != null ? OwnGlimpsed : Glimpsed);
         }
     }

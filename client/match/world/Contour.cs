@@ -20,16 +20,16 @@ sealed class Contour(EntityView hero)
         before = group;
         group = painter.NextGroup(out var at);
         if (group < 0) return;
-        hero.Draw(painter, at + EntityView.FeetInGroup(hero.World), 1, shadow: false);
+        hero.DrawSolid(painter, at + EntityView.FeetInGroup(hero.World), hasShadow: false);
         painter.Veil(at, Color.White);
     }
 
     /// <summary>His figure looks out from behind him on all sides.</summary>
-    internal void Draw(Painter painter, Vector2 feet)
+    internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
         if (before < 0) return;
         feet -= EntityView.FeetInGroup(hero.World);
-        foreach (var way in round) painter.PutGroup(before, feet + way * Ink, ink, room);
-        foreach (var way in round) painter.PutGroup(before, feet + way * Gold, gold, room);
+        foreach (var way in round) painter.PutGroup(before, feet + way * Ink, ink * alpha, room);
+        foreach (var way in round) painter.PutGroup(before, feet + way * Gold, gold * alpha, room);
     }
 }

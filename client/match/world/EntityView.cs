@@ -158,7 +158,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         else if (!IsHidden) DrawAsOne(painter, Seen);
     }
 
-    internal void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
+    void Draw(Painter painter, Vector2 feet, float alpha, bool shadow = true)
     {
         float size = Density * Arrived;
         Player!.Flip = FaceRight == World.IsMirrored;
@@ -207,11 +207,16 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
         group = painter.NextGroup(out var at);
         if (group < 0) return;
         feetInGroup = FeetInGroup(World);
-        var (alpha, hasShadow) = (Player!.Alpha, IsPale && Fallen == 0);
-        Player.Alpha = 1;
-        Draw(painter, at + feetInGroup, 1, hasShadow);
-        Player.Alpha = alpha;
+        DrawSolid(painter, at + feetInGroup, IsPale && Fallen == 0);
         if (Fallen > 0) painter.Veil(at, ghost * Fallen);
+    }
+
+    internal void DrawSolid(Painter painter, Vector2 feet, bool hasShadow)
+    {
+        float alpha = Player!.Alpha;
+        Player.Alpha = 1;
+        Draw(painter, feet, 1, hasShadow);
+        Player.Alpha = alpha;
     }
 
     protected void DrawAsOne(Painter painter, float alpha)
