@@ -131,7 +131,7 @@ public sealed class TopDownCameraController : Component
     }
 
     /// <summary>Seconds for which a player sees his own hero's fall, and units: how near there has to be a fight, and its heroes to each other.</summary>
-    const float Fall = 1.5f, Near = 16, Reach = 8;
+    const float Fall = 1.5f, Near = 24, Reach = 8;
 
     /// <summary>What a player sees who waits for his hero to come back, until he looks around by himself: mates who fight near by.</summary>
     Vector2? FindFight()
