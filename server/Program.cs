@@ -21,7 +21,7 @@ try
     var server = await start;
     TaskScheduler.UnobservedTaskException += (_, lost) => server.Log.LogError(lost.Exception, "Something failed for whose end nobody waited");
     Console.WriteLine("Velmora's server listens at " + server.Address);
-    Console.WriteLine(server.Keeps + " has all that lasts");
+    Console.WriteLine(server.Keeps);
     await end.Task;
     await Task.WhenAny(server.DisposeAsync().AsTask(), Task.Delay(farewell));
     return 0;

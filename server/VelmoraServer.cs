@@ -35,8 +35,8 @@ public sealed class VelmoraServer : IAsyncDisposable
     /// <summary>Where who runs it reads what goes wrong.</summary>
     public required ILogger Log { get; init; }
 
-    /// <summary>Where all lies that players own.</summary>
-    public string Keeps => database.Name;
+    /// <summary>Where all lies that players own. After an update, or on another machine, that may be elsewhere than it was.</summary>
+    public required string Keeps { get; init; }
 
     /// <summary>What players kept here was damaged, and this came in its place; null: all is well.</summary>
     public Damage? Damage => database.Damage;
@@ -60,6 +60,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var ids = new Ids(options.Clock);
         var store = new RowStore(database, ids, options.Clock);
         var startRows = new StartRows(store, data, edition, sells: options.HasStandIns || edition.Payment != "empty");
+        bool isNew = false;
         var tables = Task.Run(() => database.OrWhy(() => Retry.Run(Fill, attempts: int.MaxValue, mayPass: IsOnItsWay)));
         desk.Ready = tables;
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
@@ -104,7 +105,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         if (options.IsShared)
             chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end),
                 Chore.Run(CompareClocks, minute, "The database's time", options.Clock, log, end));
-        return new(database, store, settlements, Close) { Address = address, Log = log };
+        return new(database, store, settlements, Close)
+        {
+            Address = address, Log = log, Keeps = database.Name + (isNew ? " is new: nobody has played here yet" : " has all that lasts")
+        };
 
         async Task<bool> Fill()
         {
@@ -112,6 +116,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             await database.Change(async work =>
             {
                 await database.TakeTime(work);
+                isNew = await work.First<string>($"select id from record where class = '{Person.Class}' limit 1") == null;
                 return await startRows.Write(work);
             });
             return true;
