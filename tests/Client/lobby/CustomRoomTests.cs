@@ -89,6 +89,17 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
+    public void Whom_the_leader_of_a_room_has_blocked_reads_his_own_words_and_nobody_else_does() => Device.Play(async device =>
+    {
+        var host = await JoinSomebody(device);
+        await device.Until(static () => Here == "open");
+        await host.Block(Own.ObjectId);
+        Menu.Say("miau");
+        await device.Until(static () => Menu.RoomTalk is [var line] && line.EndsWith("miau", StringComparison.Ordinal));
+        Assert.DoesNotContain(await host.Hear("open"), static said => said.Get(InPlayer.Says) != "");
+    });
+
+    [Fact]
     public void The_choices_of_a_room_hold_when_the_one_who_made_them_leaves() => Device.Play(async device =>
     {
         var host = await JoinSomebody(device);

@@ -82,6 +82,8 @@ sealed class Mate(Connection road, User user)
     public Task Write(string room, Properties changes, bool ofHimself = false) => WriteOf(ofHimself ? Place : 0, room, changes);
     public Task WriteOf(int player, string room, Properties changes) => road.Ask(new WriteRoom(Guest, room, [new(++asked, player, changes)]));
 
+    public Task Block(string player) => road.Ask(new BlockPlayer(player, IsBlocked: true));
+
     public Task<RoomState> Search(string home = "") => Enter(Seeking.Match, null, match: new((int)MatchModeType.Matching, home));
 
     /// <summary>He comes to the match that was found in this room, and says no to it.</summary>
