@@ -1,6 +1,6 @@
 namespace Velmora.Server;
 
-/// <summary>Somebody has taken a name. The row's id is what it looks like.</summary>
+/// <summary>Somebody has taken a name. The row's id is what it looks like; its kind is called after those who only wanted one.</summary>
 sealed record TakenName : IRow { public static string Class => "_Wanted"; }
 
 /// <summary>
