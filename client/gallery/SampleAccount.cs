@@ -175,7 +175,8 @@ public sealed class SampleAccount : IAsyncDisposable
         await server.Give<Account>(Player.ObjectId, account =>
         {
             (account.coin, account.cash, account.voucher, account.unlockHero) = (12480 * Times, 900 * Times, 330, heroes);
-            account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1"]).ToDictionary(static skin => skin, static _ => true);
+            string missing = heroes.First(static hero => !hero.Value).Key;             // he was given clothes of a cat that he hasn't yet
+            account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1", missing + "_1"]).ToDictionary(static skin => skin, static _ => true);
         });
         await server.Give<Gear>(Player.ObjectId, gear =>
         {

@@ -67,6 +67,9 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     void Begin() => test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
 
+    /// <summary>What he has got flies to his purse, which counts it.</summary>
+    public void Rest() => test.Run(3, .1f);
+
     /// <summary>What stands on the page that he looks at. In a match it changes by itself.</summary>
     public Dictionary<string, string> Reads() => Page is { } page && scene is not GameScene ? PageNumbers.Of(page, withWords: true) : [];
 

@@ -228,6 +228,7 @@ public sealed class PressTests
             if (!finger.Reaches(button)) continue;
             finger.Tap(button);                                 // once more with a line: there may be more behind it
             await finger.Open();
+            finger.Rest();
         }
     }
 
