@@ -71,12 +71,13 @@ public sealed partial class Painter
 
     /// <summary>Shows a figure of the picture before in another colour.</summary>
     /// <param name="part">the share of its room that is drawn</param>
-    public void PutGroup(int number, Vector2 at, Color tint, Box part)
+    /// <param name="size">of the room, to that in which the figure was drawn</param>
+    public void PutGroup(int number, Vector2 at, Color tint, Box part, float size)
     {
         if (groups[1 - turn] is not { } sheet) return;
         Vector2 cells = new(Across, MostGroups / Across), first = new(number % Across, number / Across), end = part.At + part.Size;
         var corner = new Vector2(MathF.Round(at.X * K), MathF.Round(at.Y * K));
-        var (from, to) = (corner + part.At * cell, corner + end * cell);
+        var (from, to) = (corner + part.At * cell * size, corner + end * cell * size);
         var (uv, uvEnd) = ((first + part.At) / cells, (first + end) / cells);
         Quad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
     }
