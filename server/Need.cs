@@ -17,13 +17,13 @@ sealed class Need(string what, ILogger log)
     public bool Misses(string why, Exception? fault = null)
     {
         if (Interlocked.CompareExchange(ref goneAt, Stopwatch.GetTimestamp(), 0) != 0) return false;
-        log.LogWarning(fault, "{What} is missing: {Why}", what, why);
+        log.LogWarning(ServerLog.OfNeeds, fault, "{What} is missing: {Why}", what, why);
         return true;
     }
 
     public void Has()
     {
         if (Volatile.Read(ref goneAt) != 0 && Interlocked.Exchange(ref goneAt, 0) is not 0 and var since)
-            log.LogWarning("{What} is back after {Time:0} s", what, Stopwatch.GetElapsedTime(since).TotalSeconds);
+            log.LogWarning(ServerLog.OfNeeds, "{What} is back after {Time:0} s", what, Stopwatch.GetElapsedTime(since).TotalSeconds);
     }
 }

@@ -11,8 +11,8 @@ namespace Velmora.Server;
 /// <param name="end">of the server: what it breaks off then is no fault</param>
 sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, Func<Exception, bool> isKnown, CancellationToken end) : ILoggerProvider
 {
-    /// <summary>Players can bring this about, as often as they like: it takes nothing from what who runs the server has to know.</summary>
-    public static readonly EventId ByPlayers = new(1, nameof(ByPlayers));
+    /// <summary>Each has a share of its own: players can bring about the first as often as they like, and who runs the server has to know the second.</summary>
+    public static readonly EventId ByPlayers = new(1, nameof(ByPlayers)), OfNeeds = new(2, nameof(OfNeeds));
 
     const int LongestLine = 1000, MostLines = 60;
 
@@ -46,7 +46,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
         bool isOwn = part.StartsWith(nameof(Velmora), StringComparison.Ordinal);
         if (!isOwn && fault?.GetBaseException() is OrleansException) return;                 // another server doesn't answer: see Silo
         gauges.Fault();
-        if (fault != null && isKnown(fault) || !entries.IsOn(isOwn && id != ByPlayers ? "the server's" : "players'")) return;
+        if (fault != null && isKnown(fault) || !entries.IsOn(isOwn ? id.Name ?? "" : ByPlayers.Name!)) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
         entry.Append(level == LogLevel.Warning ? " warning " : " fault ").Append(part).Append(": ").Append(Line(what));
         if (fault != null)

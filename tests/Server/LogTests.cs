@@ -68,9 +68,13 @@ public sealed class LogTests
         var entries = new List<string>();
         var log = Into(entries);
         for (int i = 0; i < 1000; i++) log.LogWarning(ServerLog.ByPlayers, "somebody sent something damaged");
-        log.LogWarning("the disk is full");
-        Assert.EndsWith("the disk is full", entries[^1]);
-        Assert.InRange(entries.Count, 2, 200);
+        log.LogWarning("start it with --host cats.example");
+        Assert.EndsWith("start it with --host cats.example", entries[^1]);
+        for (int i = 0; i < 1000; i++) log.LogWarning("a match can't be booked");
+        var disk = new Need("The disk", log);
+        for (int i = 0; i < 1000; i++) disk.Misses("it is full");
+        Assert.EndsWith("The disk is missing: it is full", entries[^1]);
+        Assert.InRange(entries.Count, 3, 300);
     }
 
     [Fact]
