@@ -95,4 +95,27 @@ public sealed class FriendshipTests
         clock.Passed += TimeSpan.FromDays(8);
         Assert.True(await stranger.Ask(new AskFriendship(her.Id)));
     }
+
+    [Fact]
+    public async Task What_a_player_answers_on_one_device_his_other_one_hears()
+    {
+        await using var server = await TestServer.Start();
+        await using Connection desk = server.Connect(), phone = server.Connect();
+        using var key = DeviceKey.Make();
+        var her = await desk.SignIn(key, isNew: true);
+        await phone.SignIn(key);
+        var heard = new ConcurrentQueue<(FriendEvent, string)>();
+        phone.Hear<FriendNotice>(notice => heard.Enqueue((notice.Event, notice.Who.User.Id)));
+        foreach (var (answer, ends) in ((FriendAnswer?, FriendEvent)[])
+            [(FriendAnswer.Accept, FriendEvent.Added), (FriendAnswer.Decline, FriendEvent.Ended), (null, FriendEvent.Ended)])
+        {
+            var (tom, him) = await server.Enter();
+            await tom.Ask(new AskFriendship(her.Id));
+            if (answer is { } how) await desk.Ask(new AnswerFriendRequest(FriendRequest.IdOf(her.Id, him.Id), how));
+            else await desk.Ask(new BlockPlayer(him.Id, true));
+            await Wait.Until(() => heard.Count == 2, () => string.Join(' ', heard));
+            Assert.Equal([(FriendEvent.RequestCame, him.Id), (ends, him.Id)], heard);
+            heard.Clear();
+        }
+    }
 }
