@@ -13,7 +13,8 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
 
     public void Open(Desk desk)
     {
-        desk.Answers<AskSeat, string>((who, _) => database.Read(c => Seats.Running(c, who)));
+        desk.Answers<AskSeat, string>(async (who, _) =>
+            (await database.Read(c => Seats.Of(c, who))).FirstOrDefault(row => where.IsPlayed(row.Read<RunningMatch>()))?.Id ?? "");
         desk.Answers<EnterMatch, MatchTicket>(async (who, enter) =>
         {
             while (true)
@@ -91,9 +92,9 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
         await Seats.Leave(work, store, who, async before =>
         {
             if (await RowStore.Find<RunningMatch>(work, before) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } left) return false;
-            if (left.IsPlayed && leaves != null && leaves != before) throw new CloudException(Refused.Already, before);
+            if (where.IsPlayed(left) && leaves != null && leaves != before) throw new CloudException(Refused.Already, before);
             await where.Dismiss(work, before, left.SlotOf(who));
-            return left.IsPlayed;
+            return !left.IsDecided;
         });
         await Seats.Take(work, store, match, who);
     }

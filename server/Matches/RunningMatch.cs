@@ -14,8 +14,5 @@ sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, by
 {
     public static string Class => "_Match";
 
-    /// <summary>Whoever leaves it leaves others alone.</summary>
-    public bool IsPlayed => this is { IsOver: false, IsDecided: false };
-
     public int SlotOf(string player) => Array.FindIndex(Seats, seat => seat.Player == player);
 }

@@ -36,11 +36,11 @@ static class Seats
         }
     }
 
-    /// <returns>the match that he plays; empty: none that runs</returns>
-    public static async Task<string> Running(DbConnection connection, string player) => (await connection.QueryAsync<Stored>($"""
+    /// <summary>The matches from which he hasn't stood up.</summary>
+    public static Task<IEnumerable<Stored>> Of(DbConnection connection, string player) => connection.QueryAsync<Stored>($"""
         {Stored.Any<RunningMatch>()} and id in (select data->>'{nameof(TakenSeat.match)}' from record
         where class = '{TakenSeat.Class}' and owner = @player and data->>'{nameof(TakenSeat.left)}' is null)
-        """, new { player })).FirstOrDefault(static row => row.Read<RunningMatch>().IsPlayed)?.Id ?? "";
+        """, new { player });
 
     /// <summary>He has paid into the pot.</summary>
     public static async Task Raise(Work work, RowStore store, string match, string player, int amount)

@@ -40,6 +40,9 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
         return match;
     }
 
+    /// <summary>Whoever leaves it leaves others alone. One whose server is gone for good waits for nobody.</summary>
+    public bool IsPlayed(RunningMatch match) => match is { IsOver: false, IsDecided: false } && silo.Lists(match.Machine);
+
     /// <summary>It runs where it has begun, or from now on here.</summary>
     /// <exception cref="OtherProgram">Neither can.</exception>
     public async Task<RunningMatch> Run(Work work, Stored row, RunningMatch match)
