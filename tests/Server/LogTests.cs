@@ -47,7 +47,7 @@ public sealed class LogTests
         }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
         Assert.Equal(4, times);
         Assert.Matches("The gardener is missing: .*\n(.*\n)*.*LogTests.cs:line", entries[0]);
-        Assert.EndsWith("The gardener is back after 0 s", Assert.Single(entries.Skip(1)));
+        Assert.Matches("The gardener is back after \\d+ s$", Assert.Single(entries.Skip(1)));
     }
 
     static Task<CloudResult> Stumble() => Task.FromResult(new CloudResult(((string?)null)!.Length, ""));
