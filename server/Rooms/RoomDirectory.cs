@@ -121,7 +121,7 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         public bool HasSeats(string user, string[] friends)
         {
             if (Free > friends.Length) return true;
-            var awaited = Sight.Seats.Select(s => s.User).Concat(Sight.Kept.Select(k => k.For)).Concat(Coming.SelectMany(w => w.All)).ToHashSet();
+            var awaited = Awaited.Select(static one => one.Who).ToHashSet();
             int before = awaited.Count;
             awaited.Add(user);
             awaited.UnionWith(friends);
@@ -129,8 +129,15 @@ sealed class RoomDirectory(RoomStore store) : Grain, IRoomDirectory
         }
 
         /// <summary>Where a rank is won, all who come from one address play on one side.</summary>
-        public bool HasSides(IEnumerable<string> newcomers) => Sides.Fit([.. newcomers, .. Sight.Seats.Select(static s => s.House),
-            .. Sight.Kept.Select(k => Sight.Of(k.By)?.House ?? ""), .. Coming.SelectMany(static w => w.All.Select(_ => w.House))]);
+        public bool HasSides(IEnumerable<string> newcomers) =>
+            Sides.Fit([.. newcomers, .. Awaited.DistinctBy(static one => one.Who).Select(static one => one.House)]);
+
+        /// <summary>A friend for whom a seat is kept stands here once more while he is on his way.</summary>
+        IEnumerable<(string Who, string House)> Awaited =>
+        [
+            .. Sight.Seats.Select(static s => (s.User, s.House)), .. Sight.Kept.Select(k => (k.For, Sight.Of(k.By)?.House ?? "")),
+            .. Coming.SelectMany(static w => w.All.Select(who => (who, w.House)))
+        ];
 
         public int CompareTo(Room? other) => age.CompareTo(other!.Age);
         long Age => age;

@@ -122,6 +122,20 @@ public sealed class RoomTests
             (await directory.Seek(who, new(new("eu", "", default, 1), number, Seeking.JoinRandomOrCreate, Search: new(6, []), Options: new(6)), null, [])).Room;
     }
 
+    /// <summary>Each friend is on his way together with the other, and counts once.</summary>
+    [Fact]
+    public async Task A_stranger_finds_two_friends_of_one_house_who_have_just_begun_to_search()
+    {
+        var directory = new RoomDirectory(new(null!, new Clock()));
+        string room = await Search("Mimi", "home", "Tom");
+        Assert.Equal((room, room), (await Search("Tom", "home", "Mimi"), await Search("Felix", "elsewhere")));
+
+        async Task<string> Search(string who, string house, params string[] friends) =>
+            (await directory.Seek(who, new(new("eu", "", default, 1), 1, Seeking.Match, Match: new((int)MatchModeType.Qualifying)),
+                new(MatchModeType.Qualifying, friends.Length > 0 ? "team" : "", friends, Level: 4, Played: 50, Rank: 1, LadderScore: 0, IsStreamer: false,
+                    IsTester: false) { House = house }, [])).Room;
+    }
+
     [Fact]
     public async Task The_list_begins_with_what_one_can_enter()
     {
