@@ -1,4 +1,5 @@
 using System.Net;
+using System.Net.NetworkInformation;
 using System.Text.Json;
 using Dapper;
 using Velmora.Sim;
@@ -48,8 +49,10 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
     /// <summary>Seconds: his own game has seen first that he wasn't ready.</summary>
     const int Ahead = 5;
 
-    /// <summary>A program on this machine may bring all players, and not say from where.</summary>
-    static readonly string here = Lines.HouseOf(IPAddress.Loopback);
+    /// <summary>A program on this machine may bring all players, and not say from where. To a container its gateway brings them, or its own address.</summary>
+    static readonly HashSet<string> here = [.. NetworkInterface.GetAllNetworkInterfaces().Select(static network => network.GetIPProperties())
+        .SelectMany(static way => way.GatewayAddresses.Select(static at => at.Address).Concat(way.UnicastAddresses.Select(static at => at.Address)))
+        .Append(IPAddress.Loopback).Select(Lines.HouseOf)];
 
     sealed record Found(string Class, string Data);
 
@@ -86,7 +89,7 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.Played, options.PlayedBefore),
             Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who),
             Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - battles.Count(static own => !Searcher.IsNewcomer(own.matchData.Played)) : 0,
-            isApart, battles.Append(Of<Battles>()).Any(static own => own.IsLetDown), row.IsForRank && house != here ? house : "");
+            isApart, battles.Append(Of<Battles>()).Any(static own => own.IsLetDown), row.IsForRank && !here.Contains(house) ? house : "");
 
         async Task<Found[]> OfFriends()
         {

@@ -1,3 +1,5 @@
+using System.Net.NetworkInformation;
+using System.Net.Sockets;
 using Velmora.Sim;
 
 namespace Velmora.Server.Tests;
@@ -156,10 +158,15 @@ public sealed class MatchSearchTests
         Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));          // else he waits for ever
     }
 
-    /// <summary>They all sit behind one address: for their ranks three play on a side, and others against them.</summary>
-    [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3)]
-    public async Task A_school_class_that_searches_at_once_finds_matches(MatchModeType mode, int most)
+    /// <summary>
+    /// They all sit behind one address: for their ranks three play on a side, and others against them. Through its own address a machine brings to a
+    /// container whoever comes, from wherever.
+    /// </summary>
+    [Theory, InlineData(MatchModeType.Matching, 6), InlineData(MatchModeType.Qualifying, 3), InlineData(MatchModeType.Qualifying, 6, true)]
+    public async Task A_school_class_that_searches_at_once_finds_matches(MatchModeType mode, int most, bool isInContainer = false)
     {
+        var own = NetworkInterface.GetAllNetworkInterfaces().SelectMany(static network => network.GetIPProperties().UnicastAddresses)
+            .Select(static at => at.Address).Last(static at => at.AddressFamily == AddressFamily.InterNetwork);
         const int Class = 40;
         await using var server = await TestServer.Start();
         var (all, other) = (await Task.WhenAll(Enumerable.Range(0, Class).Select(_ => Come(1))), await Come(2));
@@ -171,7 +178,7 @@ public sealed class MatchSearchTests
 
         async Task<Connection> Come(byte house)
         {
-            var player = new Connection(server.Address) { Patience = Wait.Patience, From = new([10, 1, 1, house]) };
+            var player = new Connection(server.Address) { Patience = Wait.Patience, From = isInContainer ? own : new([10, 1, 1, house]) };
             string id = (await player.SignIn(DeviceKey.Make(), isNew: true)).Id;
             await player.Ask(new ComeIn());
             await server.Give(id, (Battles own) => (own.matchData.totalField, own.matchData.level) = (100, MatchLevel.Highest));
