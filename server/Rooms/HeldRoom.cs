@@ -207,6 +207,12 @@ sealed class HeldRoom
     }
 
     /// <summary>
+    /// Who decides whom the others hear: the leader, also while his line is broken or all search. Whoever has gone on from a match alone may never come
+    /// back, and has no say against his friends' guests.
+    /// </summary>
+    [JsonIgnore] public string Host => Members.Count == 0 || Find(Leader) != null ? Leader : Members.Find(m => m.Number == Master)?.User ?? Leader;
+
+    /// <summary>
     /// Nobody comes back to it. Where friends search from here it stays until they have played: by its name somebody else who was once called here
     /// could open it before them.
     /// </summary>

@@ -367,6 +367,32 @@ public sealed class RoomTests
         }));
     }
 
+    /// <summary>He has gone home from their last match, and they play on.</summary>
+    [Fact]
+    public async Task Whom_a_leader_has_blocked_who_never_came_back_his_friends_may_call()
+    {
+        await using var server = await TestServer.Start();
+        var ((mimi, _), (tom, _), (luna, user)) = (await server.Enter(), await server.Enter(), await server.Enter());
+        await mimi.Ask(new BlockPlayer(user.Id, true));
+        var (room, asked) = (InRoom.NewName(), 0);
+        await Seek(mimi, Seeking.Create);
+        await Seek(tom, Seeking.Join);
+        Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, Seeking.Join))).Code);
+        await mimi.Ask(new WriteRoom(Guest(mimi), room, [new(++asked, 0, new() { { InRoom.IsSearching, true } })]));
+        await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: false));
+        await Seek(luna, Seeking.Join);
+
+        static RoomGuest Guest(Connection who) => new("eu", "", who.Id, 1);
+        Task<RoomState> Seek(Connection who, Seeking how) => who.Ask(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
+        {
+            IsVisible = false, PlayerTtl = 60_000,
+            Properties = new()
+            {
+                { InRoom.Kind, InRoom.OfFriends }, { InRoom.Mode, MatchModeType.Matching }, { InRoom.Invited, [tom.SignedIn!.User.Id, user.Id] }
+            }
+        }));
+    }
+
     /// <summary>Somebody still looks at how it has ended, or has gone without a word.</summary>
     [Fact]
     public async Task The_key_of_a_room_whose_match_is_over_opens_the_next_one()
