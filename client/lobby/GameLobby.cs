@@ -130,8 +130,7 @@ public sealed class GameLobby : IRoomListener
         if (isNews && Guide.Room is { } told) Hear(told);
         Search?.Pass(time);
         if (wasCutOff != Guide.IsCutOff) Tell();
-        // By its key they play the next match, while he still looks at how this one has ended.
-        if (SeesEnd && State is LobbyState.Match { Opened: not null, Where: not "" } seen) Enter(seen with { Where = "" });
+        if (SeesEnd) GoesOnWithoutRoom();
         Almanac.Instance.Step(time);
         Doing.Tell();
         if ((kept -= time) < 0 || sawEnd != SeesEnd) Keep();
@@ -171,6 +170,15 @@ public sealed class GameLobby : IRoomListener
         next.Begin(this, before);
         Keep();
         Tell();
+    }
+
+    /// <summary>A room that players have opened ends with its match: by its key they play the next one, while he still looks at how this one ends.</summary>
+    /// <returns>whether he is in such a match</returns>
+    public bool GoesOnWithoutRoom()
+    {
+        if (RunningMatches.Current == null || State is not LobbyState.Match { Opened: not null } seen) return false;
+        if (seen.Where != "") Enter(seen with { Where = "" });
+        return true;
     }
 
     /// <summary>How his match has ended: whoever closes his game then has nothing to come back for.</summary>

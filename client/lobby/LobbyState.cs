@@ -193,8 +193,7 @@ public abstract record LobbyState
         public override string Place => Where;
         public override MatchModeType ModeAfter(MatchModeType last) => Mode;
 
-        public override bool CanSeekAnew(JoinFailure why) => false;
-        public override string? Refusal(JoinFailure code, bool wasAway) => code is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed ? HasEnded : null;
+        public override bool CanSeekAnew(JoinFailure why) => why is JoinFailure.GameDoesNotExist or JoinFailure.GameClosed;
 
         public override void Begin(GameLobby lobby, LobbyState before)
         {
@@ -208,7 +207,11 @@ public abstract record LobbyState
             lobby.Into.Left();
         }
 
-        public override void Seek(GameLobby lobby, RoomClient client) => lobby.Take(new IsOff(HasEnded));
+        public override void Seek(GameLobby lobby, RoomClient client)
+        {
+            if (!lobby.GoesOnWithoutRoom()) lobby.Take(new IsOff(HasEnded));
+        }
+
         public override void Hear(GameLobby lobby, Online.Room room) => lobby.Into.Enter(room, this);
     }
 

@@ -56,6 +56,26 @@ public sealed class CustomRoomTests
         Assert.True(Menu.gameHasStarted);
     });
 
+    /// <summary>The server has judged it, and his game has yet to show him the last ticks.</summary>
+    [Fact]
+    public void Whose_room_ends_before_he_has_seen_the_end_of_his_match_stays_in_it() => Device.Play(async device =>
+    {
+        await Open(device);
+        Menu.PlayGame((int)MatchModeType.CreateRoom);
+        await device.Until(static () => Menu.IsInLobby);
+        Menu.CreateRoom("123456");
+        await device.Until(static () => MenuManager.Room != null && Menu.CountTeam(0) == 1);
+        Menu.ChangeFillAiState();
+        await device.Until(static () => MenuManager.Room!.Properties.Get(InRoom.HasBots));
+        Menu.StartGame();
+        await device.Press("confirmLabel");
+        await device.Until(static () => RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Game);
+        await device.Server.Change<Velmora.Server.RunningMatch>(ServerMatch.IdOf(RunningMatches.Current!)!, static match => match with { IsDecided = true });
+        await device.Until(static () => Game.Guide.Here == null);
+        Assert.IsType<LobbyState.Match>(Game.State);
+        Assert.True(Menu.gameHasStarted);
+    });
+
     [Fact]
     public void The_key_of_another_room_doesnt_open_the_one_that_was_tapped() => Device.Play(async device =>
     {
