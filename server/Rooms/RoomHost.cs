@@ -275,7 +275,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     public Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after) => Ask(() =>
     {
         var member = Own(visit);
-        member.Knows = member.Confirmed = after;
+        (member.Knows, member.Confirmed) = (after, Math.Max(member.Confirmed, after));           // what was said before he came he can't ask for
         return room!.After(after) is { } changes ? new RoomNews([], changes) : new([], [], Room: room.For(member));
     });
 

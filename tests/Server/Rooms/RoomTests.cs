@@ -353,6 +353,7 @@ public sealed class RoomTests
             var now = await Seek(mimi, i == 1 || where == "away" ? Seeking.Rejoin : Seeking.Join);
             Assert.Equal(isBack ? ["miau", "prr"] : [], now.Missed.Select(static word => word.Text));
             Assert.Equal(isBack, now.Master == now.You);
+            if (!isBack) Assert.Empty((await mimi.Ask(new HearRooms(Guest(mimi), room, After: -1))).Room!.Missed);          // it wasn't for him
             if (i == 1) await mimi.Ask(new HearRooms(Guest(mimi), room, now.Number));
             await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: true));
         }
