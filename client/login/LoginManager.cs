@@ -47,6 +47,9 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     /// <summary>The last try has failed: nothing of the player is known.</summary>
     public bool IsCutOff { get; private set; }
 
+    /// <summary>Why the last try failed, if the server has said so.</summary>
+    public int Refusal { get; private set; } = Refused.NoAnswer;
+
     /// <summary>Somebody is signed in, or is being, and may play.</summary>
     public bool IsWelcome { get; private set; }
 
@@ -92,7 +95,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
     async Task<bool> Enter(Func<Task> signIn)
     {
         int visit = ++visits;
-        (IsWelcome, IsCutOff) = (true, false);
+        (IsWelcome, IsCutOff, Refusal) = (true, false, Refused.NoAnswer);
         if (Record.IsCompleted) known.Value = new();
         Kept.Device = preferences;                                     // home asks what he has chosen as soon as it is known who he is
         TakeEdition();
@@ -100,7 +103,12 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await Cloud.Alone(async () =>
         {
             await Cloud.Connection.Address();                      // a server of our own may need a while
-            await signIn();
+            try { await signIn(); }
+            catch (CloudException refusal)
+            {
+                Refusal = refusal.Code;
+                throw;
+            }
             PendingPurchase.Begin(preferences);
             await ReadRecords();
             if (visit != visits) return;

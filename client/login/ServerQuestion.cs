@@ -40,7 +40,7 @@ sealed class ServerQuestion : Component
         }
         if (question != null || !isAway || rest > 0 || PopUpUI.Of(Scene) is not { IsShown: false } popUp) return;
         question = popUp;
-        popUp.ShowPopUp("提示", "连接超时，请重新加载", "重试", "退出游戏", () =>
+        popUp.ShowPopUp("提示", login.Refusal == Refused.OtherName ? Reason.OtherName : "连接超时，请重新加载", "重试", "退出游戏", () =>
         {
             (rest, question) = (Rest, null);
             if (login.IsCutOff) _ = Cloud.Alone(() => Retry(login));
@@ -49,6 +49,6 @@ sealed class ServerQuestion : Component
 
     async Task Retry(LoginManager login)
     {
-        if (!await login.Again() && login.IsCutOff && !IsDestroyed) MessagesUI.Tell(App, Reason.NoLine);
+        if (!await login.Again() && login.IsCutOff && !IsDestroyed) MessagesUI.Tell(App, login.Refusal == Refused.OtherName ? Reason.OtherName : Reason.NoLine);
     }
 }

@@ -24,7 +24,7 @@ sealed class OwnNames(string given, ILogger log)
         if (IPAddress.TryParse(name, out var address) ? IsOwn(address) : names.Contains(name) || names.Contains(Near(name))) return;
         if (told.Count < MostTold && told.TryAdd(name, true))
             log.LogWarning("Somebody calls this server {Name}, and isn't let in. If that is its name, start it with --host {Name}", name, name);
-        throw new CloudException(Refused.Forbidden, $"this server isn't called {name}");
+        throw new CloudException(Refused.OtherName, $"this server isn't called {name}");
     }
 
     /// <summary>In its own network a machine is also found as "name.local".</summary>

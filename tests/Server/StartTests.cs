@@ -118,7 +118,7 @@ public sealed class StartTests
         await using var server = await VelmoraServer.Start(
             new() { Database = storage.Database, Port = TestServer.FreePort(), Host = "cats.example", Clock = new Clock() });
         int neighbours = Limits.NewAccounts.House!.Value.AtOnce;
-        Assert.Equal(Refused.Forbidden, await Come("mice.example", from: 1));
+        Assert.Equal(Refused.OtherName, await Come("mice.example", from: 1));
         Assert.Equal(Refused.TooOften, await Come("cats.example", from: 1, times: neighbours + 10));
         Assert.Equal(0, await Come("cats.example", from: 2));
 

@@ -7,7 +7,8 @@ namespace Velmora.Client.Core;
 public static class Reason
 {
     public const string NoLine = "没连上服务器，请再试一次", Outdated = "请更新到最新版本", HasChanged = "刚刚有变化，请再确认一次",
-        IsBusy = "服务器繁忙，请稍后再试", TooMuch = "一下子太多了，请稍等一会儿", IsFull = "已经到上限了";
+        IsBusy = "服务器繁忙，请稍后再试", TooMuch = "一下子太多了，请稍等一会儿", IsFull = "已经到上限了",
+        OtherName = "服务器不认这个地址，问问开服务器的人";
 
     /// <summary>Where no money is taken they come as gifts alone.</summary>
     public static string TooFewVouchers => UserManager.Instance.MayPay ? Wanted.FewVouchers : "点券不足，每日任务会送点券";
@@ -17,6 +18,7 @@ public static class Reason
         [Refused.NotSignedIn] = "",                     // he has signed out meanwhile
         [Refused.NoAnswer] = NoLine,
         [Refused.Outdated] = Outdated,
+        [Refused.OtherName] = OtherName,
         // What he saw held when he was shown it.
         [Refused.NotAvailable] = HasChanged, [Refused.NotFound] = HasChanged, [Refused.Gone] = HasChanged, [Refused.Changed] = HasChanged,
         [Refused.Already] = HasChanged, [Refused.TooLittle] = HasChanged,

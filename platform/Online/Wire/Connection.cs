@@ -243,7 +243,7 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                     IsNew: false)).ConfigureAwait(false);
             if (answer.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(answer.Result);
         }
-        bool isDecided = answer.Code is 0 or Refused.NotSignedIn or Refused.NotFound or Refused.Forbidden;
+        bool isDecided = answer.Code is 0 or Refused.NotSignedIn or Refused.NotFound or Refused.Forbidden or Refused.OtherName;
         if (!isDecided) throw new IOException("the server can't take up the session now: " + answer.Message);
 
         Task<Answer> Call<T>(T request) =>

@@ -137,6 +137,16 @@ public sealed class LoginTests
         Assert.Null(device.Loses);
     });
 
+    [Fact]
+    public void Who_calls_a_server_by_a_name_that_it_hasnt_reads_so() => Device.Run(async device =>
+    {
+        device.Delay = static asked => asked.Name == nameof(SignInWithKey) ? throw new CloudException(Refused.OtherName, "no") : Task.CompletedTask;
+        Assert.False(await device.Enter());
+        var home = new MainMenu();
+        device.Show(home);
+        await device.Until(() => PopUpUI.Of(home) is { IsShown: true, Node: var question } && question.Find<Widget>("message").Text == Reason.OtherName);
+    });
+
     /// <summary>A crowd at his address was there before him. He presses nothing.</summary>
     [Fact]
     public void Who_has_to_wait_for_his_turn_reads_so_and_then_is_in() => Device.Run(async device =>
