@@ -117,6 +117,9 @@ static class Limits
     /// <summary>What goes wrong goes wrong for everybody, again and again: the first lines say it.</summary>
     public static readonly Rate LogEntries = new(1, 100);
 
+    /// <summary>How often one of the things that the server needs can be told to be missing.</summary>
+    public static readonly Rate LogNeeds = new(1 / Rate.Minute, 5);
+
     /// <summary>Where in the code it was, for each such line.</summary>
     public static readonly Rate LogStacks = new(1 / 60.0, 1);
 

@@ -78,6 +78,22 @@ public sealed class LogTests
     }
 
     [Fact]
+    public void A_full_disk_that_still_takes_a_little_now_and_then_leaves_room_for_what_else_is_missing()
+    {
+        var entries = new List<string>();
+        var log = Into(entries);
+        var disk = new Need("The disk", log);
+        for (int i = 0; i < 1000; i++)
+        {
+            Assert.True(disk.Misses("it is full"));
+            disk.Has();
+        }
+        new Need("The database", log).Misses("it doesn't answer");
+        Assert.EndsWith("The database is missing: it doesn't answer", entries[^1]);
+        Assert.InRange(entries.Count, 3, 20);
+    }
+
+    [Fact]
     public void Warnings_of_the_frameworks_stand_beside_it_and_no_chatter()
     {
         var entries = new List<string>();
