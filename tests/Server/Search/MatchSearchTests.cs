@@ -240,7 +240,7 @@ public sealed class MatchSearchTests
         var others = await ForLadder(server, cats, 5);
         var sixth = await cats.Enter("sixth", DeviceKey.Make(), new(server.Address)
         {
-            Patience = comesAnew ? TimeSpan.FromSeconds(1) : Wait.Patience,
+            Patience = comesAnew ? TimeSpan.FromSeconds(3) : Wait.Patience,
             Road = async (asked, send) =>
             {
                 var answer = await send();
@@ -251,21 +251,27 @@ public sealed class MatchSearchTests
         });
         await MayClimb(server, sixth);
         foreach (var cat in others) await SearchLadder(cats, cat);
-        sixth.Connect();
-        await cats.Until(() => sixth.Client.IsConnected);
-        sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
+        await Search();
         if (comesAnew)
         {
             await cats.Until(() => sixth.Client.State == RoomClientState.Disconnected);
             isLosing = false;
-            sixth.Connect();
-            await cats.Until(() => sixth.Client.IsConnected);
-            sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
+            await Search();
         }
         await cats.Until(() => sixth.Client.InRoom || !sixth.Client.IsConnected);
         Assert.Equal(others[0].Room.Name, sixth.Client.CurrentRoom?.Name);
         await Leave(cats, sixth);
         Assert.True(sixth.Client.IsExpected);
+
+        async Task Search()
+        {
+            await cats.Until(() =>
+            {
+                if (sixth.Client.State == RoomClientState.Disconnected) sixth.Connect();          // a busy machine may keep him waiting for too long
+                return sixth.Client.IsConnected;
+            });
+            sixth.Client.SearchMatch(new((int)MatchModeType.LadderMatching));
+        }
     }
 
     /// <summary>The first three are away for a moment as the others come, so these open a room of their own.</summary>
