@@ -35,7 +35,8 @@ static class ServerSettings
             if (!line.Contains('=') || !names.Contains(name))
                 throw new UsageException($"{file}:{i + 1}: nobody knows what {line.Split('=')[0]} is; there are {string.Join(", ",
                     names.Select(static name => $"{Prefix}{name.ToUpperInvariant()}=…"))}");
-            set[name] ??= line[(line.IndexOf('=') + 1)..].Trim().Trim('"');
+            string value = line[(line.IndexOf('=') + 1)..].Trim();
+            set[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;              // a password may end with one of its own
         }
     }
 

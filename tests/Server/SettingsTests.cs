@@ -7,6 +7,7 @@ public sealed class SettingsTests
 {
     [Theory]
     [InlineData("server.conf", "VELMORA_DATABASE=\"/nowhere/cats.db\"", "status", "there is no database /nowhere/cats.db")]
+    [InlineData("server.conf", "VELMORA_DATABASE=Host=127.0.0.1;Port=1;Username=cats;Password=\"me;ow\"", "status", "The database cats at 127.0.0.1:1 can't")]
     [InlineData("server.conf", "VELMORA_DATABASE=/nowhere/cats.db", "status --database /nowhere/mice.db", "there is no database /nowhere/mice.db")]
     [InlineData("server.conf", "# mine\n\nVELMORA_DATABSE=cats.db", "status", "server.conf:3: nobody knows what VELMORA_DATABSE is")]
     [InlineData("server.conf", "VELMORA_PORT=many", "status", "--port needs a whole number")]
