@@ -147,8 +147,9 @@ public sealed class VelmoraServer : IAsyncDisposable
         bool IsMissing(Exception fault)
         {
             if (database.Lacks(fault) is not { } why) return false;
-            if (storage!.Misses(why)) _ = Await();
-            return true;
+            if (!storage!.Misses(why)) return true;
+            _ = Await();
+            return fault.GetBaseException() is not TimeoutException;            // it may be this question alone that takes too long: who runs it reads which
         }
 
         async Task Await()

@@ -54,6 +54,7 @@ sealed class PostgresDatabase : Database
         for (Exception? at = fault; at != null; at = at.InnerException)
             if (at is PostgresException said) return Lacks(said.SqlState);
             else if (at is NpgsqlException { IsTransient: false }) return $"it wants {user}'s password: add Password=… to where it stands";
+            else if (at is NpgsqlException { InnerException: TimeoutException }) return "it doesn't answer in time. It has too much to do, or is out of reach";
             else if (at is NpgsqlException) return "it doesn't answer. Does PostgreSQL run there, and does it listen for this machine?";
         return null;
     }

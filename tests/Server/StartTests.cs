@@ -74,6 +74,28 @@ public sealed class StartTests
         await Wait.For(server.Stop());
     }
 
+    /// <summary>The database has all others' answers.</summary>
+    [Fact]
+    public async Task Which_question_takes_too_long_stands_in_the_log()
+    {
+        await using var storage = await TestServer.Start();
+        await storage.Stop();
+        if (!storage.Database.Contains('=')) return;
+        var said = new ConcurrentQueue<string>();
+        string hasty = new NpgsqlConnectionStringBuilder(storage.Database) { CommandTimeout = 1 }.ToString();
+        await using var server = await VelmoraServer.Start(new() { Database = hasty, Log = said.Enqueue });
+        await using var cat = new Connection(server.Address) { Patience = Wait.Patience };
+        await cat.SignIn(DeviceKey.Make(), isNew: true);
+        await using var source = NpgsqlDataSource.Create(storage.Database);
+        await using var hold = await source.OpenConnectionAsync();
+        await using (await hold.BeginTransactionAsync())
+        {
+            await hold.ExecuteAsync("lock table record in access exclusive mode");
+            _ = cat.Ask(new ListFriends(0, 1));
+            await Wait.Until(() => said.Any(static line => line.Contains("ListFriends of")));
+        }
+    }
+
     [Fact]
     public async Task Whose_clock_is_wrong_reads_by_how_much()
     {
