@@ -115,8 +115,9 @@ public sealed class IntoMatch(GameLobby lobby)
     }
 
     /// <summary>An account plays one match. Whoever still has one, perhaps on another device, is asked before he looks for the next.</summary>
-    public async Task<bool> MayBegin() =>
-        lobby.Guide.IsCutOff || await Leaves(await Cloud.OrNone(static () => Cloud.Connection.Ask(new AskSeat())) ?? "");
+    /// <param name="home">where he waits for the answer</param>
+    public async Task<bool> MayBegin(Node home) =>
+        lobby.Guide.IsCutOff || await Leaves(await Waiting.Beside(home, Cloud.OrNone(static () => Cloud.Connection.Ask(new AskSeat()))) ?? "");
 
     async Task<bool> Leaves(string match)
     {

@@ -140,7 +140,7 @@ public partial class MenuManager
     void Go(MatchModeType mode) => _ = Press.Run(App, async () =>
     {
         int mine = ++wanted;
-        bool isKnown = Gates.IsAlone(mode) || await Waiting.Beside(Node, IsKnown()) && await lobby.Into.MayBegin();
+        bool isKnown = Gates.IsAlone(mode) || await Waiting.Beside(Node, IsKnown()) && await lobby.Into.MayBegin(Node);
         if (mine != wanted) return;                             // he has chosen another one meanwhile
         if (isKnown && !IsDestroyed && lobby.App != null && !IsAtHome) return;
         if (isKnown && !IsDestroyed && lobby.App != null && lobby.Gates.Admits(mode)) Begin(mode);

@@ -33,4 +33,16 @@ public sealed class TwoDevicesTests
         }, isSame: true);
         await device.Until(() => device.HasRead("你在另一台设备上开始了新对局，这一场没有你也在继续"));
     });
+
+    [Fact]
+    public void Who_has_pressed_sees_that_the_server_is_asked_for_it() => Device.Play(async device =>
+    {
+        await Open(device);
+        var silence = new TaskCompletionSource();
+        device.Delay = asked => asked.Name == nameof(AskSeat) ? silence.Task : Task.CompletedTask;
+        Menu.AIMatchPlay();
+        await device.Until(() => device.IsShown("waiting"));
+        silence.SetResult();
+        await device.Until(static () => !Menu.IsAtHome);
+    });
 }
