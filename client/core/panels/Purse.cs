@@ -14,6 +14,9 @@ public sealed class Purse : Component
 
     readonly List<(Widget Label, CountingLabel Balance)> shown = [];
 
+    /// <summary>What the player had before hasn't just come: home is there before his account.</summary>
+    bool isKnown;
+
     /// <summary>Nothing happens where a screen shows no balance.</summary>
     public static void AddTo(Node screen)
     {
@@ -42,11 +45,13 @@ public sealed class Purse : Component
 
     protected override void OnShow()
     {
+        isKnown = UserManager.Instance.userDataObjectId != "";
         foreach (var (_, balance) in shown) balance.Jump();
     }
 
     protected override void OnUpdate(float time)
     {
+        if (!isKnown) OnShow();
         foreach (var (label, balance) in shown)
         {
             if (!balance.Update(time)) continue;

@@ -53,4 +53,20 @@ public sealed class ArrivalTests
         device.Screen.Run(3, .05f);
         Assert.False(device.IsShown("newLevel"));
     });
+
+    [Fact]
+    public void What_he_had_before_does_not_ring_when_the_game_has_just_begun() => Device.Play(async device =>
+    {
+        await device.Have((Account account) => account.coin = 100);
+        await device.Again(async next =>
+        {
+            next.Show(new MainMenu());
+            var purse = next.Screen.App.Scenes.All[^1].Root.Find<Widget>("coinTxt");
+            bool rings = false;
+            next.IsCutOff = false;
+            await next.Press("confirmLabel");                               // "try again"
+            await next.Until(() => (rings |= purse.Scale > 1) || purse.Text == "100");
+            Assert.False(rings);
+        }, isCutOff: true);
+    });
 }
