@@ -170,7 +170,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         if (own is { HasLeft: false } there && there.Is(visit.Guest))
         {
             // Asked twice: his answer may have been lost with his line, and he was thought gone.
-            if (there.Asked >= seek.Number) return room!.For(Heard(there), isNew: there.Number == 1);
+            if (there.Asked >= seek.Number) return await StateFor(Heard(there), isNew: there.Number == 1);
             if (there.Away == 0) throw Refuse(JoinFailure.AlreadyJoined, "this client is in the room");
         }
         if (room == null && made == null) throw Refuse(JoinFailure.GameDoesNotExist, "there is no such room");
@@ -180,8 +180,17 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
             throw Refuse(JoinFailure.GameIdAlreadyExists, "there is such a room already");
         if (own == null && await IsUnwanted(visit.Who)) throw Refuse(JoinFailure.GameClosed, "the room isn't open for him");
         bool isNew = room == null;
-        return Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew);
+        return await StateFor(Join(room ?? Make(made!, visit.Name), visit, seek, searcher, isNew), isNew);
     });
+
+    /// <summary>All of the room. Who leads it again doesn't read what somebody has said meanwhile whom he has blocked.</summary>
+    async Task<RoomState> StateFor(Member member, bool isNew = false)
+    {
+        var state = room!.For(member, isNew);
+        if (state.Missed.Length == 0) return state;
+        var blocked = await blocks.By(member.User);
+        return state with { Missed = [.. state.Missed.Where(word => !blocked.Contains(word.UserId))] };
+    }
 
     HeldRoom Make(NewRoom made, string maker) => new()
     {
@@ -196,7 +205,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         }
     };
 
-    RoomState Join(HeldRoom held, Visit visit, SeekRoom seek, Searcher? searcher, bool isNew)
+    Member Join(HeldRoom held, Visit visit, SeekRoom seek, Searcher? searcher, bool isNew)
     {
         var (who, friends) = (visit.Who, searcher?.Friends ?? []);
         var member = held.Find(who);
@@ -225,7 +234,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         held.Search?.Step(held, store.Now, about, quick);
         if (searcher is { HasFriends: true }) _ = GrainFactory.Get<IRoomHost>(HeldRoom.KeyOf(Rules, searcher.TeamRoom)).SearchIn(held.Name);
         room = held;
-        return held.For(member, isNew);
+        return member;
     }
 
     public Task<RoomAnswer<bool>> Yield(Visit visit, bool isForGood) => Ask(() =>
@@ -272,11 +281,11 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         return true;
     });
 
-    public Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after) => Ask(() =>
+    public Task<RoomAnswer<RoomNews>> Hear(Visit visit, long after) => Ask(async () =>
     {
         var member = Own(visit);
         (member.Knows, member.Confirmed) = (after, Math.Max(member.Confirmed, after));           // what was said before he came he can't ask for
-        return room!.After(after) is { } changes ? new RoomNews([], changes) : new([], [], Room: room.For(member));
+        return room!.After(after) is { } changes ? new RoomNews([], changes) : new([], [], Room: await StateFor(member));
     });
 
     public Task<RoomAnswer<Gathering?>> Gather() => Ask(() =>

@@ -381,7 +381,10 @@ public sealed class RoomTests
         Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, Seeking.Join))).Code);
         await mimi.Ask(new WriteRoom(Guest(mimi), room, [new(++asked, 0, new() { { InRoom.IsSearching, true } })]));
         await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: false));
-        await Seek(luna, Seeking.Join);
+        int seat = (await Seek(luna, Seeking.Join)).You;
+        await luna.Ask(new WriteRoom(Guest(luna), room, [new(++asked, seat, new() { { InPlayer.Says, "miau" } })]));
+        Assert.Single((await tom.Ask(new HearRooms(Guest(tom), room, After: 0))).Room!.Missed);
+        Assert.Empty((await Seek(mimi, Seeking.Join)).Missed);                                      // she is back after all
 
         static RoomGuest Guest(Connection who) => new("eu", "", who.Id, 1);
         Task<RoomState> Seek(Connection who, Seeking how) => who.Ask(new SeekRoom(Guest(who), ++asked, how, room, Options: new(3)
