@@ -95,6 +95,27 @@ public sealed class WayHomeTests
         Assert.IsType<Home>(Assert.Single(test.App.Scenes.All));
     }
 
+    /// <summary>He has closed the settings with the second one, had there been a line.</summary>
+    [Fact]
+    public void Two_quick_presses_of_a_key_leave_no_match()
+    {
+        using var test = new TestScene();
+        var server = new Server();
+        server.PlayUntil(GamePlayStatus.Game);
+        Enter(test, server, seconds: 2);
+        BreakLine();
+        test.Run(3, 1 / 60f);
+        for (int press = 0; press < 2; press++)
+        {
+            test.App.Keys.Down(Key.Escape);
+            test.Run(.1f, 1 / 60f);
+            test.App.Keys.Up(Key.Escape);
+            test.Run(.1f, 1 / 60f);
+        }
+        test.Run(1, 1 / 60f);
+        Assert.IsType<GameScene>(test.App.Scenes.All[^1]);
+    }
+
     [Fact, Trait("Needs", "server")]
     public void Who_has_gone_home_can_play_again_as_soon_as_his_line_is_back() => Device.Play(async device =>
     {
