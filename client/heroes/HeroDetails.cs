@@ -39,11 +39,15 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         ratings.Count = marks.Length;
         arrowLeftBtn.Clicked += () => SwitchHero(-1);
         arrowRightBtn.Clicked += () => SwitchHero(1);
-        unlockHeroBtn.Clicked += () => Unlocking.Ask(Scene, Offered, () =>
+        unlockHeroBtn.Clicked += () =>
         {
-            ShowOffer();
-            stage.Arrive();
-        });
+            var wanted = Offered;
+            Unlocking.Ask(Scene, wanted, () =>
+            {
+                ShowOffer();
+                if (Offered.Key == wanted.Key) stage.Arrive();              // he may look at another one by now
+            });
+        };
         wearBtn.Clicked += () =>
         {
             Wardrobe.Wear(hero, heroOrSkinIndex);

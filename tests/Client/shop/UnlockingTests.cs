@@ -1,5 +1,8 @@
 using Velmora.Client.Gallery;
+using Velmora.Client.Heroes;
+using Velmora.Client.Lobby;
 using Velmora.Client.Shop;
+using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Shop;
 
@@ -43,5 +46,27 @@ public sealed class UnlockingTests
             Assert.Equal((tooMuch > 0 ? "btn_disabled" : "btn_blue", "btn_disabled"),
                 (window.Find<Widget>("coinBtn").Look, window.Find<Widget>("voucherBtn").Look));
         }
+    });
+
+    [Fact, Trait("Needs", "server")]
+    public void Only_the_cat_who_was_unlocked_cheers_in_the_light() => Device.Play(async device =>
+    {
+        await device.Have((Account account) => account.coin = 100_000);
+        device.Show(new MainMenu());
+        var page = Panel.Of<HeroDetails>(device.Screen.App.Scenes.All[^1]);
+        page.Show(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 } && !UserManager.Instance.unlockHero.GetValueOrDefault(hero.HeroName)));
+        int Lights() => CountRays(page.Widgets);
+        int before = Lights();
+        var road = new TaskCompletionSource();
+        device.Delay = asked => asked.Name == nameof(Buy) ? road.Task : Task.CompletedTask;
+        await device.Press("unlockHeroBtn");
+        await device.Press("coinBtn");
+        device.Press(Key.Escape);
+        device.Press(Key.C);                                    // he looks at the next one before the answer is there
+        road.SetResult();
+        await device.Until(() => device.HasRead("解锁成功"));
+        Assert.Equal(before, Lights());
+
+        static int CountRays(Node node) => (node is Widget { Look: "rays" } ? 1 : 0) + node.Kids.Sum(CountRays);
     });
 }
