@@ -37,7 +37,7 @@ sealed class ConnectMask : Component
         mask.ToFront();
         waited += time;
         bool isCutOff = MenuManager.Instance is { IsCutOff: true };
-        goHomeBtn.Visible = isCutOff;
+        goHomeBtn.Visible = isCutOff && waited >= Patience;                     // before that he can't see what it costs
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
         noLineTxt.Visible = isCutOff && (isMatch || !Cloud.Line.IsAway);        // the band says it
         noLineTxt.Text = isMatch ? MenuManager.Localization(Match.WayHome.Price) : noLine;

@@ -32,11 +32,8 @@ public sealed class Gates(GameLobby lobby)
     public static string? Hindrance(MatchModeType mode) => Player.SuspensionTime > 0 ? "你还不能匹配，稍后再试" : LackOfCredit(mode);
 
     /// <summary>What he reads who has too little for such a match; null: he has enough.</summary>
-    public static string? LackOfCredit(MatchModeType mode)
-    {
-        var row = MatchMode.Of(mode);
-        return row.Admits(Player.CreditScore) ? null : string.Format(MenuManager.Localization(row.Gate!.Refusal), row.Gate.Credit);
-    }
+    public static string? LackOfCredit(MatchModeType mode) =>
+        MatchMode.Of(mode) is var row && row.Admits(Player.CreditScore) ? null : row.Gate!.Refusal;
 
     bool HasCredit(MatchModeType mode)
     {

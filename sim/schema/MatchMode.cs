@@ -61,7 +61,7 @@ public enum Gains
 
 /// <summary>Who plays fairly has credit; who hasn't is kept away from others.</summary>
 /// <param name="Credit">what a player needs to get in</param>
-/// <param name="Refusal">what he hears without it; {0} is how much he needs</param>
+/// <param name="Refusal">what he hears without it</param>
 /// <param name="Name">the mode's name where conduct is judged</param>
 public sealed record CreditGate(int Credit, string Refusal, string Name);
 
@@ -99,9 +99,9 @@ public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots,
 #pragma warning disable CS8524        // numbers without a name are no modes; a mode without its line doesn't compile
     static MatchMode Make(MatchModeType mode) => mode switch
     {
-        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open, new(60, "信誉分小于{0}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
-        MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, Open | Tickets, new(80, "信誉分小于{0}分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
-        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Stakes, new(95, "信誉分小于{0}分，无法进行天梯赛", "天梯模式")),
+        MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open, new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },
+        MatchModeType.Qualifying => new("排位赛", 3, Strangers, ByRank, Open | Tickets, new(80, "信誉分小于{rankedCredit}分，无法进行排位赛", "排位赛")) { HasTeamRoom = true },
+        MatchModeType.LadderMatching => new("天梯赛", 3, Strangers, Strong, Open | Stakes, new(95, "信誉分小于{ladderCredit}分，无法进行天梯赛", "天梯模式")),
         MatchModeType.AIMatching => new("人机匹配", 3, Foes.Bots, ByLevel, Match | Trust),
         MatchModeType.CreateRoom => new("创建房间", 3, Guests, ByLevel, Match) { Watchers = 4 },
         MatchModeType.Solo => new("单挑比赛", 1, Guests, ByLevel, Match) { Watchers = 3 },

@@ -86,6 +86,15 @@ public sealed class HomeTests
     });
 
     [Fact]
+    public void Who_has_too_little_credit_reads_how_much_he_needs() => Device.Play(async device =>
+    {
+        await device.Have((Credit credit) => credit.creditScore = 50);
+        device.Show(new MainMenu());
+        MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Matching);
+        await device.Until(() => device.HasRead("信誉分小于60分，无法进行匹配"));
+    });
+
+    [Fact]
     public void Home_follows_what_changes_by_itself() => Device.Play(async device =>
     {
         await device.Have((MonthlyCard card) => card.endTime = DateTimeUtil.GetBeiJingTime().Date.AddDays(3));
