@@ -19,7 +19,12 @@ try
     var start = VelmoraServer.Start(options);
     if (await Task.WhenAny(start, end.Task) != start) return 0;         // nobody plays here yet, and what it waits for may never come
     var server = await start;
-    TaskScheduler.UnobservedTaskException += (_, lost) => server.Log.LogError(lost.Exception, "Something failed for whose end nobody waited");
+    TaskScheduler.UnobservedTaskException += (_, lost) =>
+    {
+        // That another server is gone is said once, and not for each word that was on its way there.
+        if (lost.Exception.GetBaseException() is not Orleans.Runtime.SiloUnavailableException)
+            server.Log.LogError(lost.Exception, "Something failed for whose end nobody waited");
+    };
     Console.WriteLine("Velmora's server listens at " + server.Address);
     Console.WriteLine(server.Keeps);
     await end.Task;
