@@ -282,7 +282,8 @@ sealed class HeldRoom
 
     void Forget(int changes)
     {
-        foreach (var change in Changes.Take(changes)) Weight -= Weigh(change);
+        if (changes == Changes.Count) Weight = 0;                        // nearly always: to weigh takes longer than to forget
+        else foreach (var change in Changes.Take(changes)) Weight -= Weigh(change);
         Changes.RemoveRange(0, changes);
     }
 

@@ -76,20 +76,22 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         var now = options.Clock.GetUtcNow().UtcDateTime;
         if (row.Foes == Foes.Strangers && !rows.ContainsKey(Account.Class))             // then nothing that he spoils could cost him anything
             throw new CloudException((int)JoinFailure.InvalidOperation, "he hasn't come in yet");
-        if (row.Foes == Foes.Strangers && (Of<Suspension>().Left(Beijing.Time(now)) > Ahead || !row.Admits(Of<Credit>().At(now))))
+        var suspension = Of<Suspension>();
+        if (row.Foes == Foes.Strangers && (suspension.Left(Beijing.Time(now)) > Ahead || !row.Admits(Of<Credit>().At(now))))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has to wait, or to behave, before he meets others again");
         if (mode == MatchModeType.LadderMatching && Of<Account>() is var account
             && (LadderGate.Missing(account.unlockHero) > 0 || !LadderGate.CanPay(account.cash)))
             throw new CloudException((int)JoinFailure.InvalidOperation, "he has too few heroes or tickets for the ladder");
         Found[] theirs = friends.Length == 0 ? [] : await OfFriends();
-        var (played, listed, battles) = (Of<Battles>().matchData, Of<Testers>(), All<Battles>());
+        var (own, listed, battles) = (Of<Battles>(), Of<Testers>(), All<Battles>());
+        var played = own.matchData;
         // On the ladder no bots play: he would wait for his like for ever.
         bool isApart = row.Foes == Foes.Strangers && mode != MatchModeType.LadderMatching
-            && All<Suspension>().Append(Of<Suspension>()).Any(own => own.IsApart(Beijing.Time(now)));
+            && All<Suspension>().Append(suspension).Any(one => one.IsApart(Beijing.Time(now)));
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.Played, options.PlayedBefore),
             Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who),
-            Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - battles.Count(static own => !Searcher.IsNewcomer(own.matchData.Played)) : 0,
-            isApart, battles.Append(Of<Battles>()).Any(static own => own.IsLetDown), row.IsForRank && !here.Contains(house) ? house : "");
+            Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - battles.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0,
+            isApart, battles.Append(own).Any(static one => one.IsLetDown), row.IsForRank && !here.Contains(house) ? house : "");
 
         async Task<Found[]> OfFriends()
         {
