@@ -23,7 +23,14 @@ public sealed class MoveQuestion(string[] elsewhere)
         }
         else
             popUp.ShowPopUp("提示", new("这个服务器还不认识你，你的账号在{0}。如果是那个服务器换了地址，就带上账号", Places), fresh, "带上账号",
-                () => answer.TrySetResult(false), () => answer.TrySetResult(true));
+                () => Confirm(popUp, fresh), () => answer.TrySetResult(true));
+        popUp.Warn();
+    }
+
+    /// <summary>From a new account no way leads back to the old one. Who thinks better of it is asked anew.</summary>
+    void Confirm(PopUpUI popUp, string fresh)
+    {
+        popUp.ShowPopUp("提示", new("你的猫咪和金币会留在{0}，以后不再问。真的从头开始吗", Places), fresh, "返回", () => answer.TrySetResult(false));
         popUp.Warn();
     }
 

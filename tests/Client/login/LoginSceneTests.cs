@@ -59,7 +59,8 @@ public sealed class LoginSceneTests
 
     [Theory]
     [InlineData("cancelLabel", true, true)]
-    [InlineData("confirmLabel", true, false)]
+    [InlineData("confirmLabel confirmLabel", true, false)]
+    [InlineData("confirmLabel cancelLabel cancelLabel", true, true)]            // he has pressed the wrong one
     [InlineData("cancelLabel confirmLabel", false, false)]
     public void Whose_account_is_elsewhere_says_whether_the_server_has_moved(string presses, bool isThatServer, bool isHimself) => Device.Run(async device =>
     {
