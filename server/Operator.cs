@@ -10,6 +10,9 @@ sealed class Operator
     /// <summary>Behind a number: it is so many of these, and no coins.</summary>
     const string Vouchers = "vouchers";
 
+    /// <summary>A day ends so much later at the other end of the world.</summary>
+    static readonly TimeSpan behind = TimeSpan.FromHours(12);
+
     /// <summary>Lists of players, with the row and the field where they stand.</summary>
     static readonly Dictionary<string, (string Class, Func<Edition, string> Id, string Field, Func<Stored, List<string>> Read)> lists = new()
     {
@@ -26,7 +29,8 @@ sealed class Operator
         velmora-server helper|tester|streamer PLAYER [no]
           who mutes others in the chat; who starts a match without waiting for others; whom searches keep apart
         velmora-server code CODE COINS [MOST [UNTIL]]
-          a gift code for coins (500) or vouchers (80vouchers), for MOST players at most, until a day such as 2027-01-31 has ended; said again, it changes
+          a gift code for coins (500) or vouchers (80vouchers), for MOST players at most, and the last half of them only for who has played a match,
+          until a day such as 2027-01-31 has ended everywhere; said again, it changes
         PLAYER is a name, or the ID in his settings. They look for the database where the server does.
         """;
 
@@ -100,7 +104,7 @@ sealed class Operator
             DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day) ? day
                 : throw new FormatException($"{text} is no day such as 2027-01-31");
         var (count, areVouchers) = Money(what) ?? throw new FormatException($"{what} is no number of coins or {Vouchers}");
-        var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)], limits.Length > 1 ? Day(limits[1]).AddDays(1) : null,
+        var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)], limits.Length > 1 ? Day(limits[1]).AddDays(1) + behind : null,
             limits.Length > 0 ? Number(limits[0]) : null);
         if (await store.Add(work, "", gift, code) == null) await store.Replace(work, (await store.Lock<GiftCode>(work, code))!, gift);
         return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";

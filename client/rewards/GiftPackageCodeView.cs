@@ -6,7 +6,7 @@ public sealed class GiftPackageCodeView : Component
     /// <summary>From one present to the next.</summary>
     const float Beside = 400;
 
-    static readonly int[] explained = [100006, 100008, 100016, 100025];
+    static readonly int[] explained = [1, 100006, 100008, 100016, 100025];
 
     /// <summary>On no screen: a code serves once, and its coins come also to who has left this one.</summary>
     readonly TapGiftPack tapGiftPack = new();

@@ -13,6 +13,9 @@ sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvi
     public const string Coins = "金币", Vouchers = "点券";
     const int Unknown = 100006, Expired = 100008, Used = CodeService.Used, NoneLeft = 100025;
 
+    /// <summary>The service has no such number.</summary>
+    const int PlayFirst = 1;
+
     OutsideCodes? others;
 
     public void Open(Desk desk)
@@ -44,7 +47,10 @@ sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvi
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
         string use = $"{row.Id}:{who}";
         if (await RowStore.Has<GiftUse>(work, use)) return new(Used, []);
-        if (gift.most is { } most && await RowStore.Count<GiftUse>(work, row.Id) >= most) return new(NoneLeft, []);
+        int taken = gift.most == null ? 0 : await RowStore.Count<GiftUse>(work, row.Id);
+        if (taken >= gift.most) return new(NoneLeft, []);
+        // The last half is for players: else whoever makes accounts takes it all. A code for one is his, however new he is.
+        if (taken > 0 && taken >= gift.most / 2 && (await RowStore.Read<Battles>(work, who))?.matchData.Played is not > 0) return new(PlayFirst, []);
         await store.Add(work, row.Id, new GiftUse(), use);
         await Give(work, who, gift.prizes);
         return new(0, gift.prizes);

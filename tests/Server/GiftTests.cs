@@ -26,6 +26,29 @@ public sealed class GiftTests
         Assert.Equal(new(GiftKind.Skin, 1, "圣女_1"), TakeLetter.GiftIn(letter.ToMail()));
     }
 
+    [Fact]
+    public async Task What_few_can_have_isnt_used_up_by_accounts_that_never_play()
+    {
+        var clock = new Clock();
+        await using var server = await TestServer.Start(clock);
+        await server.Operate("code", "FOUR", "300", "4", "2026-05-01");
+        await server.Operate("code", "ONE", "300", "1");
+        clock.Passed = TimeSpan.FromHours(35);                          // where the day begins last it hasn't ended yet
+        var players = new List<Connection>();
+        async Task<int> Try(Connection player, string code = "FOUR") => (await player.Ask(new ExchangeCode(code))).Error;
+        async Task<int> Enter(string code = "FOUR")
+        {
+            players.Add((await server.Enter()).Item1);
+            await players[^1].Ask(new ComeIn());
+            return await Try(players[^1], code);
+        }
+        Assert.Equal((int[])[0, 0, 1, 1, 0], (int[])[await Enter(), await Enter(), await Enter(), await Enter(), await Enter("ONE")]);
+        foreach (var player in players) await server.Give(player.SignedIn!.User.Id, static (Battles battles) => battles.matchData.totalField = 1);
+        Assert.Equal((int[])[0, 0, 100025], (int[])[await Try(players[2]), await Try(players[3]), await Try(players[4])]);
+        clock.Passed = TimeSpan.FromHours(37);
+        Assert.Equal(100008, await Try(players[4]));
+    }
+
     [Theory]
     [InlineData("Ladi Halo", "Lady Halo")]
     [InlineData("lily", "Lady Halo Lily")]
