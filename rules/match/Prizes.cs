@@ -1,3 +1,4 @@
+using Velmora.Sim;
 using Velmora.Engine;
 
 namespace Velmora.Rules;
@@ -5,7 +6,8 @@ namespace Velmora.Rules;
 /// <summary>What a match brings its player, by fixed rules.</summary>
 public static class Prizes
 {
-    const int Full = 900;
+    /// <summary>Seconds: who plays for so long gets all, and who has chosen his foes all that is for how good he was.</summary>
+    const int Full = 900, Proven = 600;
 
     /// <summary>So many seconds a match has to last to count.</summary>
     public const int Counted = 180;
@@ -26,10 +28,12 @@ public static class Prizes
     /// <summary>By that a match gives him neither coins nor experience.</summary>
     public static bool WasAway(int seconds, Fp idle) => seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle;
 
+    /// <param name="foes">guests could let each other win, one short match after the other: that brings no more than a long one</param>
     /// <returns>no experience for who stood around, and no coins</returns>
-    public static (int Coin, int? Xp) OfMatch(int seconds, bool isWin, Fp idle, float score)
+    public static (int Coin, int? Xp) OfMatch(int seconds, bool isWin, Fp idle, float score, Foes foes = Foes.Strangers)
     {
         if (WasAway(seconds, idle)) return (0, null);
+        if (foes == Foes.Guests) score *= Math.Min(1, (float)seconds / Proven);
         var (coin, xp) = (seconds >= Full, isWin) switch
         {
             (true, true) => (90, Round(score * 10) + 90),

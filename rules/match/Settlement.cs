@@ -36,7 +36,7 @@ public static class Settlement
         if (!gains.HasFlag(Gains.Match)) return all;
         var idle = scores.Own!.Did.HangUpTime;
         bool isCounted = Prizes.IsCounted(scores.GameTime, idle);
-        var (coin, xp) = Prizes.OfMatch(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore());
+        var (coin, xp) = Prizes.OfMatch(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore(), MatchMode.Of(scores.Mode).Foes);
         all = all with { Coin = books.Give(new(GiftKind.Coins, coin)).Count, Xp = xp == null ? null : books.Give(new(GiftKind.Xp, xp.Value)).Count };
         Count(books.Own<Battles>(), scores.IsWin, isCounted);
         if (gains.HasFlag(Gains.Stakes))

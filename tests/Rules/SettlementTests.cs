@@ -98,6 +98,19 @@ public sealed class SettlementTests
         Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));        // a newcomer, however often he wins so
     }
 
+    /// <summary>Two friends who let each other win, a minute at a time.</summary>
+    [Theory]
+    [InlineData(MatchModeType.Solo, 2)]
+    [InlineData(MatchModeType.CreateRoom, 6)]
+    public void Ten_short_matches_against_friends_bring_no_more_than_a_long_one(MatchModeType mode, int players)
+    {
+        MatchGains Play(int seconds) => Match(mode, seconds: seconds) is var match
+            ? Book(match with { Heroes = [.. match.Heroes.Where((_, i) => i % (6 / players) == 0)] }) : new();
+        var (one, ten) = (Play(600), Play(60));
+        Assert.InRange(10 * ten.Coin!.Value, 1, one.Coin!.Value * 1.1);                 // halves are rounded
+        Assert.InRange(10 * ten.Xp!.Value, 1, one.Xp!.Value * 1.1);
+    }
+
     [Fact]
     public void What_doesnt_count_gives_back_what_was_raised()
     {
