@@ -66,7 +66,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var content = new Lazy<Task<Sim.Content>>(options.Content ?? (() => Task.Run(() => Sim.Content.Load(data))));
         var roomStore = new RoomStore(database, options.Clock);
         var quick = new QuickStart(QuickMatchConfig.Read(data), Random.Shared);
-        var blocks = new Blocks(database);
+        var blocks = new Blocks(database, players.News);
         var silo = new Silo(database, database.IsShared && options.Port > 0 ? options.Port + 1 : 0, logs,
             lend => lend.AddSingleton(players).AddSingleton(roomStore).AddSingleton(quick).AddSingleton(blocks));
         var presences = new Presences(database, silo, players, options.Clock);

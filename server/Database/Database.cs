@@ -100,6 +100,11 @@ abstract class Database : IAsyncDisposable
         }));
     }
 
+    /// <summary>
+    /// A change of a single statement: all that it does, or nothing. A machine that hangs in the middle of it holds up nobody who wants the same.
+    /// </summary>
+    public virtual Task<T[]> Change<T>(string sql, object values) => Change(work => work.All<T>(sql, values));
+
     /// <summary>The same for what only this server knows, and nobody says again: it is tried until it has lasted, however long the database is away.</summary>
     public Task<T> Insist<T>(Func<Work, Task<T>> change) => Retry.Run(() => Change(change), attempts: int.MaxValue, mayPass: Passes);
 

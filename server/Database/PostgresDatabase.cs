@@ -106,6 +106,12 @@ sealed class PostgresDatabase : Database
         return result;
     }
 
+    public override async Task<T[]> Change<T>(string sql, object values)
+    {
+        await using var connection = await Open();
+        return [.. await connection.QueryAsync<T>(sql, values)];
+    }
+
     /// <summary>Servers that start together make the tables one after the other.</summary>
     public override Task Prepare() => CreateTables("jsonb", "text collate \"C\"", " nulls last", Patient + "select pg_advisory_xact_lock(7305117);");
 

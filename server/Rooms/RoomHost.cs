@@ -266,7 +266,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     });
 
     /// <summary>Who leads a room that players have opened has blocked him.</summary>
-    async Task<bool> IsUnwanted(string who) => room is { Search: null, Host: var leader } && leader != who && (await blocks.Against(who, leader)).Count > 0;
+    async Task<bool> IsUnwanted(string who) => room is { Search: null, Host: var leader } && leader != who && await blocks.HasBlocked(leader, who);
 
     public Task<RoomAnswer<bool>> Write(Visit visit, RoomWrite[] writes) => Ask(async () =>
     {

@@ -11,8 +11,7 @@ namespace Velmora.Server;
 /// </summary>
 sealed class RoomStore(Database database, TimeProvider clock)
 {
-    /// <summary>Rows in a statement, and in a change.</summary>
-    const int AtOnce = 100, Most = 1000;
+    const int AtOnce = 100;
 
     /// <summary>Milliseconds after which a room that was closed is forgotten.</summary>
     const long Remembered = 300_000;
@@ -70,15 +69,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
             while (await waiting.Reader.WaitToReadAsync(end))
             {
                 rows.Clear();
-                while (rows.Count < Most && waiting.Reader.TryRead(out var row)) rows.Add(row);
+                while (rows.Count < AtOnce && waiting.Reader.TryRead(out var row)) rows.Add(row);
                 try
                 {
-                    var saved = new HashSet<string>();
-                    await database.Change(async work =>
-                    {
-                        foreach (var some in rows.Chunk(AtOnce)) saved.UnionWith(await Save(work, some));
-                        return true;
-                    });
+                    var saved = (await Save(rows)).ToHashSet();
                     foreach (var row in rows) row.Done.SetResult(saved.Contains(row.Id));
                 }
                 catch (Exception fault)
@@ -91,10 +85,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
     }
 
     /// <summary>Who holds a room knows when it was stored last. Anybody else has lost it, though he may not have noticed.</summary>
-    static Task<string[]> Save(Work work, Row[] rows)
+    Task<string[]> Save(List<Row> rows)
     {
         var (text, values) = (new StringBuilder("with given (id, old, changed, data) as (values "), new DynamicParameters());
-        for (int i = 0; i < rows.Length; i++)
+        for (int i = 0; i < rows.Count; i++)
         {
             text.Append(i == 0 ? "" : ", ").Append($"(@i{i}, @o{i}, @c{i}, @d{i})");
             values.Add("i" + i, rows[i].Id, DbType.String);
@@ -102,7 +96,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
             values.Add("c" + i, rows[i].Changed, DbType.Int64);
             values.Add("d" + i, rows[i].Data, DbType.String);
         }
-        return work.All<string>(text.Append("""
+        return database.Change<string>(text.Append("""
             ) insert into room (id, changed, data) select id, changed, data from given where true
             on conflict (id) do update set changed = excluded.changed, data = excluded.data
             where room.changed = (select old from given where given.id = excluded.id)

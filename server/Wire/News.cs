@@ -18,7 +18,8 @@ sealed class News
 
     public void Miss() => Missed?.Invoke();
 
-    public void Hear<T>(Action<T> listener) => listeners[typeof(T).Name] = body => listener(CloudJson.Read<T>(body));
+    public void Hear<T>(Action<T> listener) =>
+        listeners[typeof(T).Name] = listeners.GetValueOrDefault(typeof(T).Name) + (body => listener(CloudJson.Read<T>(body)));
 
     public void Hear(string text)
     {

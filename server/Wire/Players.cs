@@ -42,7 +42,7 @@ sealed class Players
     public event Action<string>? Gone;
 
     /// <summary>The address from which a player comes.</summary>
-    public string AddressOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.From ?? account;
+    public string AddressOf(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.From ?? account;
 
     /// <summary>Accounts that are connected to this machine.</summary>
     public int Count => connections.Count;
@@ -56,7 +56,7 @@ sealed class Players
     public int CountDevices(IEnumerable<string> accounts) => accounts.Sum(account => Math.Max(DevicesOf(account), 1));
 
     /// <summary>What others call a player.</summary>
-    public string NameOf(string account) => connections.GetValueOrDefault(account)?.Values.FirstOrDefault()?.Name ?? "";
+    public string NameOf(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Name ?? "";
 
     /// <summary>He is called something else from now on.</summary>
     public Task Rename(Work work, string account, string name) => News.Say(work, new Renamed(account, name));
@@ -69,7 +69,7 @@ sealed class Players
             if (visitor.HasGone) return;
             string account = user.Id;
             (visitor.Account, visitor.Name, visitor.Session) = (account, user.Nickname, session);
-            connections.GetOrAdd(account, _ => [])[visitor.Connection] = visitor;
+            connections.GetOrAdd(account, static _ => new(concurrencyLevel: 1, capacity: 1))[visitor.Connection] = visitor;
         }
     }
 

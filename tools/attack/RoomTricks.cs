@@ -95,6 +95,8 @@ static class RoomTricks
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
         string room = InRoom.NewName();
+        foreach (var one in both)                   // whoever says anything by chance may have blocked the other
+            await Tricks.Works(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
         foreach (var one in both)
         {
             int seat = (await one.Ask(new SeekRoom(Tricks.Guest(one), Meeting.Next(), one == both[0] ? Seeking.Create : Seeking.Join, room,

@@ -378,7 +378,14 @@ public sealed class RoomTests
         var (room, asked) = (InRoom.NewName(), 0);
         await Seek(mimi, Seeking.Create);
         await Seek(tom, Seeking.Join);
-        Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, Seeking.Join))).Code);
+        for (int i = 0; i < 2; i++)                                                                 // she may change her mind, and change it again
+        {
+            Assert.Equal((int)JoinFailure.GameClosed, (await Assert.ThrowsAsync<CloudException>(() => Seek(luna, Seeking.Join))).Code);
+            await mimi.Ask(new BlockPlayer(user.Id, false));
+            await Seek(luna, Seeking.Join);
+            await luna.Ask(new LeaveRoom(Guest(luna), room, ComesBack: false));
+            await mimi.Ask(new BlockPlayer(user.Id, true));
+        }
         await mimi.Ask(new WriteRoom(Guest(mimi), room, [new(++asked, 0, new() { { InRoom.IsSearching, true } })]));
         await mimi.Ask(new LeaveRoom(Guest(mimi), room, ComesBack: false));
         int seat = (await Seek(luna, Seeking.Join)).You;
