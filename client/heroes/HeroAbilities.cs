@@ -1,4 +1,3 @@
-using System.Globalization;
 using Velmora.Client.Match;
 using Velmora.Sim;
 using Velmora.Engine;
@@ -76,5 +75,5 @@ sealed class HeroAbilities
         row.Find<Widget>("pause").Text = Seconds(info.Cd + info.CdAddPerLevel * (level - 1));
     }
 
-    static string Seconds(Fp time) => Math.Round(time.ToDouble(), 2).ToString(CultureInfo.InvariantCulture);
+    static string Seconds(Fp time) => Numbers.Exact(time.ToDouble(), "0.##");
 }

@@ -1,4 +1,3 @@
-using System.Globalization;
 using Velmora.Client.Match;
 using Velmora.Engine;
 
@@ -65,7 +64,7 @@ public sealed class ReplayControlView : Component
     public void OnReload() => Scene.Root.Component<LocalReplay>()?.Play(App);
 
     void Show() =>
-        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), speed.ToString(CultureInfo.InvariantCulture) + "×");
+        (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), Numbers.Exact(speed, "0.##") + "×");
 
     void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 }

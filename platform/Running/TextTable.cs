@@ -1,3 +1,4 @@
+using System.Globalization;
 using System.Text.RegularExpressions;
 
 namespace Velmora.Running;
@@ -40,9 +41,14 @@ public sealed partial class TextTable
     /// <summary>Numbers that texts have by their names, as "{cardDays}". Null: there is no such.</summary>
     public Func<string, string?> Number { get; set; } = static _ => null;
 
+    /// <summary>How its readers write numbers: 5,5 in Portuguese.</summary>
+    public NumberFormatInfo Digits => Language == "pt" ? withComma : NumberFormatInfo.InvariantInfo;
+
+    static readonly NumberFormatInfo withComma = new() { NumberDecimalSeparator = "," };
+
     /// <summary>The text of the current language, empty when there is none.</summary>
     public string Find(string term) => !texts.TryGetValue(term, out var text) ? "" : !text[column].Contains('{') ? text[column]
-        : Named.Replace(text[column], name => Number(name.Groups[1].Value) is { } number ? Language == "pt" ? number.Replace('.', ',') : number : name.Value);
+        : Named.Replace(text[column], name => Number(name.Groups[1].Value) ?? name.Value);
 
     /// <summary>What isn't {0}, {1} and so on.</summary>
     [GeneratedRegex(@"\{([a-z]\w*)\}")] public static partial Regex Named { get; }

@@ -1,4 +1,3 @@
-using System.Globalization;
 
 namespace Velmora.Client.Core;
 
@@ -7,15 +6,11 @@ public static class NumberViewUtil
 {
     public static string FormatValue(int value) => value switch
     {
-        < 1000 => value.ToString(CultureInfo.InvariantCulture),
+        < 1000 => Numbers.Of(value),
         < 1_000_000 => Short(value / 1000f) + "K",
         < 1_000_000_000 => Short(value / 1000000f) + "M",
         _ => Short(value / 1000000000f) + "B"
     };
 
-    static string Short(float value)
-    {
-        var text = value.ToString("F1", CultureInfo.InvariantCulture);
-        return text.EndsWith(".0") ? text[..^2] : text;
-    }
+    static string Short(float value) => Numbers.Exact(value);
 }

@@ -40,7 +40,7 @@ static unsafe partial class RuleNumbers
 
     static T* Hero<T>() where T : unmanaged => GameData.Content.Assets.Find(GameData.Heroes[0].Prototype)!.Find<T>();
 
-    public static string? Find(string name) => all.TryGetValue(name, out var number) ? Math.Round(number(), 1).ToString(CultureInfo.InvariantCulture) : null;
+    public static string? Find(string name) => all.TryGetValue(name, out var number) ? Numbers.Exact(number()) : null;
 
     /// <summary>Whether all texts take the numbers of the rules from there.</summary>
     /// <param name="data">the folder of all the game's data</param>

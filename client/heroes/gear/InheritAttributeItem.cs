@@ -1,4 +1,3 @@
-using System.Globalization;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -22,6 +21,6 @@ public static class InheritAttributeItem
     {
         bool isShare = type is AttributeType.AttackSpeedAddition or AttributeType.CDReduction or AttributeType.CriticalHitProbability
             or AttributeType.PhysicalBloodSucking or AttributeType.MagicBloodSucking;
-        return "+" + MathF.Round(value.ToFloat(), 1).ToString(CultureInfo.InvariantCulture) + (isShare ? "%" : "");
+        return "+" + Numbers.Exact(Math.Round(value.ToDouble(), 1)) + (isShare ? "%" : "");
     }
 }

@@ -1,4 +1,3 @@
-using System.Globalization;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -80,6 +79,6 @@ public sealed class CharacterInfoUI()
         row.Find<Widget>("skillDesc").Text = SkillTexts.Describe(skill, unit.BaseStats, level);
         Fp cooldown = skill.Cd + skill.CdAddPerLevel * Math.Max(level - 1, 0);
         row.Find("cd").Visible = cooldown > 0;
-        row.Find<Widget>("cdTxt").Text = Math.Round(cooldown.ToDouble(), 1).ToString(CultureInfo.InvariantCulture) + " s";
+        row.Find<Widget>("cdTxt").Text = Numbers.Exact(cooldown.ToDouble()) + " s";
     }
 }

@@ -1,4 +1,3 @@
-using System.Globalization;
 using Velmora.Sim;
 using Velmora.Engine;
 
@@ -145,7 +144,7 @@ public sealed unsafe class StatisticsView()
         totalKillRed.Show(scores[localTeamID == 0 ? 1 : 0].HeroKills);
     }
 
-    static string Thousands(int coins) => (coins / 1000f).ToString("f1", CultureInfo.InvariantCulture) + "k";
+    static string Thousands(int coins) => Numbers.Exact(coins / 1000f, "0.0") + "k";
 
     public int GetTotalCoin(int team)
     {

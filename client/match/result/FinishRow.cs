@@ -120,7 +120,7 @@ public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon"
     {
         var bar = Widgets.Find(id);
         bar.Find<Widget>("num").Text = Numbers.Of(amount);
-        bar.Find<Widget>("percentage").Text = (share * 100).ToString("F1", System.Globalization.CultureInfo.InvariantCulture) + "%";
+        bar.Find<Widget>("percentage").Text = Numbers.Exact(share * 100, "0.0") + "%";
         bar.Find<Widget>("fill").Fill = Math.Clamp(share, 0, 1);
     }
 }

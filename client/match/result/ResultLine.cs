@@ -19,7 +19,7 @@ public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsMate, bool
     public int? Cash { get; init; }
 
     /// <summary>Cut, not rounded, to one decimal.</summary>
-    public string Score => (MathF.Truncate(Player.score * 10) / 10).ToString("F1", System.Globalization.CultureInfo.InvariantCulture);
+    public string Score => Numbers.Exact(MathF.Truncate(Player.score * 10) / 10, "0.0");
 }
 
 /// <summary>The numbers of a match.</summary>

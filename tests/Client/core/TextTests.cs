@@ -1,4 +1,7 @@
+using Velmora.Client.Heroes;
 using Velmora.Running;
+using Velmora.Sim;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Core;
 
@@ -42,6 +45,15 @@ public sealed class TextTests : IDisposable
     [InlineData(2500000, "2.5M")]
     [InlineData(int.MaxValue, "2.1B")]
     public void Large_numbers_are_short(int value, string text) => Assert.Equal(text, NumberViewUtil.FormatValue(value));
+
+    [Theory]
+    [InlineData("en", "+0.2 2.5K")]
+    [InlineData("pt", "+0,2 2,5K")]
+    public void Fractions_are_written_as_in_the_players_language(string language, string text)
+    {
+        LocalizationUtil.Table!.Language = language;
+        Assert.Equal(text, InheritAttributeItem.TextOf(AttributeType.MaxHealth, (Fp).25) + " " + NumberViewUtil.FormatValue(2500));
+    }
 
     [Fact]
     public void Ranks_and_skins_are_told_in_the_players_language()

@@ -1,3 +1,4 @@
+using System.Text.RegularExpressions;
 using Velmora.Screen.Looks;
 using Velmora.Screen.Tables;
 
@@ -8,7 +9,7 @@ namespace Velmora.Client.Tests.Gallery;
 /// pictures that aren't there, buttons that are too small for a finger, leave the window or lie half on each other, and whatever
 /// comes to lie over something that it leaves free in the window for which it was drawn.
 /// </summary>
-sealed class ScreenFaults(App app)
+sealed partial class ScreenFaults(App app)
 {
     /// <summary>A fingertip's width on a phone, in canvas units, and 12 pixels in the window as it opens.</summary>
     const float Finger = 72, SmallestPrint = 18;
@@ -119,7 +120,12 @@ sealed class ScreenFaults(App app)
         if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, ""))
             .Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
             yield return "isn't translated";
+        if (Written != null && app.Texts.Digits.NumberDecimalSeparator == "," && Point.IsMatch(widget.Text))
+            yield return "has a number that isn't written as in his language";
     }
+
+    /// <summary>In a number. Versions and days have several, and prices are as their store writes them.</summary>
+    [GeneratedRegex(@"(?<![\d.v$])\d+\.\d+(?![\d.])")] private static partial Regex Point { get; }
 
     /// <summary>Words that run into their neighbours, as long names in a list do, or lie under the edge of a frame.</summary>
     IEnumerable<string> OfLines(Node screen)
