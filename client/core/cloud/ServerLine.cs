@@ -36,7 +36,7 @@ public sealed class ServerLine
     /// <summary>Once for each picture.</summary>
     void Step(float time)
     {
-        lost = RunningMatches.Current is RelaySession { Link.IsAway: true, Verified.Global.Status: not GamePlayStatus.Finished } ? lost + time : 0;
+        lost = RunningMatches.Current is RelaySession { IsAway: true, Verified.Global.Status: not GamePlayStatus.Finished } ? lost + time : 0;
         if (Cloud.Road is not { } road) return;
         bool isQuiet = road.SinceHeard.TotalSeconds > Quiet || road.Silence.TotalSeconds > Quiet;
         if (road.SignedIn == null || !isQuiet || question is { IsCompleted: true, Result: true })

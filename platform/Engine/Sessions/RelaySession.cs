@@ -60,6 +60,8 @@ public sealed class RelaySession : Session
     const double Calm = .3;
     const int Few = 10;
 
+    const double Breath = 1;        // no match that runs is silent for so many seconds
+
     readonly IRelayLink link;
     readonly Frame ahead;
     readonly TickInput closed = new(), guess = new();
@@ -69,6 +71,7 @@ public sealed class RelaySession : Session
     int present;   // the tick that the player sees
     double burst = 1;   // the most ticks that a picture has brought lately
     double behind;      // seconds for which it still counts as being far behind
+    double silent;
 
     /// <param name="setup">Makes the match from the settings that the relay has for it.</param>
     public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots) : base(setup(link.Config), localSlots)
@@ -81,6 +84,9 @@ public sealed class RelaySession : Session
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
     /// <summary>Where its ticks come from.</summary>
     public IRelayLink Link => link;
+
+    /// <summary>It stands still for him: his line has broken, or nobody closes its ticks.</summary>
+    public bool IsAway => link.IsAway || silent > Breath;
 
     public override double TickFraction => clock.Fraction;
     public override TickLog Recording => link.Log;
@@ -104,6 +110,7 @@ public sealed class RelaySession : Session
         int before = Verified.Tick;
         while (Verified.Tick < before + MostAtOnce && link.Receive(closed)) RunVerified(closed);
         bool changed = Verified.Tick != before, isFull = Verified.Tick == before + MostAtOnce;
+        silent = changed ? 0 : silent + seconds;
         behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few ? Calm : behind - seconds;
         IsHurrying = behind > 0;
         said.RemoveAll(own => own.Tick <= Verified.Tick);

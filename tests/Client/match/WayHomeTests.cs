@@ -95,6 +95,18 @@ public sealed class WayHomeTests
         Assert.IsType<Home>(Assert.Single(test.App.Scenes.All));
     }
 
+    [Fact]
+    public void Who_hears_nothing_more_of_his_match_is_asked_though_his_line_stands()
+    {
+        using var test = new TestScene();
+        var server = new Server();
+        server.PlayUntil(GamePlayStatus.Game);
+        var match = Enter(test, server, seconds: 2);            // from here on nobody closes a tick
+        Assert.False(((RelaySession)MatchSimulation.Session!).Link.IsAway);
+        test.Run(10, 1 / 60f);
+        Assert.True(match.Root.Find("wayHome").IsShown);
+    }
+
     /// <summary>He has closed the settings with the second one, had there been a line.</summary>
     [Fact]
     public void Two_quick_presses_of_a_key_leave_no_match()
