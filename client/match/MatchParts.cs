@@ -41,7 +41,7 @@ static class MatchParts
         canvas.Attach(new DangerSign());
         Add(new MinimapPins());
         On("hangUpPrompt", new Poster("hangUpClose"));
-        On("SoloRuleView", new Poster("soloClose"));
+        On("SoloRuleView", new Poster("soloClose", until: 15));
         if (MatchSimulation.Mode == RunMode.Replay) On("ReplayControlView", new ReplayControlView());
         world.Attach(new Indicator());
         world.Attach(new ResultUI(scene));

@@ -16,6 +16,7 @@ public sealed class StartCountdown(World world) : Component
     {
         panel = Node.Find("prepare");
         seconds = panel.Find<Widget>("prepareCD");
+        if (MatchSimulation.ModeType == MatchModeType.Solo) panel.Find<Widget>("goalTxt").Text = Node.Find<Widget>("soloTxt").Text;
     }
 
     protected override void OnUpdate(float time)

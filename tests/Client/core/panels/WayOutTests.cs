@@ -61,6 +61,18 @@ public sealed class WayOutTests
         }
     }
 
+    /// <summary>Whoever never finds their cross sees the fight all the same.</summary>
+    [Fact]
+    public void The_rules_of_a_duel_go_by_themselves_once_they_have_been_read()
+    {
+        using var match = new TestMatch(mode: Sim.MatchModeType.Solo);
+        var rules = match.Scene.Root.Find("SoloRuleView");
+        match.Run(1);
+        Assert.True(rules.Visible);
+        match.Run(15);
+        Assert.False(rules.Visible);
+    }
+
     [Fact]
     public void At_home_it_closes_what_has_no_cross_of_its_own_and_leaves_the_page_below_open() => Device.Play(async device =>
     {
