@@ -122,17 +122,19 @@ public sealed partial class MatchScores
         return sum / count;
     }
 
+    public bool IsScoreImpunity() => Own != null && IsScoreImpunity(Own);
+
     /// <summary>He has lost, but by far not through his own fault: the ladder takes nothing from him.</summary>
-    public bool IsScoreImpunity()
+    public bool IsScoreImpunity(HeroResult hero)
     {
-        if (Own == null || IsWin || !IsBest(Own)) return false;
+        if (hero.Team == WinTeam || !IsBest(hero)) return false;
         float sum = 0, lowest = 0;
-        foreach (var mate in Team(Own.Team))
+        foreach (var mate in Team(hero.Team))
         {
-            if (mate == Own) continue;
+            if (mate == hero) continue;
             sum += mate.Score;
             if (lowest == 0 || mate.Score < lowest) lowest = mate.Score;
         }
-        return Own.Score > lowest + 3.5f || Own.Score > sum * .5f + 2.8f;
+        return hero.Score > lowest + 3.5f || hero.Score > sum * .5f + 2.8f;
     }
 }

@@ -18,7 +18,7 @@ static class CashFinishItem
         row.Find<Widget>("nameTxt").Text = FinishRow.NameOf(hero.Nickname, hero == scores.Own, hero.Team == scores.Own?.Team);
         var medal = row.Find<Widget>("mvp");
         (medal.Visible, medal.Look) = (isBest, hasWon ? "best" : "best_lost");
-        int climbs = scores.GetLadderChange(hero);
+        int climbs = scores.IsScoreImpunity(hero) ? 0 : scores.GetLadderChange(hero);
         row.Find<Widget>("ladderPointsTxt").Text = $"{GetLadderScore(hero.UserId)} <color={(climbs < 0 ? Down : Up)}>({Signed(climbs)})</color>";
         row.Find<Widget>("investmentTxt").Text = Numbers.Of(hero.Stake);
         int gains = scores.GetTickets(hero);

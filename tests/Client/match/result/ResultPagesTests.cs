@@ -37,6 +37,19 @@ public sealed class ResultPagesTests
         Node Numbers() => Panel.Of<FinishView>(match.Scene).Widgets;
     }
 
+    [Fact]
+    public void From_whom_the_ladder_takes_nothing_reads_no_loss_among_the_stakes()
+    {
+        using var match = End(MatchModeType.LadderMatching, winner: 1, static match =>
+        {
+            match.Frame.Global.GameTime = 600;
+            match.Frame.Get<Score>(match.Me).HeroKills = 20;
+        });
+        match.App.Stage.Tap("backButton");
+        match.Run(.5f);
+        Assert.Contains("(0)", Panel.Of<FinishView>(match.Scene).Widgets.Find("cashview").Kids[0].Find<Widget>("ladderPointsTxt").Text);
+    }
+
     /// <summary>Without an answer there is no badge to show, and nobody is held up.</summary>
     [Fact]
     public void A_ranked_match_without_a_server_leads_to_the_numbers()
@@ -58,10 +71,11 @@ public sealed class ResultPagesTests
         Assert.Equal(1, GameManager.GetLocalEntityTeamID());
     }
 
-    static TestMatch End(MatchModeType mode)
+    static TestMatch End(MatchModeType mode, int winner = 0, Action<TestMatch>? before = null)
     {
         var match = new TestMatch(mode: mode);
-        match.Tell(new EventGameEnded { VictoriousTeam = 0 });
+        before?.Invoke(match);
+        match.Tell(new EventGameEnded { VictoriousTeam = winner });
         match.RunUntil(() => match.Scene.Root.Seek("backButton") is { IsShown: true });
         return match;
     }
