@@ -70,6 +70,9 @@ public sealed class SeasonPass : IRow
         (receivedLevels, eliteReceivedLevels, currentSeasonAllTasks) = (next.receivedLevels, next.eliteReceivedLevels, next.currentSeasonAllTasks);
     }
 
+    /// <summary>So many levels come with the dearer elite pass.</summary>
+    [JsonIgnore] public int EliteLevels => Math.Min(EliteExtraLevels, maxLevel - level);
+
     // ---- tasks
 
     /// <summary>One login a day counts, by world time.</summary>

@@ -70,7 +70,7 @@ public sealed record BuyElite([Most(1000)] int Season, [Most(1_000_000)] int Pri
         Books.Pay(ref books.Account.voucher, Price);
         // Who has signed in this week before gets what it would have been worth.
         if (pass.currentWeeklyTasks.isSignin) pass.AddExp(SeasonPass.EliteSigninExp - SeasonPass.SigninExp);
-        if (Price == SeasonPass.EliteLevelsPrice) pass.level = Math.Min(pass.level + SeasonPass.EliteExtraLevels, SeasonPass.maxLevel);
+        if (Price == SeasonPass.EliteLevelsPrice) pass.level += pass.EliteLevels;
         pass.isBuyElite = true;
         return true;
     }

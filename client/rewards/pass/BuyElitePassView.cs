@@ -1,14 +1,17 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The elite pass, alone or with thirty levels.</summary>
+/// <summary>The elite pass, alone or with levels, as long as there are enough of these for their price.</summary>
 public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView")
 {
-    [Id] readonly Widget elite = null!, eliteMore = null!, prize = null!;
+    [Id] readonly Widget elite = null!, eliteMore = null!, elitePrice = null!, eliteMorePrice = null!, eliteLevels = null!, prize = null!;
+    (float Beside, float Alone) place;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     protected override void OnCreate()
     {
+        place = (elite.At.X, (elite.At.X + eliteMore.At.X) / 2);
+        (elitePrice.Text, eliteMorePrice.Text) = (Numbers.Of(SeasonPass.ElitePrice), Numbers.Of(SeasonPass.EliteLevelsPrice));
         elite.OnTap(() => OnBuyElitePass(SeasonPass.ElitePrice));
         eliteMore.OnTap(() => OnBuyElitePass(SeasonPass.EliteLevelsPrice));
     }
@@ -28,6 +31,10 @@ public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassVi
 
     protected override void OnNews()
     {
+        int levels = Pass.Season.EliteLevels;
+        eliteMore.Visible = levels * SeasonPass.unitPrice >= SeasonPass.EliteLevelsPrice - SeasonPass.ElitePrice;
+        elite.At.X = eliteMore.Visible ? place.Beside : place.Alone;
+        eliteLevels.Text = $"+{levels} {MenuManager.Localization("Lv").Trim()}";
         PriceTag.Dress(elite, "btn_blue", SeasonPass.ElitePrice <= UserManager.Instance.Voucher);
         PriceTag.Dress(eliteMore, "btn_gold", SeasonPass.EliteLevelsPrice <= UserManager.Instance.Voucher);
     }
