@@ -37,10 +37,13 @@ sealed partial class Query
         Values.Add("skip", Math.Clamp(search.Skip, 0, Limits.Skipped));
     }
 
-    public DynamicParameters Values { get; } = new();
+    DynamicParameters Values { get; } = new();
 
-    public string Rows => $"{Stored.Where} {where} order by {order} limit @limit offset @skip";
-    public string Count => $"select count(*) from record where {where}";
+    public CommandDefinition Rows => Once($"{Stored.Where} {where} order by {order} limit @limit offset @skip");
+    public CommandDefinition Count => Once($"select count(*) from record where {where}");
+
+    /// <summary>Dapper keeps each text that has come twice, for as long as the server runs, and players can make up any number.</summary>
+    CommandDefinition Once(string text) => new(text, Values, flags: CommandFlags.NoCache);
 
     /// <summary>Who reads a row beside its owner; null: everybody.</summary>
     string? May(Search search, bool counts)

@@ -52,9 +52,15 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
             return await database.Read(async connection =>
             {
                 var (rows, size) = (new List<RowData>(), 0);
-                await foreach (var row in connection.QueryUnbufferedAsync<Stored>(query.Rows, query.Values))
+                await using var found = await connection.ExecuteReaderAsync(query.Rows);
+                for (var read = found.GetRowParser<Stored>(); await found.ReadAsync();)
                 {
-                    if ((size += row.Data.Length) > Limits.LargestAnswer) throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
+                    var row = read(found);
+                    if ((size += row.Data.Length) > Limits.LargestAnswer)
+                    {
+                        ((IWrappedDataReader)found).Command.Cancel();               // or all the rest comes, too
+                        throw new CloudException(Refused.TooLarge, "these are too many rows for one answer");
+                    }
                     rows.Add(row.Owner == who ? row.Sent : Rights.Of(row.Class).ForOthers(row.Sent));
                 }
                 return rows.ToArray();
@@ -63,7 +69,7 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         desk.Answers<CountRows, int>((who, count) =>
         {
             var query = new Query(database, count.Search, who, counts: true);
-            return database.Read(c => c.ExecuteScalarAsync<int>(query.Count, query.Values));
+            return database.Read(c => c.ExecuteScalarAsync<int>(query.Count));
         });
         desk.Changes<SaveRows, RowData?[]>((who, save, work) => Save(work, who, save.Changes));
     }
@@ -119,15 +125,23 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         return await Replace(work, row, after);
     }
 
+    /// <summary>However many entries of a map are written, it is read and written once: all others wait for it.</summary>
     static Values Merge(Values before, Values? set)
     {
-        var after = new Values(before);
+        var (after, maps) = (new Values(before), new Dictionary<string, Values>());
         foreach (var (name, value) in set ?? [])
-            if (name.Split('/', 2) is not [var map, var entry]) after[name] = value;
+            if (name.Split('/', 2) is not [var map, var entry])
+            {
+                after[name] = value;
+                maps.Remove(name);
+            }
             else
-                after[map] = CloudJson.Write(
-                    new Values(after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : [])
-                        { [entry] = value });
+            {
+                if (!maps.TryGetValue(map, out var all))
+                    maps[map] = all = after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : [];
+                all[entry] = value;
+            }
+        foreach (var (map, all) in maps) after[map] = CloudJson.Write(all);
         return after;
     }
 

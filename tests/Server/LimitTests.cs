@@ -3,6 +3,7 @@ using System.IO.Pipelines;
 using System.Net;
 using System.Text;
 using System.Text.Json;
+using Dapper;
 using Microsoft.AspNetCore.Connections;
 
 namespace Velmora.Server.Tests;
@@ -460,6 +461,35 @@ public sealed class LimitTests
         Assert.InRange((await server.Sql<string>("select id from record where class = '_Session' and owner = @account", new { account })).Count(),
             1, Limits.Sessions.Account + 1);
         Assert.Equal(account, (await mimi.Ask(new SaveFace(""))).Id);
+    }
+
+    /// <summary>A database that is a file makes no other change meanwhile. All that is thrown away for it tells how much work it was.</summary>
+    [Fact]
+    public async Task A_map_that_comes_in_pieces_is_written_once()
+    {
+        const int Entries = 4500, Pieces = 490;
+        const long Most = 400 << 20;
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        Fields With(string map, object all) => new() { [map] = all };
+        async Task<RowData> Save(Fields set) => (await mimi.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = set })))[0]!;
+        await Save(With("map", Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1)));
+        var pieces = new Fields();
+        for (int i = 0; i < Pieces; i++) pieces[$"map/{i:x4}"] = i;
+        long before = GC.GetTotalAllocatedBytes();
+        var map = CloudJson.Read<Dictionary<string, int>>((await Save(pieces)).Fields["map"]);
+        Assert.InRange(GC.GetTotalAllocatedBytes() - before, 0, Most);
+        Assert.Equal((Entries, 7, 1), (map.Count, map["0007"], map[$"{Pieces:x4}"]));
+    }
+
+    [Fact]
+    public async Task A_question_that_nobody_else_asks_leaves_nothing_behind()
+    {
+        await using var server = await TestServer.Start();
+        var (mimi, _) = await server.Enter();
+        var search = new Search(Custom.Class).Where("nobodyElseAsksForThis", "");
+        for (int i = 0; i < 3; i++) Assert.Equal((0, 0), ((await mimi.Ask(new FindRows(search))).Length, await mimi.Ask(new CountRows(search))));
+        Assert.DoesNotContain(SqlMapper.GetCachedSQL(), static text => text.Item2.Contains("nobodyElseAsksForThis"));
     }
 
     [Fact]

@@ -40,6 +40,7 @@ sealed class Attacks : IAsyncDisposable
         ("answers that nobody takes", LeaveAnswers),
         ("junk over UDP, from the players' own address", SendJunk),
         ("rows that fill the disk", end => Everybody(end, Fill, "rows written")),
+        ("a map written in five hundred pieces", end => Everybody(end, WriteInPieces, "maps written")),
         ("texts where numbers belong, with lines like the server's", end => Everybody(end, Forge, "searches")),
         ("rooms full of text, left and asked what is new", FillRooms),
         ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened")),
@@ -321,6 +322,16 @@ sealed class Attacks : IAsyncDisposable
 
     static Task Fill(Connection one, int i) =>
         one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
+
+    /// <summary>For each the server once read the whole map and wrote it anew, and made no other save meanwhile: five such calls took half a minute.</summary>
+    static Task WriteInPieces(Connection one, int i)
+    {
+        const int Entries = 4500, Pieces = 490;
+        var set = new Fields();
+        if (i == 0) set["map"] = Enumerable.Range(0, Entries).ToDictionary(static entry => $"{entry:x4}", static _ => 1);
+        else for (int entry = 0; entry < Pieces; entry++) set[$"map/{entry:x4}"] = i;
+        return one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = set }));
+    }
 
     static async Task Forge(Connection one, int i)
     {
