@@ -230,7 +230,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         new Friendships(database, store, players, presences, blocks, platforms).Open(desk);
         store.Open(desk);
         var names = new Names(store, options.Data ?? DataFolder.Find());
-        new Accounts(database, store, ids, players, names, new(options.Host, log), ledger, options.Clock, platforms).Open(desk);
+        new Accounts(database, store, ids, players, names, new(options.Host, log, options.Clock), ledger, options.Clock, platforms).Open(desk);
         new Conversations(database, store, players, blocks, ledger, options.Clock).Open(desk);
         new Leaderboard(database).Open(desk);
         var deeds = new Deeds(store, options.Clock);

@@ -126,7 +126,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
 
     string Verify(Visitor visitor, byte[] key, byte[] signature)
     {
-        ownNames.Check(visitor.Address);
+        ownNames.Check(visitor.Address, visitor.From);
         var (challenge, refusal) = (visitor.Challenge, new CloudException(Refused.Forbidden, "the device's signature isn't good"));
         visitor.Challenge = null;
         if (challenge == null) throw new CloudException(Refused.StaleChallenge, "this connection has no challenge");

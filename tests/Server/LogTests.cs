@@ -77,6 +77,23 @@ public sealed class LogTests
         Assert.InRange(entries.Count, 3, 300);
     }
 
+    /// <summary>Somebody calls the server whatever he likes, from several addresses, before the first player comes.</summary>
+    [Fact]
+    public void However_many_names_are_made_up_who_runs_the_server_reads_its_own()
+    {
+        var (entries, clock) = (new List<string>(), new Clock());
+        var names = new OwnNames("", Into(entries), clock);
+        void Call(string name, string house) => Assert.Throws<CloudException>(() => names.Check(name, house));
+        for (int i = 0; i < 100; i++) Call($"liar{i}.example", "his");
+        Call("cats.example", "hers");
+        Assert.EndsWith("start it with --host cats.example", entries[^1]);
+        for (int i = 0; i < 100; i++) Call($"crowd{i}.example", $"house{i}");
+        clock.Passed += TimeSpan.FromMinutes(1);
+        Call("mice.example", "hers");
+        Assert.EndsWith("start it with --host mice.example", entries[^1]);
+        Assert.InRange(entries.Count, 4, 10);
+    }
+
     [Fact]
     public void A_full_disk_that_still_takes_a_little_now_and_then_leaves_room_for_what_else_is_missing()
     {

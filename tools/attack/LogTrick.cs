@@ -1,4 +1,5 @@
 using System.Collections.Concurrent;
+using System.Net;
 using Velmora.Server;
 using Velmora.Sim;
 
@@ -7,9 +8,14 @@ namespace Velmora.Tools;
 /// <summary>What players make of the log, which who runs the server reads.</summary>
 static class LogTrick
 {
-    const int Players = 6, Rounds = 25;
+    const int Players = 6, Rounds = 25, MadeUp = 20;
 
-    /// <summary>Each of them sends his match what nobody understands, and comes back. Then the log has to say what the server must be called.</summary>
+    static readonly IPAddress liar = new([10, 255, 0, 3]);
+
+    /// <summary>
+    /// Each of them sends his match what nobody understands, and comes back, and somebody calls the server by names that he makes up. Then the log has to
+    /// say what the server must be called.
+    /// </summary>
     public static async Task<string?> Fill(Uri _)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
@@ -21,18 +27,21 @@ static class LogTrick
             var players = await Task.WhenAll(Enumerable.Range(0, Players).Select(_ => Tricks.Enter(server.Address)));
             var seats = await Meeting.Of(players, MatchModeType.Matching);
             await Task.WhenAll(players.Zip(seats, (player, seat) => Send(server.Address.Host, player, seat)));
-            foreach (string name in names)
-            {
-                using var line = await PlainLine.Open(server.Address, name);
-                using var key = DeviceKey.Make();
-                string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-                await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("http://" + name)), IsNew: true));
-            }
+            for (int i = 0; i < MadeUp; i++) await Call(server.Address, $"liar{i}.example", liar);
+            foreach (string name in names) await Call(server.Address, name);
             foreach (var player in players) await player.DisposeAsync();
             int missing = names.Count(name => !log.Any(entry => entry.Contains("--host " + name)));
             return missing == 0 ? null : $"a log without {missing} of {names.Length} lines that who runs the server needs";
         }
         finally { Directory.Delete(folder, true); }
+    }
+
+    static async Task Call(Uri server, string name, IPAddress? from = null)
+    {
+        using var line = await PlainLine.Open(server, name, from);
+        using var key = DeviceKey.Make();
+        string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
+        await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("http://" + name)), IsNew: true));
     }
 
     static async Task Send(string host, Connection player, EnterMatch seat)
