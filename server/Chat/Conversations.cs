@@ -11,7 +11,8 @@ namespace Velmora.Server;
 sealed record Talk(string name, bool isTransient) : IRow { public static string Class => "_Conversation"; }
 
 /// <summary>Who belongs to a conversation, and how far he has read.</summary>
-sealed record TalkMember(string conversation, string name, long read = 0) : IRow { public static string Class => "_Member"; }
+/// <param name="speaks">he has said something there himself; null: not yet</param>
+sealed record TalkMember(string conversation, string name, long read = 0, bool? speaks = null) : IRow { public static string Class => "_Member"; }
 
 /// <summary>A message, which belongs to its conversation.</summary>
 sealed record TalkLine(string from, string text) : IRow { public static string Class => "_Message"; }
@@ -73,9 +74,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
                         from record friend join record talk on talk.class = '{Talk.Class}'
                             and talk.owner in (@who || '&' || (friend.data->>'{Other}'), (friend.data->>'{Other}') || '&' || @who)
                         where friend.class = '{Friendship.Class}' and friend.owner = @who
-                        union all
-                        select id, 2 from (
-                            select id from record where class = '{TalkMember.Class}' and owner = @who order by updated desc limit @MostOfOthers) latest
+                        union all {Latest(2, $"and data->>'{nameof(TalkMember.speaks)}' is not null")} union all {Latest(3)}
                     ) every group by id
                 ) known
                 join record member on member.class = '{TalkMember.Class}' and member.id = known.id
@@ -114,6 +113,12 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         });
     }
 
+    /// <summary>Where he has spoken himself he looks again, however many strangers have written to him since.</summary>
+    static string Latest(int place, string which = "") => $"""
+        select id, {place} from (
+            select id from record where class = '{TalkMember.Class}' and owner = @who {which} order by updated desc limit @MostOfOthers) latest{place}
+        """;
+
     void Close(string who)
     {
         listening.TryRemove(who, out _);
@@ -149,12 +154,16 @@ sealed class Conversations(Database database, RowStore store, Players players, B
 
     /// <summary>Notes how far a member has read; null only makes him one.</summary>
     /// <param name="after">who hasn't read so far yet hasn't read this either</param>
-    async Task SetRead(Work work, Conversation talk, string player, long? number, long after = 0)
+    /// <param name="speaks">he has said it himself</param>
+    async Task SetRead(Work work, Conversation talk, string player, long? number, long after = 0, bool speaks = false)
     {
         string id = talk.Id + ":" + player;
         if (number is not { } now) await store.Add(work, player, new TalkMember(talk.Id, talk.Name), id);
-        else if (await store.Lock<TalkMember>(work, id) is { } row && row.Read<TalkMember>() is var member && member.read >= after && member.read < now)
-            await store.Replace(work, row, member with { read = now });
+        else if (await store.Lock<TalkMember>(work, id) is { } row && row.Read<TalkMember>() is var member)
+        {
+            var next = member with { read = member.read >= after ? Math.Max(member.read, now) : member.read, speaks = speaks ? true : member.speaks };
+            if (next != member) await store.Replace(work, row, next);
+        }
     }
 
     async Task<ChatMessage> Send(string who, SendMessage send, Work work)
@@ -175,7 +184,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         var conversation = new Conversation(talk.Id, name, isTransient);
         var row = (await store.Add(work, talk.Id, new TalkLine(who, send.Text), Name(talk.Id, number)))!;
         var message = new ChatMessage(conversation, number, who, row.Created, send.Text, await Accounts.Read(work, who));
-        if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1);
+        if (!isTransient) await SetRead(work, conversation, who, number, after: number - 1, speaks: true);
         if (number % 100 == 0)
             await work.Execute($"delete from record where class = '{TalkLine.Class}' and id > @from and id < @to",
                 new { from = talk.Id + "-", to = Name(talk.Id, Math.Max(0, number - (isTransient ? KeptInRooms : KeptInTalks))) });

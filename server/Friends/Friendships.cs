@@ -96,7 +96,12 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             await players.News.Say(work, new Blocking(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink<Block>(work, who, block.Player);
             // Or a late yes would make them friends.
-            bool hasAsked = await Unlink<FriendWish>(work, who, block.Player) | await Unlink<FriendWish>(work, block.Player, who);
+            bool hasAsked = await Unlink<FriendWish>(work, who, block.Player);
+            if (await Unlink<FriendWish>(work, block.Player, who))
+            {
+                await Link(work, block.Player, new DeclinedWish(who));               // or he could ask again and again
+                hasAsked = true;
+            }
             await End(work, who, block.Player, hasAsked);
             return await Link(work, who, new Block(block.Player));
         });

@@ -32,7 +32,11 @@ static class FriendTricks
         await using var stranger = last!;
         string his = stranger.SignedIn!.User.Id;
         await player.Ask(new AnswerFriendRequest(FriendRequest.IdOf(own, his), FriendAnswer.Decline));
-        return await stranger.Ask(new AskFriendship(own)) ? "requests that come again as often as he declines" : null;
+        if (await stranger.Ask(new AskFriendship(own))) return "requests that come again as often as he declines";
+        await using var pest = await Tricks.Enter(server);
+        await pest.Ask(new AskFriendship(own));
+        await pest.Ask(new BlockPlayer(own, IsBlocked: true));
+        return await pest.Ask(new AskFriendship(own)) ? "requests that are taken back, and come again" : null;
 
         async Task<string[]> List() => [.. (await player.Ask(new ListFriendRequests(0, 100))).Select(static request => request.From.Id)];
     }

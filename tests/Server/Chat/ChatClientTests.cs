@@ -38,13 +38,17 @@ public sealed class ChatClientTests
         await tom.Ask(new AskFriendship(her.Id));
         await mimi.Ask(new AnswerFriendRequest((await mimi.Ask(new ListFriendRequests(0, 1))).Single().Id, FriendAnswer.Accept));
         var talk = (await tom.Ask(new WriteTo(her.Id, IsRoom: false, "miau"))).Conversation;
+        var (mate, _) = await server.Enter();
+        var answered = (await mate.Ask(new WriteTo(her.Id, IsRoom: false, "that was a good match"))).Conversation;
+        await mimi.Ask(new SendMessage(answered.Id, "it was"));
+        await server.Sql<int>("update record set updated = 0 where class = '_Member' returning 1");                 // long ago
         await server.Grant(Enumerable.Range(0, Strangers).SelectMany(i => new (string, string, object, string?)[]
         {
             (Talk.Class, $"crowd{i}&{her.Id}", new { name = "", isTransient = false }, $"talk{i}"),
             (TalkMember.Class, her.Id, new { conversation = $"talk{i}", name = "", read = 0 }, $"talk{i}:{her.Id}")
         }));
         var told = await mimi.Ask(new OpenChat());
-        Assert.Equal(new ConversationState(talk, 1, 0), told[0]);
+        Assert.Equal([new(talk, 1, 0), new(answered, 2, 0)], told[..2]);
         Assert.InRange(told.Length, 2, Strangers / 10);
     }
 

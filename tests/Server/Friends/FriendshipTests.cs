@@ -35,6 +35,9 @@ public sealed class FriendshipTests
         await mimi.Ask(new AskFriendship(him.Id));
         await mimi.Ask(new BlockPlayer(him.Id, true));
         Assert.Empty(await tom.Ask(new ListFriendRequests(0, 9)));
+        // He would read it again and again.
+        Assert.False(await mimi.Ask(new AskFriendship(him.Id)));
+        Assert.Empty(await tom.Ask(new ListFriendRequests(0, 9)));
     }
 
     [Fact]
