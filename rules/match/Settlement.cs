@@ -38,6 +38,7 @@ public static class Settlement
         bool isCounted = Prizes.IsCounted(scores.GameTime, idle);
         var (coin, xp) = Prizes.OfMatch(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore(), MatchMode.Of(scores.Mode).Foes);
         all = all with { Coin = books.Give(new(GiftKind.Coins, coin)).Count, Xp = xp == null ? null : books.Give(new(GiftKind.Xp, xp.Value)).Count };
+        Meet(books.Own<Battles>(), gains, books.Now);
         Count(books.Own<Battles>(), scores.IsWin, isCounted);
         if (gains.HasFlag(Gains.Stakes))
         {
@@ -62,19 +63,29 @@ public static class Settlement
     static MatchGains Leave(Books books, MatchScores scores, Gains gains)
     {
         if (!gains.HasFlag(Gains.Open)) return new();
+        var battles = books.Own<Battles>();
+        Meet(battles, gains, books.Now);
         // It moves how good he is, and not how much he has played.
-        MatchLevel.Count(books.Own<Battles>().matchData, scores.IsWin, countsRow: scores.HasPlayed(scores.Own!));
+        MatchLevel.Count(battles.matchData, scores.IsWin, countsRow: scores.HasPlayed(scores.Own!));
         if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books.Own<Person>(), scores));
         if (!gains.HasFlag(Gains.Tickets) || scores.IsWin && !scores.HasPlayed(scores.Own!)) return new();
+        // Unless he climbs by it: else he would be a newcomer on every step, and meet bots alone.
+        if (scores.IsWin) battles.totalField = ++battles.matchData.totalField;
         var rank = books.Own<PlayerRank>().Rank;
         Write(books, RankRules.AfterRestart(rank, scores.IsWin, level => Tier.Of(Ranks(books), level)));
         return new();
     }
 
+    /// <summary>This match wasn't called off, whoever has stayed in it.</summary>
+    static void Meet(Battles battles, Gains gains, DateTime now)
+    {
+        if (battles.IsLetDown && gains.HasFlag(Gains.Tickets)) battles.letDown = Beijing.Day(now);
+        battles.calledOff = 0;
+    }
+
     /// <summary>By these numbers players of like experience meet.</summary>
     static void Count(Battles battles, bool isWin, bool isPlayed)
     {
-        battles.calledOff = 0;
         battles.totalField = ++battles.matchData.totalField;
         if (!isPlayed) battles.matchData.unplayed++;
         MatchLevel.Count(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= RowsFrom);
@@ -122,7 +133,8 @@ public static class Settlement
     static void Trust(Credit credit, MatchScores scores, Seat? seat, DateTime now)
     {
         if (credit.creditScore >= FairPlay.FullCredit
-            || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && FairPlay.Faults(FairPlay.Watch(scores, scores.Own!, seat?.Curses ?? 0)).Any())
+            || FairPlay.Watch(scores, scores.Own!, seat?.Curses ?? 0) is var seen && seen.WasIdle
+            || MatchMode.Of(scores.Mode).Foes == Foes.Strangers && FairPlay.Faults(seen).Any())
             return;
         credit.Change((scores.IsWin ? 1 : 0) + (scores.GameTime > Prizes.Counted ? 2 : 0), now);
     }

@@ -13,11 +13,17 @@ public sealed class Battles : IRow
     /// <summary>The day of his last first victory: it brings more keys.</summary>
     public string lastWin = "";
 
+    /// <summary>All in which he had a seat, also those that he has left.</summary>
+    [JsonIgnore] public int Begun => Math.Max(totalField, matchData.win + matchData.fail);
+
     /// <summary>Matches in a row that were found for him and called off by others.</summary>
     public int calledOff;
 
     /// <summary>He waits for nobody any more: bots play the next one with him.</summary>
     [JsonIgnore] public bool IsLetDown => calledOff >= 2;
+
+    /// <summary>The day on which bots last played for his rank because of that.</summary>
+    public string letDown = "";
 }
 
 /// <summary>See <see cref="MatchLevel"/>.</summary>

@@ -66,8 +66,8 @@ sealed class CreditScores(RowStore store, Edition edition)
         return true;
     }
 
-    /// <summary>He learns: he judges nobody, and nothing that he does costs him credit.</summary>
-    static async Task<bool> IsBeginner(Work work, string who) => ((await RowStore.Read<Battles>(work, who))?.totalField ?? 0) < MatchesBeforeJudging;
+    /// <summary>He learns: he judges nobody, and nothing that he does costs him credit. Whoever leaves each match doesn't learn for ever.</summary>
+    static async Task<bool> IsBeginner(Work work, string who) => ((await RowStore.Read<Battles>(work, who))?.Begun ?? 0) < MatchesBeforeJudging;
 
     /// <returns>what was taken, and all that was ever taken</returns>
     async Task<(int, int)> Take(Work work, HeroResult who, int cut)

@@ -85,13 +85,16 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         Found[] theirs = friends.Length == 0 ? [] : await OfFriends();
         var (own, listed, battles) = (Of<Battles>(), Of<Testers>(), All<Battles>());
         var played = own.matchData;
+        // For a rank bots play in their place once a day, and not for a friend's sake: else he climbs by whoever calls off matches for him.
+        bool isLetDown = row.IsForRank ? battles.Append(own).All(one => one.IsLetDown && one.letDown != Beijing.Day(now))
+            : battles.Append(own).Any(static one => one.IsLetDown);
         // On the ladder no bots play: he would wait for his like for ever.
         bool isApart = row.Foes == Foes.Strangers && mode != MatchModeType.LadderMatching
             && All<Suspension>().Append(suspension).Any(one => one.IsApart(Beijing.Time(now)));
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.Played, options.PlayedBefore),
             Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who),
             Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - battles.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0,
-            isApart, battles.Append(own).Any(static one => one.IsLetDown), row.IsForRank && !here.Contains(house) ? house : "");
+            isApart, isLetDown, row.IsForRank && !here.Contains(house) ? house : "");
 
         async Task<Found[]> OfFriends()
         {

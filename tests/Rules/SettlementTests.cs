@@ -68,6 +68,19 @@ public sealed class SettlementTests
         Book(Match(MatchModeType.Matching, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] });
         var known = player.Own<Battles>().matchData;
         Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));          // played none
+        Assert.Equal(3, player.Own<Battles>().Begun);
+    }
+
+    /// <summary>He goes in the last second, and a friend stays for him: else he would meet bots alone on every step.</summary>
+    [Fact]
+    public void Who_climbs_is_no_newcomer_and_bots_play_for_others_once_a_day()
+    {
+        player[Battles.Class] = new { calledOff = 2 };
+        var match = Match(MatchModeType.Qualifying, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] };
+        for (int i = 0; i < 3; i++) Book(match);
+        var known = player.Own<Battles>();
+        Assert.Equal((3, 3, 0, Beijing.Day(player.Now)), (known.totalField, known.matchData.Played, known.calledOff, known.letDown));
+        Assert.Equal(2, player.Own<PlayerRank>().level);
     }
 
     [Fact]
@@ -75,6 +88,7 @@ public sealed class SettlementTests
     {
         Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
         Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
+        Book(Match(MatchModeType.AIMatching, idle: 300));
         Assert.Equal(90, player.Own<Credit>().creditScore);
         Assert.Equal(380, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
         Assert.Equal(200 + 380, player.Own<Account>().cash);                    // his raise comes back with it

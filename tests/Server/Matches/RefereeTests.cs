@@ -309,6 +309,28 @@ public sealed class RefereeTests
                 .Select(static row => new Row(row).As<PlayedMatch>().isFinish).Order();
     }
 
+    /// <summary>The first matches cost nobody credit: he learns. Else he could let down others as often as he likes.</summary>
+    [Fact]
+    public async Task Who_leaves_each_match_is_no_beginner_for_ever()
+    {
+        const int Learning = 6, Six = 6;
+        await using var server = await TestServer.Start();
+        var (stays, leaves) = (await server.Enter(), await server.Enter());
+        foreach (var one in (Connection[])[stays.Item1, leaves.Item1]) await one.Ask(new ComeIn());
+        for (int i = 0; i <= Learning; i++)
+        {
+            Assert.Equal(FairPlay.FullCredit, await Credit());
+            await server.End(new($"m{i}", MatchModeType.Matching, 600, 0, [15, 6],
+                [.. Enumerable.Range(0, Six).Select(n => new HeroResult(new(n, 1), n / 3, "", n == 0 ? stays.Item2.Id : n == 1 ? leaves.Item2.Id : "", 0, 0, 1,
+                    new Score { HangUpTime = n == 1 ? 500 : 0 }, 0, 0, [], IsRemote: true))],
+                [new(stays.Item2.Id, true, true, false, 0, 0), new(leaves.Item2.Id, true, false, false, 0, 0)]));
+        }
+        Assert.InRange(await Credit(), 1, FairPlay.FullCredit - 1);
+
+        async Task<int> Credit() =>
+            new Row((await leaves.Item1.Ask(new FindRows(new Search(Rules.Credit.Class).Where("userId", leaves.Item2.Id)))).Single()).As<Credit>().creditScore;
+    }
+
     /// <summary>His line may have broken on the way there, and the others have played without him.</summary>
     [Fact]
     public async Task Who_never_came_to_his_match_still_comes_in()

@@ -138,11 +138,12 @@ public sealed class MatchSearchTests
     public async Task Who_has_spoilt_a_match_meets_his_like_for_a_while()
     {
         await using var server = await TestServer.Start();
-        async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0)
+        async Task<string> Search(int? minutesAgo, MatchModeType mode = MatchModeType.Matching, int calledOff = 0, string letDown = "")
         {
             var (player, user) = await server.Enter();
             await player.Ask(new ComeIn());
-            await server.Give(user.Id, (Battles own) => (own.matchData.totalField, own.calledOff) = (100, calledOff));
+            await server.Give(user.Id, (Battles own) =>
+                (own.matchData.totalField, own.matchData.level, own.calledOff, own.letDown) = (100, 2, calledOff, letDown));
             await server.Give(user.Id, (Account account) => (account.cash, account.unlockHero) =
                 (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
             if (minutesAgo is { } minutes)
@@ -155,6 +156,9 @@ public sealed class MatchSearchTests
         Assert.NotEqual(honest, apart);
         Assert.Equal([honest, apart, honest, honest], [await Search(null), await Search(1), await Search(11), await Search(null, calledOff: 1)]);
         Assert.NotEqual(honest, await Search(null, calledOff: 2));                                      // he has waited in vain twice
+        honest = await Search(null, MatchModeType.Qualifying);
+        Assert.NotEqual(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2));
+        Assert.Equal(honest, await Search(null, MatchModeType.Qualifying, calledOff: 2, letDown: Beijing.Day(DateTime.UtcNow)));
         Assert.Equal(await Search(null, MatchModeType.LadderMatching), await Search(5, MatchModeType.LadderMatching));          // else he waits for ever
     }
 
