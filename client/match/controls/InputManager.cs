@@ -54,6 +54,14 @@ public sealed partial class InputManager : Component
         (skillId, skillPos) = pressed.Value.Waiting.TryDequeue(out var next) ? next : (None, Vector2.Zero);
     }
 
+    /// <summary>What nobody has heard yet, and what would come at a moment for which it wasn't meant.</summary>
+    static void Forget()
+    {
+        pressed.Value.Waiting.Clear();
+        ResetInput();
+        isBackToCity = isRecovery = false;
+    }
+
     static void Cast(int control, Vector2 aim = default)
     {
         if (skillId == None) (skillId, skillPos) = (control, aim);
@@ -89,11 +97,10 @@ public sealed partial class InputManager : Component
     protected override void OnCreate()
     {
         Instance = this;
-        pressed.Value.Waiting.Clear();
-        ResetInput();
+        Forget();
         inputUV = default;
         levelUpSkillId = None;
-        isBackToCity = isRecovery = isAttackMinion = isAttackTowerBase = false;
+        isAttackMinion = isAttackTowerBase = false;
         Node.Attach(new Listener(EventTypeName.CHANGE_PORTRAIT_LOCK, ChangePortraitLock));
         Node.Attach(new Listener(EventTypeName.CHANGE_ATTACK_INDICATOR, ChangeAttackIndicator));
         Node.Attach(new Listener(EventTypeName.CHANGE_ANALOG_MODE, ChangeAnalogMode));

@@ -16,6 +16,7 @@ public sealed partial class InputManager
             return;
         }
         ReadKeys();
+        if (Cloud.Line.IsMatchAway) Forget();
         if (pressedSkillId == None) pressedSkillId = curPressedSkillId;
         inputUV = Walk();
         if (CustomLayout.isCustomLayout) return;

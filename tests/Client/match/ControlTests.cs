@@ -304,6 +304,21 @@ public sealed class ControlTests : IDisposable
         Assert.Equal([told], MessagesUI.AddTo(match.Scene).Toasts.Select(static row => ((Widget)row).Text.Trim()));
     }
 
+    [Fact]
+    public void What_is_pressed_while_the_match_stands_still_is_not_cast_seconds_later()
+    {
+        using var two = new TwoClients(otherTeam: 1);
+        Cloud.Line.Watch(two.App);
+        two.IsLineDown = true;
+        two.Run(1.5f);
+        two.App.Keys.Down(Key.Space);
+        two.Run(.1f);
+        two.App.Keys.Up(Key.Space);
+        Assert.Equal(InputManager.Attack, InputManager.skillId);                // he can't know it yet, and it may be but a moment
+        two.Run(2);
+        Assert.Equal(InputManager.None, InputManager.skillId);
+    }
+
     /// <summary>Over a line his steps are on their way already when he asks to be led home.</summary>
     [Fact]
     public void The_way_home_begins_as_the_arrow_key_comes_up()
