@@ -80,7 +80,7 @@ public sealed class PetCatItem : Component
     {
         int next = PetConfigInfo.GetCatNextLevelXP(info.level), quarter = next / 4;
         float growth = PetConfigInfo.IsGrownUp(info.level) ? next : info.growthValue;
-        levelText.Text = "lv" + Numbers.Of(info.level + 1);
+        levelText.Text = Numbers.Level(info.level + 1);
         growthValueText.Text = $"{Numbers.Of((int)MathF.Round(growth))}/{Numbers.Of(next)}";
         for (int i = 0; i < progressbars.Length; i++) progressbars[i].Fill = Math.Clamp((growth - i * quarter) / (next * .25f), 0, 1);
     }

@@ -29,7 +29,7 @@ public sealed class PetRoom : Component
         if (shownGrowth == info.homeGrowthValue) return;
         int growth = (int)MathF.Round(shownGrowth = info.homeGrowthValue), next = PetConfigInfo.OfGame.GetHomeNextLevelXP(info.homeLevel);
         (homeLevelText.Text, homeGrowthValueText.Text, homeProgressText.Text) =
-            ("Lv" + Numbers.Of(info.homeLevel + 1), Numbers.Of(growth), $"{Numbers.Of(growth)}/{Numbers.Of(next)}");
+            (Numbers.Level(info.homeLevel + 1), Numbers.Of(growth), $"{Numbers.Of(growth)}/{Numbers.Of(next)}");
         (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), TipOf(growth));
         Paper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
         Furnish(isNew);

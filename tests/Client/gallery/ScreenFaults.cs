@@ -120,9 +120,12 @@ sealed partial class ScreenFaults(App app)
         if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, ""))
             .Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
             yield return "isn't translated";
+        if (Written != null && Numbers.Level(1)[0] != 'L' && Level.IsMatch(widget.Text)) yield return "has a level that isn't called as in his language";
         if (Written != null && app.Texts.Digits.NumberDecimalSeparator == "," && Point.IsMatch(widget.Text))
             yield return "has a number that isn't written as in his language";
     }
+
+    [GeneratedRegex(@"\b[Ll]v ?\d")] private static partial Regex Level { get; }
 
     /// <summary>In a number. Versions and days have several, and prices are as their store writes them.</summary>
     [GeneratedRegex(@"(?<![\d.v$])\d+\.\d+(?![\d.])")] private static partial Regex Point { get; }

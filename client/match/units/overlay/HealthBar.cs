@@ -55,7 +55,7 @@ public sealed class HealthBarUpdater : Component
         bar.Show(Fp.SafeDiv(unit.BaseStats.Health.Value, unit.BaseStats.Health.MaxValue).ToFloat(),
             Fp.SafeDiv(unit.BaseStats.Energy.Value, unit.BaseStats.Energy.MaxValue).ToFloat());
         if (level == unit.Level) return;
-        if (level >= 0) FloatingText.Show(View, $"Lv {unit.Level + 1}");
+        if (level >= 0) FloatingText.Show(View, Numbers.Level(unit.Level + 1));
         bar.OnLevelChanged((level = unit.Level) + 1);
     }
 
