@@ -1,14 +1,14 @@
+using Velmora.Client.Tests.Gallery;
 using Velmora.Running;
 
 namespace Velmora.Client.Tests.PetHome;
 
-/// <summary>Tables of screens have one sample of each text; here are all that come there.</summary>
 public sealed class WordsTests : IDisposable
 {
-    const float Smallest = 18;
-
     readonly TestScene test = new();
-    readonly List<string> narrow = [];
+    readonly Labels labels;
+
+    public WordsTests() => labels = new(test.App, test.Root);
 
     public void Dispose() => test.Dispose();
 
@@ -19,9 +19,9 @@ public sealed class WordsTests : IDisposable
         foreach (string language in TextTable.Languages)
         {
             test.App.Texts.Language = language;
-            Node room = test.Root.Add(test.App.Screens.Build("pethome")), cabinet = test.Root.Add(test.App.Screens.Build("petbook")),
-                story = cabinet.Find("collectionPopUp");
-            Node post = Part("petfeed", "post"), book = Part("petbook", "find"), ware = Part("pethome", "ware"), card = Part("petboard", "CardFront");
+            Node room = labels.Screen("pethome"), cabinet = labels.Screen("petbook"), story = cabinet.Find("collectionPopUp");
+            Node post = labels.Part("petfeed", "post"), book = labels.Part("petbook", "find");
+            Node ware = labels.Part("pethome", "ware"), card = labels.Part("petboard", "CardFront");
             Try(room, "words", tables.chatBubblels.Select(static bubble => bubble.content));
             Try(room, "homeTipsText", tables.homeGrowthValue.unlockContent.Select(static piece => piece.tips));
             foreach (string window in (string[])["foodView", "toyView", "studyView", "pocketMoneyView"])
@@ -44,21 +44,8 @@ public sealed class WordsTests : IDisposable
             Try(card, "fishNum", ["抽卡", "休息"]);
             foreach (var node in test.Root.Kids.ToArray()) node.Destroy();
         }
-        Assert.Empty(narrow);
+        Assert.Empty(labels.Narrow);
     }
 
-    Node Part(string screen, string part) => test.Root.Add(test.App.Screens.Part(screen, part));
-
-    void Try(Node node, string id, IEnumerable<string> texts)
-    {
-        var widget = node.Find<Widget>(id);
-        for (Node? up = widget; up != null; up = up.Parent) up.Visible = true;
-        test.App.Stage.Lay();
-        foreach (string text in texts)
-        {
-            widget.Text = test.App.Texts.Say(text);
-            if (!widget.Measure()) narrow.Add($"{test.App.Texts.Language}: {id} has no room for \"{widget.Text}\"");
-            else if (widget.Print < Smallest) narrow.Add($"{test.App.Texts.Language}: {id} prints {widget.Print:0.#}: \"{widget.Text}\"");
-        }
-    }
+    void Try(Node node, string id, IEnumerable<string> terms) => labels.Try(node, id, terms.Select(term => test.App.Texts.Say(term)));
 }

@@ -1,0 +1,26 @@
+namespace Velmora.Client.Tests.Gallery;
+
+/// <summary>Tables of screens have one sample of each text. This tries all that come to stand there, in the language that the game speaks now.</summary>
+sealed class Labels(App app, Node root)
+{
+    const float Smallest = 18;
+
+    /// <summary>A line for each text that has no room, or is printed too small to be read.</summary>
+    public List<string> Narrow { get; } = [];
+
+    public Node Part(string screen, string part) => root.Add(app.Screens.Part(screen, part));
+    public Node Screen(string name) => root.Add(app.Screens.Build(name));
+
+    public void Try(Node node, string id, IEnumerable<string> texts)
+    {
+        var label = node.Find<Widget>(id);
+        for (Node? up = label; up != null; up = up.Parent) up.Visible = true;
+        app.Stage.Lay();
+        foreach (string text in texts)
+        {
+            label.Text = text;
+            if (!label.Measure()) Narrow.Add($"{app.Texts.Language}, {node.Table}: {id} has no room for \"{text}\"");
+            else if (label.Print < Smallest) Narrow.Add($"{app.Texts.Language}, {node.Table}: {id} prints {label.Print:0.#}: \"{text}\"");
+        }
+    }
+}
