@@ -11,7 +11,7 @@ public sealed class MinimapPins()
 
     static readonly MapSheet sheet = GameData.Map.BigMap;
 
-    [Id] readonly Node bigMap = null!, OptionsPanel = null!, AttackLabel = null!, DefendLabel = null!;
+    [Id] readonly Node bigMap = null!, OptionsPanel = null!, AttackLabel = null!, DefendLabel = null!, hintTxt = null!;
     [Id("MinimapPins")] readonly Widget map = null!;
     [Id] readonly Widget shade = null!;
     Vector2 pressed;
@@ -27,18 +27,21 @@ public sealed class MinimapPins()
         dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle, Marks = bigMap });
         foreach (var sample in bigMap.Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
-        map.Touched += touch =>
-        {
-            if (touch.Phase == Phase.Down) OnPointerDown(touch.At);
-            else if (touch.Phase == Phase.Move) OnDrag(touch.At);
-            else OnPointerUp(touch.Phase == Phase.Up);
-        };
+        if (MatchSimulation.IsWatching) hintTxt.Visible = false;            // he has nobody to call
+        else map.Touched += Touch;
         Node.Find<Widget>("minimap").Clicked += SetActive;
         shade.Clicked += Close;
         MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, _ => Widgets.Visible = false);
     }
 
     protected override void OnDestroy() => MatchSimulation.Session?.Events.Unsubscribe(this);
+
+    void Touch(Touch touch)
+    {
+        if (touch.Phase == Phase.Down) OnPointerDown(touch.At);
+        else if (touch.Phase == Phase.Move) OnDrag(touch.At);
+        else OnPointerUp(touch.Phase == Phase.Up);
+    }
 
     void OnPointerDown(Vector2 at)
     {

@@ -88,7 +88,7 @@ public sealed class WatchTests
             var framed = Assert.Single(root.FindAll<Node>("ownerBg"), row => row.IsShown).Parent!;
             Assert.Equal(GameManager.HeroNameOf(MatchSimulation.Verified!, GameManager.GetLocalPlayer()), framed.Find<Widget>("heroName").Text);
         }
-        Assert.False(root.Find("shopBtn").IsShown || root.Find("attackSignal").IsShown);
+        Assert.False(root.Find("shopBtn").IsShown || root.Find("attackSignal").IsShown || root.Find("hintTxt").Visible);
         Assert.Equal(0, root.Find("MobileController").Alpha);
         test.App.Stage.Tap("messageButton");
         test.Run(.1f, 1 / 60f);
