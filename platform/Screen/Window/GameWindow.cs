@@ -38,6 +38,7 @@ public sealed class GameWindow : Game
     float drawnFor, saved;
     int still, unseen;
     bool isUnseen;
+    IFocus? written;
 
     /// <param name="size">draws in this size whatever the window has: for pictures of a run</param>
     public GameWindow(App app, string title, IStills stills, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
@@ -87,6 +88,7 @@ public sealed class GameWindow : Game
         if (script != null) script.Finish = TextureMemory.Finish;
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
+        SdlInput.WriteAt(null);
         started();
     }
 
@@ -127,6 +129,7 @@ public sealed class GameWindow : Game
             saved = 0;
             app.Preferences.Save();
         }
+        Listen();
         if (app.IsClosing) Exit();
     }
 
@@ -141,9 +144,24 @@ public sealed class GameWindow : Game
         while (SdlInput.Typed.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
     }
 
+    /// <summary>What is typed goes into a field, or nowhere.</summary>
+    void Listen()
+    {
+        var focus = app.Keys.IsTyping ? app.Stage.Focus : null;
+        if (written == focus) return;
+        written = focus;
+        SdlInput.WriteAt(focus?.Node.Place is { } field ? new(field.At * app.Stage.K, field.Size * app.Stage.K) : null);
+    }
+
     void Read()
     {
         Write();
+        while (SdlInput.Keys.TryDequeue(out var nameless))
+        {
+            if (script != null) continue;
+            if (nameless.IsDown) app.Keys.Down(nameless.Key);
+            else app.Keys.Up(nameless.Key);
+        }
         var size = Size;
         while (SdlInput.Pointers.TryDequeue(out var p))
         {

@@ -7,7 +7,7 @@ namespace Velmora.Screen.Window;
 enum Pointing { Down, Up, Move, Wheel }
 
 /// <summary>
-/// Fingers, the mouse and whole typed characters as SDL itself reports them, each event by itself: a click between two
+/// Fingers, the mouse, nameless keys and whole typed characters as SDL itself reports them, each event by itself: a click between two
 /// pictures is not lost.
 /// </summary>
 static unsafe class SdlInput
@@ -18,8 +18,14 @@ static unsafe class SdlInput
     public static readonly ConcurrentQueue<(Pointing Kind, long Id, float X, float Y)> Pointers = new();
     public static readonly ConcurrentQueue<string> Typed = new();
 
+    /// <summary>Those that have no name by what they write, see <see cref="NameByPlace"/>.</summary>
+    public static readonly ConcurrentQueue<(Key Key, bool IsDown)> Keys = new();
+
     [DllImport("SDL2")] static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
     [DllImport("SDL2", CharSet = CharSet.Ansi, BestFitMapping = false)] static extern int SDL_SetHint(string name, string value);
+    [DllImport("SDL2")] static extern void SDL_StartTextInput();
+    [DllImport("SDL2")] static extern void SDL_StopTextInput();
+    [DllImport("SDL2")] static extern void SDL_SetTextInputRect(int[] place);
 
     // Its file has another name on each system.
     static SdlInput() => NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, assembly, path) => name != "SDL2" ? 0 : NativeLibrary.Load(
@@ -35,6 +41,30 @@ static unsafe class SdlInput
         SDL_AddEventWatch(&Watch, null);
     }
 
+    /// <summary>
+    /// Text is written at this place of the window, where the system then offers Chinese characters, or nowhere: then all keys come to the
+    /// game, whatever the player writes with.
+    /// </summary>
+    public static void WriteAt(Box? place)
+    {
+        SDL_StopTextInput();
+        if (place is not { } field) return;
+        SDL_SetTextInputRect([(int)field.X, (int)field.Y, (int)field.Width, (int)field.Height]);
+        SDL_StartTextInput();
+    }
+
+    /// <summary>
+    /// A letter's key on a Cyrillic or Greek keyboard writes no letter by which it could be called, nor does a digit's on a French one: they are
+    /// called by their place. Null: what it writes is its name.
+    /// </summary>
+    /// <param name="place">on an English keyboard 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
+    internal static Key? NameByPlace(int place, int written) => place switch
+    {
+        >= 4 and <= 29 when written is > 127 and < 1 << 30 => Key.A + (place - 4),
+        >= 30 and <= 39 when written is < '0' or > '9' => place == 39 ? Key.D0 : Key.D1 + (place - 30),
+        _ => null
+    };
+
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
     static int Watch(void* data, byte* e)
     {
@@ -46,6 +76,7 @@ static unsafe class SdlInput
                 ? Pointing.Down : Pointing.Up, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(int*)(e + 20))); break;
             case >= 0x700 and <= 0x702: Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28))); break;
+            case 0x300 or 0x301 when NameByPlace(*(int*)(e + 16), *(int*)(e + 20)) is { } key: Keys.Enqueue((key, type == 0x300)); break;
             case 0x303: Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;
         }
         return 1;
