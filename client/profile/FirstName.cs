@@ -20,6 +20,6 @@ sealed class FirstName(Action changed) : Component
         string asked = Asked + Player.ObjectId;
         if (App.Preferences.Has(asked) || Player.UserName != "cat" + Player.ShortId) return;                  // so the server calls newcomers
         App.Preferences.SetText(asked, Player.UserName);
-        NickName.Ask(Scene, changed, "怎么称呼你？");
+        NickName.Ask(Scene, changed, isFirst: true);
     }
 }

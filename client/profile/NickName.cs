@@ -7,16 +7,17 @@ static class NickName
     static TapDataStorage Store => TapDataStorage.Instance;
 
     /// <param name="changed">runs when he has it</param>
-    public static void Ask(Scene scene, Action changed, string title = "修改昵称")
+    /// <param name="isFirst">He has none of his own yet: whoever says how he is called isn't asked whether he wants another name.</param>
+    public static void Ask(Scene scene, Action changed, bool isFirst = false)
     {
-        NewNameView.Of(scene).Ask(title, Player.UserName, name => Change(scene, name, changed), filter: Filter);
+        NewNameView.Of(scene).Ask(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName, name => Change(scene, name, changed, isFirst), filter: Filter);
     }
 
     /// <summary>What stays of a name while it is typed.</summary>
     static string Filter(string typed) => PlayerName.Fit(typed.Replace("+", ""));
 
     /// <returns>whether the player is through with it</returns>
-    static async Task<bool> Change(Scene scene, string typed, Action changed)
+    static async Task<bool> Change(Scene scene, string typed, Action changed, bool isFirst)
     {
         string name = typed.Trim();
         if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
@@ -36,7 +37,8 @@ static class NickName
         }
         if (!NewNameView.Of(scene).IsShown) return true;          // he has given it up meanwhile
         bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
-        if (!await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称", "确定", "取消")) return true;
+        if (!(isFirst && isFree) && !await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称", "确定", "取消"))
+            return true;
         if (!isFree && Player.Voucher < Rename.Cost) return !Say(Outcome.TooLittle.Why(Wanted.Name));
         var (outcome, _) = await Store.Do(new Rename(name, isFree ? 0 : Rename.Cost), Rename.Classes);
         if (outcome != Outcome.Done) return Say(outcome.Why(Wanted.Name)) || outcome != Outcome.Already;

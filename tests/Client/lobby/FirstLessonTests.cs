@@ -92,8 +92,10 @@ public sealed class FirstLessonTests
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("newNameView"));
         Assert.False(TutorialController.IsTutorialActive);
-        device.Tap("nameCancel");
+        device.Type("nameInput", "Mimi");
+        device.Tap("nameConfirm");
         await device.Until(() => device.IsShown("firstWeekRewardsView"));
+        Assert.Equal("Mimi", UserManager.Instance.UserName);
         Assert.False(TutorialController.IsTutorialActive);
         device.Tap("receiveBtn");
         await device.Until(static () => UserManager.Instance.Account.firstWeekRewardsSignInDay == 1);
