@@ -177,11 +177,15 @@ public sealed unsafe partial class Frame : IDisposable
             flags[slot] = given.Flags;
             commands[slot] = given.Command;
             replaced[slot] = records[slot];
-            if (given.Record != null) records[slot] = given.Record;
             Rules.SetInput(this, slot, given.Input);
         }
+        // One after the other: what the rules will refuse to one isn't so yet when they decide about another.
         for (int slot = 0; slot < head->PlayerCount; slot++)
-            if (input.Slots[slot].Record != null) RecordArrived(slot);
+        {
+            if (input.Slots[slot].Record is not { } record) continue;
+            records[slot] = record;
+            RecordArrived(slot);
+        }
         foreach (var system in systems.Roots) Run(system);
         EndTick();
     }

@@ -213,6 +213,9 @@ public class LobbyTests
         lobby.Send(0, Player(0, 5)).Send(1, Player(1, 5)).Send(2, Player(0, 4)).Run(0.1);
         lobby.Send(2, Player(0, 5, isLocked: true)).Run(0.1);
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
+        lobby.Send(2, Player(0, 4, isLocked: true)).Run(0.1);
+        lobby.Send(0, Player(0, 4)).Send(2, Player(0, 6)).Run(0.1);      // at the same moment, and too late: he keeps his, and nobody else gets it
+        Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(3, Player(0)).Run(3);
         int drawn = HeroOf(3);
         Assert.Contains(drawn, Player(0).UnLockHero!);             // chance gives him one of his own
