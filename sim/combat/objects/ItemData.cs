@@ -68,8 +68,10 @@ public unsafe partial struct ItemData
         foreach (ref var effect in frame.Open(Active)) effect.Update(frame, entity, ref this);
     }
 
+    /// <summary>Control breaks off what its owner keeps up. What his gear or his nature has given goes on: a shield has to be taken back.</summary>
     readonly bool IsInterrupted(Frame frame)
     {
+        if (IsEquipSkill || IsPassiveSkill) return false;
         var abilities = frame.Find<Abilities>(Owner);
         var unit = frame.Find<CharacterData>(Owner);
         return abilities != null && unit != null

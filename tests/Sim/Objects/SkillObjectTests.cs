@@ -37,11 +37,12 @@ public sealed class SkillObjectTests : Shots
     }
 
     [Theory]
-    [InlineData(PlayerState.Stunned, false)]
-    [InlineData(PlayerState.Silenced, true)]
-    public void Control_breaks_off_what_an_ability_keeps_up(PlayerState state, bool lives)
+    [InlineData(PlayerState.Stunned, false, false)]
+    [InlineData(PlayerState.Silenced, false, true)]
+    [InlineData(PlayerState.Stunned, true, true)]
+    public void Control_breaks_off_what_an_ability_keeps_up_and_not_what_gear_has_given(PlayerState state, bool isOfGear, bool lives)
     {
-        var ball = Shoot("ball", Foe);
+        var ball = Shoot("ball", Foe, order: new() { IsEquipSkill = isOfGear });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
         (ability.IsInterruptEntity, ability.AnimationPlayTime) = (true, 1);
         (Arena.Unit(Hero).PlayerState, Arena.Unit(Hero).StateTime) = (state, 1);
