@@ -15,7 +15,7 @@ public sealed record ClaimLevels([Most(1000)] int Season,
         foreach (var (level, isElite) in Levels.Select(static level => (level, false)).Concat(Elite.Select(static level => (level, true))).Distinct())
         {
             if (!pass.IsClaimable(level, isElite) || config.Of(level, isElite) is not { rewardType: not BattlePassRewardInfo.Chest } reward) continue;
-            got.Add(books.Give(config.GiftOf(reward)));
+            got.Add(books.Give(config.GiftOf(reward, Season)));
             pass.Received(isElite).Add(level);
         }
         if (got.Count == 0) throw new CloudException(Refused.Already, "nothing of this is open");

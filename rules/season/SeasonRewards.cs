@@ -5,7 +5,7 @@ public sealed class BattlePassRewardConfig : IRow
 {
     public static string Class => "SeasonRewards";
 
-    /// <summary>The season's, as "HERO_1".</summary>
+    /// <summary>As "HERO_1&amp;HERO_1": each season has the next one, and behind the last it begins anew.</summary>
     public string skin = "";
 
     /// <summary>By level: what everybody gets, and what is for those who have the elite pass.</summary>
@@ -14,11 +14,12 @@ public sealed class BattlePassRewardConfig : IRow
     public BattlePassRewardInfo Of(int level, bool isElite) => (isElite ? elite : ordinary)[level - 1];
 
     /// <summary>What a level gives by itself. A hero chest gives what he chooses.</summary>
-    public Gift GiftOf(BattlePassRewardInfo reward) => reward.rewardType switch
+    /// <param name="season">from 1 on: he may take it when the next one has begun</param>
+    public Gift GiftOf(BattlePassRewardInfo reward, int season) => reward.rewardType switch
     {
         "experience" => new(GiftKind.Xp, reward.rewardCount),
         "voucher" => new(GiftKind.Vouchers, reward.rewardCount),
-        "skin" => Gift.Look(skin),
+        "skin" => Gift.Look(skin.Split('&') is var all ? all[season % all.Length] : ""),
         _ => new(GiftKind.Coins, reward.rewardCount)
     };
 }

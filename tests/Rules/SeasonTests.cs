@@ -110,6 +110,22 @@ public sealed class SeasonTests
         Assert.Equal(Refused.NotAvailable, player.Refuses(new ClaimLevels(over, [1], [1])));
     }
 
+    /// <summary>Or who has it already would walk the whole way for coins.</summary>
+    [Fact]
+    public void Each_season_has_other_clothes_and_late_ones_are_those_of_their_season()
+    {
+        player.Now = Season.At(new(2026, 12, 30)).Start;
+        var got = new List<string>();
+        for (int i = 0; i < 3; i++)
+        {
+            int season = Now;
+            Have(40, isElite: true);
+            player.Now = Pass.seasonEndTime.AddMinutes(1);
+            got.Add(player.Do(new ClaimLevels(season, [], [40])).Single().Key);
+        }
+        Assert.Equal(["石墩_1", "霜糖_1", "花木兰_1"], got);
+    }
+
     [Theory]
     [InlineData(12)]
     [InlineData(-600)]

@@ -19,5 +19,6 @@ static class BattlePassRewards
             .FirstOrDefault(static found => found.Item1 != null) is ({ } look, var level) ? (look, level) : null;
 
     public static RewardInfo Shown(BattlePassRewardInfo reward) =>
-        reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest") : RewardInfo.Of(Shipped.GiftOf(reward));
+        reward.rewardType == BattlePassRewardInfo.Chest ? new("chest_4", reward.rewardCount, "英雄自选宝箱", "heroChest")
+            : RewardInfo.Of(Shipped.GiftOf(reward, BattlePassManager.Instance.Season.seasonId));
 }

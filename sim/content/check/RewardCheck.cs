@@ -14,10 +14,9 @@ sealed class RewardCheck(DataFolder data, Content content)
     {
         CheckTasks(data.Read("online/tasks.json"));
         var season = data.Read("online/season.json");
-        string[] skin = season["skin"]?.Text.Split('_') ?? [];
-        var hero = content.Heroes.FirstOrDefault(hero => hero.HeroName == skin.FirstOrDefault());
-        if (skin.Length != 2 || !int.TryParse(skin[1], out int number) || number < 1 || number > hero?.Skins.Length || hero == null)
-            data.Complain(season["skin"] ?? season, "the season's skin is named as \"HERO_1\"");
+        foreach (string skin in season["skin"]?.Text.Split('&') ?? [""])
+            if (!content.Heroes.Any(hero => hero.Skins.Index().Any(own => skin == $"{hero.HeroName}_{own.Index + 1}")))
+                data.Complain(season["skin"] ?? season, $"a season's skin is named as \"HERO_1\", and there is no \"{skin}\"");
         foreach (string track in (string[])["ordinary", "elite"]) CheckTrack(season[track] ?? season, isElite: track == "elite");
     }
 
