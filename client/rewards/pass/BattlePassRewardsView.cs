@@ -10,10 +10,12 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     const string Walked = "fill/#FFB224", Ahead = "fill/#5B429E";
 
     [Id] readonly ScrollList scrollRect = null!;
-    [Id] readonly Node grandPrize = null!, eliteLock = null!, star = null!;
-    [Id] readonly Widget starCat = null!, starName = null!, starLevel = null!, levelText = null!,
+    [Id] readonly Node grandPrize = null!, eliteLock = null!;
+    [Id] readonly Widget star = null!, starCat = null!, starName = null!, starLevel = null!, levelText = null!,
         xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
 
+    HeroStage stage = null!;
+    string starring = "";
     int currentGrandPrizeLevel, stoodAt;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
@@ -30,7 +32,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         }
         scrollRect.Count = SeasonPass.maxLevel;
         allCollectionBtn.OnTap(() => ClaimRewards(Pass.Open));
-        ShowStar();
+        stage = new(starCat);
+        star.Clicked += () => scrollRect.Offset = (BattlePassRewards.Look!.Value.Level - 2) * scrollRect.Step.X;
         buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
     }
 
@@ -38,10 +41,9 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     void ShowStar()
     {
         star.Visible = BattlePassRewards.Look is not null;
-        if (BattlePassRewards.Look is not { } look) return;
-        new HeroStage(starCat).Show(look.Reward.Look);
+        if (BattlePassRewards.Look is not { } look || look.Reward.Look == starring) return;
+        stage.Show(starring = look.Reward.Look);
         (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.Level(look.Level));
-        starCat.Clicked += () => scrollRect.Offset = (look.Level - 2) * scrollRect.Step.X;
     }
 
     public void AddWindows(BuyBattlePassView levels, BuyElitePassView elite)
@@ -55,6 +57,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
 
     public void Refresh()
     {
+        ShowStar();
         (levelText.Text, xpText.Text, xpFill.Fill) =
             (Numbers.Of(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
         (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) =

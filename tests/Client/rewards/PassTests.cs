@@ -7,6 +7,17 @@ namespace Velmora.Client.Tests.Rewards;
 public sealed class PassTests
 {
     [Fact]
+    public void A_tap_on_who_can_be_won_leads_to_his_level() => Device.Play(async device =>
+    {
+        device.Show(new MainMenu());
+        var pass = Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!;
+        pass.Open();
+        await device.Press("star");
+        var path = pass.Widgets.Find<ScrollList>("scrollRect");
+        Assert.Equal((40 - 2) * path.Step.X, path.Offset);
+    });
+
+    [Fact]
     public void Levels_come_with_the_elite_pass_as_long_as_they_are_worth_their_price() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
