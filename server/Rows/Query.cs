@@ -68,9 +68,10 @@ sealed partial class Query
         _ => "1 = 1"
     };
 
-    /// <summary>Nobody makes the database go through all players' rows.</summary>
+    /// <summary>Nobody makes the database go through all players' rows, nor through all that hundreds of them have of a kind.</summary>
     static bool IsQuick(Search search, Rights rights) => rights.Readers == Readers.Nobody || rights.IsGlobal
-        || search.Conditions.Any(c => c.How != Compare.AtLeast && (c.Field is Search.Id or Owner || c.Field == rights.FoundBy))
+        || search.Conditions.Any(c => c.How != Compare.AtLeast && (c.Field is Search.Id or Owner || c.Field == rights.FoundBy)
+            && !(c is { Field: Owner, How: Compare.OneOf } && rights.Rows == Server.Rows.Many))
         || (search.Conditions.Count == 0 && rights.Ladder is { } ladder && search.Orders.All(o => o.Descending)
             && search.Orders.Select(o => o.Field).SequenceEqual(ladder));
 

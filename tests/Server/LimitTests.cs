@@ -45,6 +45,7 @@ public sealed class LimitTests
         await Refuses(mimi, Refused.NotFound, new JoinRoom("no such room"));
         await Refuses(mimi, Refused.NotFound, new MakeConversation("nobody"));
         await Refuses(mimi, Refused.BadRequest, new FindRows(new Search(PlayedMatch.Class).By("score")));
+        await Refuses(mimi, Refused.BadRequest, new CountRows(new Search(PlayedMatch.Class).OneOf("userId", [user.Id, "tom"])));
         foreach (string list in (string[])["7", "[null]", "[\"a\",false]"])
             await Refuses(mimi, Refused.BadRequest,
                 new FindRows(new(Custom.Class) { Conditions = [new("userId", Compare.OneOf, JsonDocument.Parse(list).RootElement)] }));
