@@ -73,6 +73,10 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     int about = 1;
     int seconds;
 
+    /// <summary>The room whose match is over. That is looked up beside it: however long the database takes, nobody in there waits for that.</summary>
+    Guid played;
+    Task looking = Task.CompletedTask;
+
     /// <summary>Bytes that were stored and told for the one who asks.</summary>
     int moved;
 
@@ -352,10 +356,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     async Task Tidy()
     {
         bool looksAround = ++seconds % LooksAround == 0;
-        var done = await Ask(async () =>
+        var done = await Ask(() =>
         {
             if (room == null) return false;
-            bool isPlayed = looksAround && room.Search == null && room.Properties.Get(InRoom.HasBegun) && await store.IsOver(Key, room.Id);
             long now = store.Now;
             foreach (var member in room.Members.ToArray())
                 if (member.Away == 0 && member.IsGone(now)) Drop(member);
@@ -366,7 +369,9 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
                 }
             room.Search?.Step(room, now, about, quick);
             room.SendOut(now);
-            if (isPlayed) room.End(now);
+            if (played == room.Id) room.End(now);
+            played = default;
+            if (looksAround && looking.IsCompleted && room.Search == null && room.Properties.Get(InRoom.HasBegun)) looking = LookForEnd(room.Id);
             if (room.IsOver(now)) room.IsChanged = true;
             if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
             return true;
@@ -374,6 +379,15 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         // What was refused comes the next time.
         if (done.Refused == null && (room is { IsSeenAnew: true } || room is { Search: not null } && looksAround)) await Show(room, isClosed: false);
         if (room == null) DeactivateOnIdle();
+    }
+
+    async Task LookForEnd(Guid begun)
+    {
+        try
+        {
+            if (await store.IsOver(Key, begun)) played = begun;
+        }
+        catch (DbException) { }                                 // it is asked again soon
     }
 
     static CloudException Refuse(JoinFailure why, string message) => new((int)why, message);

@@ -423,6 +423,30 @@ public sealed class RoomTests
     }
 
     [Fact]
+    public async Task A_database_that_hangs_silences_no_room_whose_match_has_begun()
+    {
+        await using var server = await TestServer.Start();
+        await using var database = Server.Database.At(server.Database);
+        if (!database.IsShared) return;                    // in a file nobody holds up who only reads
+        var (mimi, _) = await server.Enter();
+        var seat = (await Tools.Meeting.Of([mimi], MatchModeType.CreateRoom, room: "room"))[0];
+        var end = new TaskCompletionSource();
+        var hangs = database.Change(async work =>
+        {
+            await database.TakeTime(work);
+            await work.Execute("lock table record in access exclusive mode");
+            await end.Task;
+            return true;
+        });
+        await Wait.Until(async () => (await server.Sql<long>($"""
+            select count(*) from pg_stat_activity where wait_event_type = 'Lock' and query like '%{nameof(RunningMatch.IsDecided)}%'
+            """)).Single() > 0, what: "the room wants to know whether its match is over");
+        try { await mimi.Ask(new HearRooms(seat.Guest, "room")); }
+        finally { end.SetResult(); }
+        await hangs;
+    }
+
+    [Fact]
     public async Task What_is_lost_or_doubled_on_the_way_happens_once()
     {
         await using var server = await TestServer.Start();
