@@ -13,15 +13,20 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
 
     const char Between = '|';
 
-    public static string Join(IEnumerable<string> all) => string.Join(Between, all);
+    /// <summary>All into one room, whose long name the first alone says: so more of them have room.</summary>
+    public static string Join(IEnumerable<Invitation> all) => string.Join(Between, all.Select(static (one, i) => i == 0 ? one : one with { Room = "" }));
 
     /// <summary>Others have written it: what makes no sense is left out.</summary>
     public static IEnumerable<Invitation> Read(Dictionary<string, string>? presence)
     {
+        string room = "";
         foreach (string text in (presence?.GetValueOrDefault(Key) ?? "").Split(Between))
-            if (text.Split('/') is [{ Length: > 0 } room, var player, var number, .. var rest]
-                && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode))
+        {
+            if (text.Split('/') is not [var named, var player, var number, .. var rest]) continue;
+            if (named != "") room = named;
+            if (room != "" && int.TryParse(number, out int mode) && Enum.IsDefined((MatchModeType)mode))
                 yield return new(room, player, mode, rest is [var call, ..] && int.TryParse(call, out int which) ? which : 0);
+        }
     }
 
     public override string ToString() => string.Create(CultureInfo.InvariantCulture, $"{Room}/{Player}/{Mode}/{Number}");

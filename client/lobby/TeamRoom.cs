@@ -221,7 +221,7 @@ public sealed class TeamRoom(GameLobby lobby)
     // ---- whom he has called in
 
     /// <param name="Says">what he reads</param>
-    readonly record struct Call(string Says, double When);
+    readonly record struct Call(Invitation Says, double When);
 
     /// <summary>
     /// Whom he has called into this room and who hasn't come yet, said no, or been silent for long. All of it is said at once: of what is
@@ -242,7 +242,7 @@ public sealed class TeamRoom(GameLobby lobby)
         string id = friend.User.Id;
         lobby.Guide.Room?.SetProperties(new() { { InRoom.Invited, [id] } });              // where his line has just broken it hears that later
         called.Remove(id);
-        called[id] = new(new Invitation(room, id, (int)lobby.Mode, ++calls).ToString(), lobby.App!.Time);
+        called[id] = new(new(room, id, (int)lobby.Mode, ++calls), lobby.App!.Time);
         while (Calls.Length > Invitation.Longest) called.RemoveAt(0);
         TellCalls();
         return true;

@@ -126,13 +126,17 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         else App.Tweens.Run(Body, Moving, t => Body.Scale = .92f + .08f * t, Ease.OutBack);
     }
 
-    /// <summary>Over all other panels, and under what lies over them: lessons show where to tap.</summary>
+    /// <summary>
+    /// Over all other panels, and under what lies over them: lessons show where to tap. Who is asked something still sees the question, also when a
+    /// page opens by itself.
+    /// </summary>
     void ComeForward()
     {
         var kids = Widgets.Parent!.Kids;
         int end = kids.Count;
         if (table != "") while (kids[end - 1].Component<Curtain>() == null) end--;
         Widgets.Parent.Insert(end, Widgets);
+        foreach (var question in kids.Where(static kid => kid.Component<PopUpUI>() is { IsShown: true }).ToArray()) question.ToFront();
     }
 
     public virtual void Close()

@@ -47,6 +47,28 @@ public sealed class TeamRoomTests
         await device.Until(() => device.IsShown("invitation"));
     });
 
+    /// <summary>Two seats are free, and he doesn't know who has time.</summary>
+    [Fact]
+    public void Four_friends_are_called_at_once_and_each_reads_it() => Device.Play(async device =>
+    {
+        (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
+        string room = await Gather(device);
+        Call();
+        Assert.All(friends, static friend => Assert.True(Menu.Team.HasCalled(friend.User.Id)));
+        await device.Until(async () =>
+        {
+            Call();                                                 // where the server is slow, they may have been silent for long by now
+            var said = (await friends[0].Road.Ask(new ListFriends(0, 1))).Single().RichPresence;
+            return Array.TrueForAll(friends, friend => Invitation.Read(said).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
+        });
+
+        void Call()
+        {
+            foreach (var (_, user) in friends)
+                if (!Menu.Team.HasCalled(user.Id)) Menu.Team.Invite(new(user, true, new() { ["appVersion"] = MenuManager.matchVersion }));
+        }
+    });
+
     [Fact]
     public void A_friend_who_goes_home_as_the_search_begins_ends_it_at_once() => Device.Play(async device =>
     {
@@ -122,6 +144,20 @@ public sealed class TeamRoomTests
 
         string[] Seen() =>
             [.. scene.Root.Kids.Where(static kid => kid.Visible && kid.Name is not ("" or "messages")).Select(static kid => kid.Table ?? kid.Name)];
+    });
+
+    /// <summary>A friend calls him while he is on his way there.</summary>
+    [Fact]
+    public void His_own_room_opens_under_the_question_of_a_friend() => Device.Play(async device =>
+    {
+        await Open(device);
+        var (road, _) = await device.Befriend();
+        await road.Ask(new SetPresence(true, new() { [Invitation.Key] = $"theirs/{Own.ObjectId}/0" }));
+        await device.Until(() => device.IsShown("invitation"));
+        Menu.PlayGame((int)MatchModeType.Matching);
+        await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
+        device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));       // a test can't tap what lies below
+        await device.Until(async () => (await road.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
     });
 
     [Fact]
