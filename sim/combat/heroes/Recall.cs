@@ -3,10 +3,10 @@ namespace Velmora.Sim;
 /// <summary>The way home by magic: it takes a while and breaks when the hero moves, casts or is hurt.</summary>
 readonly unsafe ref partial struct Hero
 {
-    /// <summary>False if the hero can't begin one now. While one runs, another is ignored.</summary>
+    /// <summary>False if the hero can't begin one now. While one runs, another is ignored, and so is who has fallen.</summary>
     public bool Recall()
     {
-        if (Unit.IsBackToCity) return true;
+        if (Unit.IsBackToCity || Unit.IsDead) return true;
         if (Abilities.IsPathFinding(frame, Entity) || Unit.PlayerState == PlayerState.Stunned) return false;
         Unit.IsBackToCity = true;
         Unit.BackToCityTime = RuntimeConfig.RecallTime;

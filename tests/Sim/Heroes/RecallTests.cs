@@ -50,7 +50,9 @@ public sealed class RecallTests : IDisposable
         arena.Events.Subscribe<EventStopRecallSfx>(this, _ => stopped++);
         arena.Unit(hero).Cooldown = 9;
         arena.Hit(hero, arena.Hero(1, 12), 5000);
-        arena.RunSeconds(7);
+        arena.RunSeconds(1);
+        arena.Send(0, new OptionSkillCommand { BackToCity = true });        // it would begin, and break off at once
+        arena.RunSeconds(6);
         Assert.Equal((true, 1), (arena.Unit(hero).IsDead, stopped));
     }
 
