@@ -41,7 +41,8 @@ public unsafe partial struct FollowBehavior
         var unit = frame.Find<CharacterData>(Target);
         if (unit != null)
         {
-            bool isLost = unit->PlayerState == PlayerState.Disappear && Target != item.Owner;
+            // Foes lose whoever disappears. What friends and the garden's creatures have given him stays with him.
+            bool isLost = unit->PlayerState == PlayerState.Disappear && item.TeamID is 0 or 1 && item.TeamID != unit->TeamID;
             if (isLost || unit->IsDead && FpVec2.Distance(body.Position, place) < Fp.Half)
             {
                 item.Destroy(frame, entity);

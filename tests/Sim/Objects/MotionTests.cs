@@ -20,14 +20,15 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void Who_disappears_shakes_off_every_shot_but_his_own()
+    public void Who_disappears_shakes_off_what_foes_have_sent_and_keeps_what_he_was_given()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
-        var (own, strange) = (Shoot("bolt", Foe, order: new() { Owner = Foe }), Shoot("bolt", Foe));
+        EntityRef[] sent = [Shoot("bolt", Foe, order: new() { Owner = Foe }), Shoot("bolt", Foe, order: new() { Owner = Arena.Hero(3) }),
+            Shoot("bolt", Foe), Shoot("bolt", Foe)];
+        Item(sent[2]).TeamID = -1;          // a creature's
         (Arena.Unit(Foe).PlayerState, Arena.Unit(Foe).StateTime) = (PlayerState.Disappear, 1);
         Arena.Run();
-        Assert.True(Frame.Exists(own));
-        Assert.False(Frame.Exists(strange));
+        Assert.Equal([true, true, true, false], sent.Select(Frame.Exists));
     }
 
     [Fact]
