@@ -2,6 +2,7 @@ using Velmora.Client.Lobby;
 using Velmora.Client.Match;
 using Velmora.Screen.Storage;
 using Velmora.Sim;
+using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
@@ -130,13 +131,19 @@ public sealed class MessageTests : IDisposable
             ? new LobbyState.OwnRoom(mode) : new LobbyState.Search(mode, new("room", isTeam ? ["me", "mate"] : ["me"], "me"), 1)));
         lobby.Take(new Begins(0));
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        foreach (var (speaker, scope) in new[] { (mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All) })
+        Assert.Equal(lines, Hear((mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All)));
+    }
+
+    /// <summary>How many of these are seen who say something.</summary>
+    int Hear(params (EntityRef Speaker, InputMessageTeamType Scope)[] words)
+    {
+        foreach (var (speaker, scope) in words)
         {
             match.Tell(new EventMessageBroadcast
                 { Owner = speaker, InputMessage = new() { Type = (int)InputMessageType.Message, TeamType = (int)scope, Content = "hi" } });
             match.Run(.1f);
         }
-        Assert.Equal(lines, match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown));
+        return match.Scene.Root.FindAll<Widget>("messageItem").Count(line => line.IsShown);
     }
 
     [Theory]
@@ -160,6 +167,11 @@ public sealed class MessageTests : IDisposable
         Tap("messageButton");
         Tap("toggle2");
         Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);
+        Tap("messageButton");
+        match.Run(8);                                           // what was read has gone
+        var (other, blocked) = (match.Heroes.Last(), match.Foe);
+        match.Frame.Get<PlayerData>(blocked).UserId = "8";
+        Assert.Equal(1, Hear((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All)));
     }
 
     [Theory]
