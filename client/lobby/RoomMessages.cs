@@ -62,7 +62,7 @@ public sealed class RoomMessages(GameLobby lobby)
     {
         // Who leads the room may have blocked him: nobody else hears it, and he isn't to know that.
         string text = (player.IsLocal && !said.Has(key) ? player.Properties : said).Get(key);
-        if (string.IsNullOrWhiteSpace(text)) return;
+        if (string.IsNullOrWhiteSpace(text) || UserManager.Instance.HasBlocked(player.UserId)) return;
         then(SensitiveWordsManager.Mask(text));
         if (player.IsLocal && unheard.Count == 0) player.SetProperties(new() { { key, "" } });
     }

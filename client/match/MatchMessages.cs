@@ -35,11 +35,9 @@ public sealed partial class GameManager
     /// <summary>Somebody has written to the player alone. Nobody else may have begun to listen when the match is over.</summary>
     public void OnOthersMessage(string talk, FriendRecord friend, string content, long timestamp)
     {
-        if (ChatRoom.Of(talk) != null || IsDestroyed || IsBlocked(friend.User.Id)) return;
+        if (ChatRoom.Of(talk) != null || IsDestroyed || UserManager.Instance.HasBlocked(friend.User.Id)) return;
         signalView?.ShowFriendMessage(friend.User.Id, friend.User.Nickname, content, isReply: false);
     }
-
-    static bool IsBlocked(string player) => UserManager.Instance.friendBlockList.Contains(player);
 
     public void OnOwnMessage(string userId, string content) => TapChatAPI.Instance.SendChat(userId, content);
 
@@ -60,7 +58,7 @@ public sealed partial class GameManager
 
     void ShowMessage(Frame frame, EntityRef owner, in InputMessageData message, bool isSameTeam, bool isAll)
     {
-        if (signalView == null || Estoppel.Contains(owner) || IsBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
+        if (signalView == null || Estoppel.Contains(owner) || UserManager.Instance.HasBlocked(frame.Get<PlayerData>(owner).UserId.ToString())) return;
         string portrait = "avatar/" + HeroLooks.FolderOf(owner);
         switch ((InputMessageType)message.Type)
         {

@@ -136,6 +136,6 @@ public sealed class ChatLog
         if (!isFirstPage) Older?.Invoke(room, 1);
     };
 
-    static bool IsBlocked(FriendRecord sender) => Player.friendBlockList.Contains(sender.User.Id);
+    static bool IsBlocked(FriendRecord sender) => Player.HasBlocked(sender.User.Id);
     static bool MayTalk(string friend) => TapFriendsAPI.Instance.GetFriendInfo(friend) != null;
 }

@@ -118,6 +118,9 @@ public sealed partial class UserManager
         player == ObjectId && Store.Own(PlayerRank.Class) != null ? qualifyingLevel : friendRankData.GetValueOrDefault(player)?.level ?? 0;
     public List<string> friendBlockList = [];
 
+    /// <summary>Whatever he says, be it in a room, in a match or to this player alone: it isn't heard.</summary>
+    public bool HasBlocked(string player) => friendBlockList.Contains(player);
+
     /// <summary>Looks of players, and of ranks, the lowest first: ready to be shown.</summary>
     public Dictionary<string, string> avatarSprites = [];
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];

@@ -120,6 +120,19 @@ public sealed class CustomRoomTests
     });
 
     [Fact]
+    public void Whom_the_player_has_blocked_he_does_not_hear_in_somebody_elses_room() => Device.Play(async device =>
+    {
+        var (host, other) = (await JoinSomebody(device), await Mate.Come(device));
+        await device.Until(static () => Here == "open");
+        UserManager.Instance.friendBlockList.Add(host.Id);
+        await other.Enter(Seeking.Join, "open");
+        foreach (var (mate, words) in new[] { (host, "grr"), (other, "miau") })
+            await mate.Write("open", new() { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, words } }, ofHimself: true);
+        await device.Until(static () => Menu.RoomTalk.Any(static line => line.EndsWith("miau", StringComparison.Ordinal)));
+        Assert.Single(Menu.RoomTalk);
+    });
+
+    [Fact]
     public void The_choices_of_a_room_hold_when_the_one_who_made_them_leaves() => Device.Play(async device =>
     {
         var host = await JoinSomebody(device);
