@@ -1,4 +1,3 @@
-
 namespace Velmora.Client.Settings;
 
 /// <summary>The languages of the game. Another one is asked for, and then all screens are made anew in it.</summary>

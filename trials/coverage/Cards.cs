@@ -40,7 +40,8 @@ static unsafe partial class Cards
             var alone = Play(content, hero, skill, isAlone: true, out _, out _);
             string text = TextOf(hero, skill);
             foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
-                if (!Holds(near, claim, health.ToDouble()) && !Holds(alone, claim, health.ToDouble()) && !(skill == Passive && HasCase(content, hero, claim)))
+                if (!(skill == Passive && claim.Groups["share"].Success ? PassiveCases.ShowsShare(content, hero, Number(claim, "share") / 100)
+                    : Holds(near, claim, health.ToDouble()) || Holds(alone, claim, health.ToDouble()) || skill == Passive && HasCase(content, hero, claim)))
                     yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
             if (skill == Passive) continue;
             foreach (var (word, how) in holds)                          // what is said behind a semicolon takes his other skills
@@ -61,7 +62,7 @@ static unsafe partial class Cards
     /// <summary>What a passive does no scene may show, as it needs many blows or levels, or little health; its own case does.</summary>
     static bool HasCase(Content content, HeroInfo hero, Match claim) =>
         claim.Groups.Values.Skip(1).All(static group => !group.Success)
-        && content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field is var kind
+        && PassiveCases.KindOf(content, hero) is var kind
         && (kind is PassiveAbilityData.REACTIVEARMOR or PassiveAbilityData.GROW
             || PassiveCases.Shows(content, kind, double.Parse(claim.ValueSpan, CultureInfo.InvariantCulture)));
 

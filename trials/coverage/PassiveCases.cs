@@ -4,11 +4,13 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>What a hero's passive does, and the number that shows it; where heroes' data have it, it follows from them.</summary>
-sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<Ring, Fp> Play)
+/// <param name="Whole">of which cards name the share that it adds or takes; 0: they name none</param>
+sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<Ring, Fp> Play, double Whole = 0)
 {
-    public double Run(Content content, bool without, out double sees)
+    /// <param name="hero">who has the passive; null: the first one</param>
+    public double Run(Content content, bool without, out double sees, HeroInfo? hero = null)
     {
-        using var ring = new Ring(content, passive: Kind);
+        using var ring = new Ring(content, passive: Kind, wearer: hero);
         sees = Sees(new(ring)).ToDouble();
         if (without)
         {
@@ -49,7 +51,7 @@ static class PassiveCases
         new(PassiveAbilityData.REACTIVEARMOR, _ => 3 * 30, r => After(() => HitOften(r, 3), () => r.Stats.HealthRegen.ModifiedValue)),
         new(PassiveAbilityData.REACTIVEARMOR, n => n.Said(0) * 30, r => After(() => HitOften(r, 12), () => r.Stats.HealthRegen.ModifiedValue)),
         new(PassiveAbilityData.SHOOTERTALENT, n => -100 + n.Passive.ShooterTalent.PhysicsDamage, r => r.Stats.PhysicalDamage.ModifiedValue),
-        new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent, r => r.Stats.PhysicalDamage.ModifiedValue),
+        new(PassiveAbilityData.MOONBLESS, n => -100 - 350 * n.Passive.MoonBless.PhysicsDamagePercent, r => r.Stats.PhysicalDamage.ModifiedValue, Whole: 350),
         new(PassiveAbilityData.FIREPOUREDOUT, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 2), () => Objects(r))),
         new(PassiveAbilityData.GROW, n => -100 - 5000 / n.Said(0) * n.Said(1), r => r.Stats.PhysicalDamage.ModifiedValue),
         new(PassiveAbilityData.GROW, n => 5000 / n.Said(0) * n.Said(2), r => r.Stats.PhysicalResistance.ModifiedValue),
@@ -58,21 +60,27 @@ static class PassiveCases
         new(PassiveAbilityData.DOUBLESTRIKE, _ => 1, r => After(() => Fire(r, AbilityType.Attack, 3), () => Objects(r))),
         new(PassiveAbilityData.BURNING, n => -6 * n.EffectOf(n.Passive.Burning.ProjectilePrototype), r => r.HitDummy(100, ticks: 240) - 100),
         new(PassiveAbilityData.SHADOWPOWER, _ => 80,
-            r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000))),
+            r => After(() => r.Stats.Health.Value = 3000, () => After(() => r.HitDummy(400), () => r.Stats.Health.Value - 3000)), Whole: 400),
         new(PassiveAbilityData.SHADOWPOWER, _ => 2 * 80, HealTwice),
         new(PassiveAbilityData.WINDWARD, _ => 560, r => After(() => Fire(r, AbilityType.Skill_3, 1), () => r.Stats.Shield.Value)),
-        new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance, r => r.HitWearer(100, isBasic: true)),
+        new(PassiveAbilityData.FANTASYWING, n => 100 - 100 * n.Passive.FantasyWing.OrdinaryAttackResistance, r => r.HitWearer(100, isBasic: true), Whole: 100),
         new(PassiveAbilityData.INVIOLABILITY, n => 4 + 4 * n.EffectOf(n.Passive.Inviolability.ProjectilePrototype),
             r => After(() => r.HitWearer(100), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
         new(PassiveAbilityData.POLARICE, n => 4 + 4 * n.EffectOf(n.Passive.PolarIce.ProjectilePrototype),
-            r => After(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed)),
-        new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120, r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100))),
+            r => After(() => r.Run(5), () => r.Frame.Get<KCC>(r.Dummy).MaxSpeed), Whole: 4),
+        new(PassiveAbilityData.BODYOFHOLYLIGHT, _ => 120, r => After(() => r.Stats.Health.Value = 3000, () => -r.Hit(r.Wearer, r.Wearer, -100)), Whole: 100),
         new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel, r => r.HitDummy(100, isBasic: true) - 100),
     ];
 
     /// <summary>Whether a case of this passive comes to that number.</summary>
     public static bool Shows(Content content, int kind, double number) => all.Any(item =>
         item.Kind == kind && EquipmentCases.IsSame(item.Run(content, without: false, out double sees), number) && EquipmentCases.IsSame(sees, number));
+
+    public static unsafe int KindOf(Content content, HeroInfo hero) => content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
+
+    /// <summary>Whether this hero's passive makes so much of a difference. What else happens in a scene may come to the same share by chance.</summary>
+    public static bool ShowsShare(Content content, HeroInfo hero, double share) => all.Any(item => item.Whole > 0 && item.Kind == KindOf(content, hero)
+        && EquipmentCases.IsSame(Math.Abs(item.Run(content, without: false, out _, hero) - item.Run(content, without: true, out _, hero)), share * item.Whole));
 
     /// <summary>Passives that leave everything as it is, or don't do what they should.</summary>
     public static IEnumerable<string> FindIdle(Content content)

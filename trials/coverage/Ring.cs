@@ -11,7 +11,8 @@ sealed unsafe class Ring : IDisposable
     readonly TickInput input = new();
 
     /// <param name="passive">the kind of passive that the wearer has; 0 = none</param>
-    public Ring(Content content, bool isRanged = false, int passive = 0)
+    /// <param name="wearer">who has it; null: the first one</param>
+    public Ring(Content content, bool isRanged = false, int passive = 0, HeroInfo? wearer = null)
     {
         Content = content;
         var config = content.NewConfig();
@@ -21,7 +22,8 @@ sealed unsafe class Ring : IDisposable
         Frame.Disable<LobbySystem>();
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
-        Wearer = AddHero(0, hero => passive == 0 ? Inventory.IsRemoteHero(Frame, hero) == isRanged : PassiveOf(hero) == passive);
+        Wearer = AddHero(0, hero => wearer != null ? Frame.Get<View>(hero).Prototype.Id == wearer.Prototype.Id
+            : passive == 0 ? Inventory.IsRemoteHero(Frame, hero) == isRanged : PassiveOf(hero) == passive);
         Dummy = AddHero(1, hero => PassiveOf(hero) == PassiveAbilityData.REACTIVEARMOR);
         foreach (var hero in new[] { Wearer, Dummy })
             if (PassiveOf(hero) != passive) Frame.Remove<PassiveAbility>(hero);

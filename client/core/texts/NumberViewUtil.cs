@@ -1,4 +1,3 @@
-
 namespace Velmora.Client.Core;
 
 /// <summary>Short labels for large numbers: 1500 is 1.5K.</summary>
