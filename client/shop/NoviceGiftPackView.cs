@@ -23,7 +23,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
         rechargeBtn.OnTap(OnRechargeClick);
     }
 
-    /// <summary>A tap takes one of three, and another tap gives it back.</summary>
+    /// <summary>A tap takes one of three, and another tap gives it back. Nobody pays for what he has.</summary>
     void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> chosen, Action<Offer?> choose)
     {
         row.Bind = (card, i) =>
@@ -37,6 +37,11 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
         row.OnTap(i =>
         {
             var offer = offers()[i];
+            if (offer.IsOwned)
+            {
+                Say("已拥有");
+                return;
+            }
             bool isTaken = chosen()?.Key != offer.Key;
             choose(isTaken ? offer : null);
             if (isTaken) model.Look = offer.Portrait;

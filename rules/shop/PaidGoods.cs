@@ -62,8 +62,8 @@ public static class PaidGoods
                     return true;
                 }
                 if (!Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
-                foreach (string look in (string[])[hero!, skin!])
-                    if (look != "") books.Give(Gift.Look(look));
+                foreach (var (choice, row) in ((string?, string[])[])[(hero, PackHeroes), (skin, PackSkins)])
+                    books.Give(Gift.Look(choice is { Length: > 0 } ? choice : row[0]));         // who owns all of a row has coins for it
                 books.Give(new(GiftKind.Coins, PackCoins));
                 books.Account.isBuyNoviceGiftPack = true;
                 return true;

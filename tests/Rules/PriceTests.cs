@@ -29,6 +29,14 @@ public sealed class PriceTests
         Assert.Equal((5000 - 888 - 3888, 1000 - 48 - 688 - 120), (player.Coins, player.Own<Account>().voucher));
     }
 
+    [Fact]
+    public void Who_has_all_heroes_of_the_starter_pack_gets_coins_for_them()
+    {
+        player[Account.Class] = new { unlockHero = PaidGoods.PackHeroes.ToDictionary(static hero => hero, static _ => true) };
+        Assert.True(player.Do([], static books => PaidGoods.Hand(books, Products.NoviceGiftPack, "", "小胖_1")));
+        Assert.Equal((PaidGoods.PackCoins + 500, true), (player.Coins, player.Own<Account>().unlockSkins["小胖_1"]));
+    }
+
     [Theory]
     [InlineData(GiftKind.Skin, "虎妞_2", false, -1, Refused.NotAvailable)]
     [InlineData(GiftKind.Skin, "虎妞_3", false, 0, Refused.NotAvailable)]

@@ -51,6 +51,18 @@ public sealed class StarterPackTests
         await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
     });
 
+    [Fact]
+    public void Nobody_pays_for_a_hero_whom_he_has() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    {
+        await till.Device.Have((Account account) => account.unlockHero["悟空"] = true);
+        till.Device.Show(new MainMenu());
+        till.Device.Tap("noviceGiftPackBtn");
+        await till.Device.Until(() => till.Device.IsShown("heros"));
+        Choose(till);
+        await till.Device.Until(() => till.Device.HasRead("请选择奖励"));
+        Assert.Null(PendingPurchase.Pack);
+    });
+
     static void Choose(Till till)
     {
         foreach (string row in (string[])["heros", "skins"]) till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[1]);
