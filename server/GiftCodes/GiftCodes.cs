@@ -42,7 +42,9 @@ sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvi
     async Task<CodeAnswer> Exchange(Work work, string who, ExchangeCode exchange)
     {
         // Holding the code's row puts those who type it at the same moment in line.
-        if (await store.Lock<GiftCode>(work, exchange.Code ?? "") is not { } row) return new(Unknown, []);
+        string code = exchange.Code ?? "";
+        // They are given out in capitals, and typed as one likes.
+        if ((await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant())) is not { } row) return new(Unknown, []);
         var gift = row.Read<GiftCode>();
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
         string use = $"{row.Id}:{who}";

@@ -12,12 +12,12 @@ public sealed class GiftCodeTests
         await device.Server.Grant("GiftCode", "",
             new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 } } },
             id: "PURR");
-        foreach (string[] answers in (string[][])[["金币x30", "金币x70"], ["LBM100016"]])
+        foreach (var (typed, answers) in ((string, string[])[])[(" purr ", ["金币x30", "金币x70"]), ("PURR", ["LBM100016"])])
         {
             GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
             device.Screen.Run(.1f, .05f);
             var field = (TextField)device.Screen.App.Stage.Focus!;            // one types at once, and Enter will do
-            field.Typed(" PURR ");
+            field.Typed(typed);
             field.KeyDown(Key.Enter);
             await device.Until(() => answers.All(device.HasRead));
             Assert.False(device.IsShown("nameInput"));
