@@ -19,7 +19,7 @@ static class NickName
     /// <returns>whether the player is through with it</returns>
     static async Task<bool> Change(Scene scene, string typed, Action changed, bool isFirst)
     {
-        string name = typed.Trim();
+        var (name, isWanted) = (typed.Trim(), NewNameView.Of(scene).Watch());
         if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
         if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
         if (PlayerName.Fault(name) is { } fault) return Say(fault);
@@ -35,7 +35,7 @@ static class NickName
             Cloud.Log(refusal);
             return Say(Reason.Of(refusal.Code));
         }
-        if (!NewNameView.Of(scene).IsShown) return true;          // he has given it up meanwhile
+        if (!isWanted()) return true;
         bool isFree = Player.ChangeNameCount < Player.FreeChangeNameCount;
         if (!(isFirst && isFree) && !await PopUpUI.Of(scene).Ask("修改昵称", isFree ? "是否修改昵称 本次免费" : "是否花费{renaming}点券修改昵称", "确定", "取消"))
             return true;

@@ -8,6 +8,7 @@ public sealed class NewNameView : Component, IQuestion
     Func<string, Task<bool>>? onConfirm;
     Func<string, string>? filter;
     Action? onCancel;
+    int question;
 
     /// <summary>The scene's one.</summary>
     public static NewNameView Of(Scene scene)
@@ -29,8 +30,7 @@ public sealed class NewNameView : Component, IQuestion
         {
             if (filter?.Invoke(typed) is { } kept && kept != typed) input.Set(kept);
         };
-        // While an answer is on its way a second press does nothing.
-        confirmBtn.OnTap(Confirm);
+        confirmBtn.Clicked += () => _ = Press.Run(App, Confirm);
         input.Sent += _ =>
         {
             if (confirmBtn.IsActive) confirmBtn.Click();
@@ -45,6 +45,13 @@ public sealed class NewNameView : Component, IQuestion
     protected override void OnUpdate(float time) => WayOut.Hear(cancelBtn);
 
     public bool IsShown => Node.Visible;
+
+    /// <summary>Tells later whether he is still asked the same: he may have given that up, and write something else there.</summary>
+    public Func<bool> Watch()
+    {
+        int asked = question;
+        return () => !IsDestroyed && IsShown && question == asked;
+    }
 
     /// <summary>Closes with either button. The text is passed on as it was typed.</summary>
     /// <param name="filter">what stays of the text while it is typed</param>
@@ -62,6 +69,7 @@ public sealed class NewNameView : Component, IQuestion
     {
         (this.title.Text, confirmBtn.Text) = (MenuManager.Localization(title), MenuManager.Localization(confirm));
         (onConfirm, this.onCancel, this.filter) = (accepts, onCancel, filter);
+        (question, confirmBtn.Busy) = (question + 1, false);
         input.Set(content);
         Node.Visible = true;
         Node.ToFront();
@@ -70,11 +78,14 @@ public sealed class NewNameView : Component, IQuestion
 
     public void Hide() => Node.Visible = false;
 
+    /// <summary>While an answer is on its way a second press does nothing.</summary>
     async Task Confirm()
     {
-        var asked = onConfirm;
-        bool isDone = asked != null && await asked(input.Text);
-        if (IsDestroyed || !IsShown || onConfirm != asked) return;
+        var (isAsked, asked, isDone) = (Watch(), question, false);
+        confirmBtn.Busy = true;
+        try { isDone = onConfirm != null && await onConfirm(input.Text); }
+        finally { confirmBtn.Busy &= question != asked; }
+        if (!isAsked()) return;
         if (isDone) Hide();
         else App.Stage.SetFocus(input);                         // he tries another one at once
     }

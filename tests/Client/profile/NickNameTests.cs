@@ -1,0 +1,34 @@
+using Velmora.Client.Lobby;
+using Velmora.Client.Tests.Core;
+
+namespace Velmora.Client.Tests.Profile;
+
+[Trait("Needs", "server")]
+public sealed class NickNameTests
+{
+    [Fact]
+    public void Who_cancels_a_name_while_the_line_is_slow_gets_the_one_that_he_writes_then() => Device.Play(async device =>
+    {
+        var late = new TaskCompletionSource();
+        device.Late = asked => asked.Name == nameof(IsNameTaken) ? late.Task : Task.CompletedTask;
+        var home = new MainMenu();
+        device.Show(home);
+        Write("Tim");
+        device.Tap("nameConfirm");
+        device.Tap("nameCancel");
+        Write("Tom");
+        late.SetResult();
+        await Wait.Until(static () => Cloud.Connection.Unanswered == 0);
+        device.Screen.Run(1, .05f);
+        Assert.False(device.IsShown("confirmLabel"));
+        device.Tap("nameConfirm");
+        await device.Press("confirmLabel");
+        await device.Until(static () => UserManager.Instance.UserName == "Tom");
+
+        void Write(string name)
+        {
+            device.Tap("ChangeNameButton");
+            device.Type("nameInput", name);
+        }
+    });
+}
