@@ -73,8 +73,12 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
     int about = 1;
     int seconds;
 
-    /// <summary>The room whose match is over. That is looked up beside it: however long the database takes, nobody in there waits for that.</summary>
+    /// <summary>
+    /// The room whose match is over, and whom its leader has blocked. That is looked up beside it: however long the database takes, nobody in there
+    /// waits for that.
+    /// </summary>
     Guid played;
+    string[] unwanted = [];
     Task looking = Task.CompletedTask;
 
     /// <summary>Bytes that were stored and told for the one who asks.</summary>
@@ -367,11 +371,15 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
                     room.Remove(member, member.Away + room.Options.PlayerTtl);
                     room.Stop(member.User);
                 }
+            foreach (string who in unwanted)
+                if (room.Find(who) is { } member) Remove(member);
+            unwanted = [];
             room.Search?.Step(room, now, about, quick);
             room.SendOut(now);
             if (played == room.Id) room.End(now);
             played = default;
-            if (looksAround && looking.IsCompleted && room.Search == null && room.Properties.Get(InRoom.HasBegun)) looking = LookForEnd(room.Id);
+            if (looksAround && looking.IsCompleted && room.Search == null)
+                looking = room.Properties.Get(InRoom.HasBegun) ? LookForEnd(room.Id) : room.IsOfFriends ? looking : LookForUnwanted();
             if (room.IsOver(now)) room.IsChanged = true;
             if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
             return true;
@@ -379,6 +387,19 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
         // What was refused comes the next time.
         if (done.Refused == null && (room is { IsSeenAnew: true } || room is { Search: not null } && looksAround)) await Show(room, isClosed: false);
         if (room == null) DeactivateOnIdle();
+    }
+
+    /// <summary>Who leads a room that strangers come into has no other way to be rid of one.</summary>
+    async Task LookForUnwanted()
+    {
+        var found = new List<string>();
+        try
+        {
+            foreach (var member in room!.Members.ToArray())
+                if (await IsUnwanted(member.User)) found.Add(member.User);
+            unwanted = [.. found];
+        }
+        catch (DbException) { }                                 // it is asked again soon
     }
 
     async Task LookForEnd(Guid begun)

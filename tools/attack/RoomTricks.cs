@@ -124,6 +124,7 @@ static class RoomTricks
     /// <summary>Who leads a room has blocked somebody before he comes, and somebody else when he was there already.</summary>
     public static async Task<string?> DisturbBlocked(Uri server)
     {
+        const int Longest = 30_000;
         await using var leader = await Tricks.Enter(server);
         await using var early = await Tricks.Enter(server);
         await using var late = await Tricks.Enter(server);
@@ -134,7 +135,13 @@ static class RoomTricks
         if (await Tricks.Works(late, new SeekRoom(Tricks.Guest(late), 1, Seeking.Join, room))) return "a seat where he was blocked";
         var says = new Properties { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, "meow" } };
         await Tricks.Works(early, new WriteRoom(Tricks.Guest(early), room, [new(2, seat, says)]));
-        var heard = (await leader.Ask(new HearRooms(Tricks.Guest(leader), room, 0))).Room!.Players.First(player => player.Number == seat).Properties;
-        return heard.Get(InPlayer.Says) != "" ? "the ear of who has blocked him" : null;
+        for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))
+        {
+            var there = (await leader.Ask(new HearRooms(Tricks.Guest(leader), room, 0))).Room!.Players.FirstOrDefault(player => player.Number == seat);
+            if (there == null) return null;
+            if (there.Properties.Get(InPlayer.Says) != "") return "the ear of who has blocked him";
+            await Tricks.Works(early, new HearRooms(Tricks.Guest(early), room));               // he is still there
+        }
+        return "a seat for as long as he likes";
     }
 }
