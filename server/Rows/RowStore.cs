@@ -113,20 +113,23 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
         if (row == null) return null;
         if (rights.Writers == Writers.Owner && row.Owner != who) throw new CloudException(Refused.Forbidden, "this row belongs to another player");
         if (change.Set == null) return row.Sent;
-        rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), Merge(row.Fields, change.Set));
-        return (await Write(work, row, change.Set)).Sent;
+        var after = With(row, change.Set);
+        rights.Check(change.Set.Keys.Select(static field => field.Split('/')[0]), after);
+        return (await Replace(work, row, after)).Sent;
     }
 
     /// <summary>Puts new values into a row that the caller holds.</summary>
-    public async Task<Stored> Write(Work work, Stored row, Values set)
+    public Task<Stored> Write(Work work, Stored row, Values set) => Replace(work, row, With(row, set));
+
+    static Values With(Stored row, Values set)
     {
         Values before = row.Fields, after = Merge(before, set);
         if (before.TryGetValue("userId", out var whose)) after["userId"] = whose;          // others take its word for whose row it is
-        return await Replace(work, row, after);
+        return after;
     }
 
     /// <summary>However many entries of a map are written, it is read and written once: all others wait for it.</summary>
-    static Values Merge(Values before, Values? set)
+    internal static Values Merge(Values before, Values? set)
     {
         var (after, maps) = (new Values(before), new Dictionary<string, Values>());
         foreach (var (name, value) in set ?? [])
@@ -138,7 +141,11 @@ sealed partial class RowStore(Database database, Ids ids, TimeProvider clock)
             else
             {
                 if (!maps.TryGetValue(map, out var all))
-                    maps[map] = all = after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object ? CloudJson.Read<Values>(old) : [];
+                {
+                    maps[map] = all = [];
+                    if (after.TryGetValue(map, out var old) && old.ValueKind == JsonValueKind.Object)
+                        foreach (var one in old.EnumerateObject()) all[one.Name] = one.Value;
+                }
                 all[entry] = value;
             }
         foreach (var (map, all) in maps) after[map] = CloudJson.Write(all);

@@ -464,22 +464,18 @@ public sealed class LimitTests
         Assert.Equal(account, (await mimi.Ask(new SaveFace(""))).Id);
     }
 
-    /// <summary>A database that is a file makes no other change meanwhile. All that is thrown away for it tells how much work it was.</summary>
+    /// <summary>A database that is a file makes no other change meanwhile. What is thrown away for it tells how much work it was.</summary>
     [Fact]
-    public async Task A_map_that_comes_in_pieces_is_written_once()
+    public void A_map_that_comes_in_pieces_is_written_once()
     {
         const int Entries = 4500, Pieces = 490;
-        const long Most = 400 << 20;
-        await using var server = await TestServer.Start();
-        var (mimi, _) = await server.Enter();
-        Fields With(string map, object all) => new() { [map] = all };
-        async Task<RowData> Save(Fields set) => (await mimi.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = set })))[0]!;
-        await Save(With("map", Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1)));
-        var pieces = new Fields();
-        for (int i = 0; i < Pieces; i++) pieces[$"map/{i:x4}"] = i;
-        long before = GC.GetTotalAllocatedBytes();
-        var map = CloudJson.Read<Dictionary<string, int>>((await Save(pieces)).Fields["map"]);
-        Assert.InRange(GC.GetTotalAllocatedBytes() - before, 0, Most);
+        const long Most = 20 << 20;
+        var row = Fields($$"""{"map":{{JsonSerializer.Serialize(Enumerable.Range(0, Entries).ToDictionary(static i => $"{i:x4}", static _ => 1))}}}""");
+        var pieces = Enumerable.Range(0, Pieces).ToDictionary(static i => $"map/{i:x4}", static i => CloudJson.Write(i));
+        long before = GC.GetAllocatedBytesForCurrentThread();
+        var after = RowStore.Merge(row, pieces);
+        Assert.InRange(GC.GetAllocatedBytesForCurrentThread() - before, 0, Most);
+        var map = CloudJson.Read<Dictionary<string, int>>(after["map"]);
         Assert.Equal((Entries, 7, 1), (map.Count, map["0007"], map[$"{Pieces:x4}"]));
     }
 
