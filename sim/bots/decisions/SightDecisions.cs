@@ -75,25 +75,29 @@ public sealed unsafe class HasDanger : BotDecision
 {
     static readonly Fp Ratio = (Fp)0.6;
 
-    /// <summary>Units within which heroes count.</summary>
+    /// <summary>Units within which foes count.</summary>
     public Fp Range = 7;
+
+    /// <summary>Units within which friends do: they are there in a moment. 0: no farther than foes.</summary>
+    public Fp Company;
 
     public override bool Decide(Frame frame, EntityRef entity)
     {
-        Weigh(frame, entity, Range, out Fp friends, out Fp foes);
+        Weigh(frame, entity, entity, Range, out Fp friends, out Fp foes);
+        if (Company > Range && foes > 0) Weigh(frame, entity, entity, Company, out friends, out _);
         return friends < foes * Ratio;
     }
 
     static readonly Fp Weight = Fp.FromRaw(19880);
 
-    /// <summary>What the heroes near could do in a short fight, the bot's side and the other. Nothing for a bot who is helpless.</summary>
-    internal static void Weigh(Frame frame, EntityRef entity, Fp range, out Fp friends, out Fp foes)
+    /// <summary>What the heroes near somebody could do in a short fight, the bot's side and the other. Nothing for a bot who is helpless.</summary>
+    internal static void Weigh(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends, out Fp foes)
     {
         friends = foes = 0;
         if (!frame.Has<CharacterData>(entity) || !frame.Has<AiConfig>(entity)) return;
         ref var unit = ref frame.Get<CharacterData>(entity);
         if (AIUtils.IsHelpless(unit) || frame.Assets.Find(frame.Get<AiConfig>(entity).AiHeroConfig) is not { } table) return;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, range))
+        foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
             var other = frame.Find<CharacterData>(hit.Entity);
             if (other == null || other->IsDead || other->Invisible.IsInvisible || !frame.Has<PlayerData>(hit.Entity)) continue;
@@ -114,13 +118,16 @@ public sealed unsafe class HasPrey : BotDecision
     /// <summary>How strong the own side has to be for each strength of theirs.</summary>
     public Fp Odds = 1;
 
-    public override bool Decide(Frame frame, EntityRef entity)
+    public override bool Decide(Frame frame, EntityRef entity) => Find(frame, entity, entity, Range, Odds);
+
+    /// <param name="around">near whom he looks</param>
+    internal static bool Find(Frame frame, EntityRef entity, EntityRef around, Fp range, Fp odds)
     {
-        HasDanger.Weigh(frame, entity, Range, out Fp friends, out Fp foes);
-        if (foes == 0 || friends < foes * Odds) return false;
+        HasDanger.Weigh(frame, entity, around, range, out Fp friends, out Fp foes);
+        if (foes == 0 || friends < foes * odds) return false;
         EntityRef prey = default;
         Fp lowest = Fp.Max;
-        foreach (ref readonly var hit in Ability.Around(frame, entity, Range))
+        foreach (ref readonly var hit in Ability.Around(frame, around, range))
         {
             if (!AIUtils.IsVisibleFoe(frame, entity, hit.Entity, out var foe) || foe->Type != UnitType.Hero || foe->BaseStats.Health.Value >= lowest) continue;
             if (IsCovered(frame, foe->TeamID, frame.Get<Transform2D>(hit.Entity).Position)) continue;
@@ -138,6 +145,37 @@ public sealed unsafe class HasPrey : BotDecision
             ref var unit = ref frame.Get<CharacterData>(tower);
             if (unit.TeamID == team && !unit.IsDead && FpVec2.Distance(place, frame.Get<Transform2D>(tower).Position) < AIUtils.TowerRange(frame, tower) + 1)
                 return true;
+        }
+        return false;
+    }
+}
+
+/// <summary>A player of his side is at blows near him, may lose, and is no lost case. Remembers whom to go for.</summary>
+public sealed unsafe class HasPlayerInNeed : BotDecision
+{
+    const int Lately = 60, Fight = 7;
+
+    /// <summary>Units within which a player counts.</summary>
+    public Fp Range = 14;
+
+    /// <summary>How strong those who fight there have to be for each strength of theirs: with less one more doesn't turn it.</summary>
+    public Fp Odds = (Fp)0.45;
+
+    /// <summary>With so much they win without him.</summary>
+    public Fp Enough = (Fp)1.5;
+
+    public override bool Decide(Frame frame, EntityRef entity)
+    {
+        if (!frame.Has<CharacterData>(entity)) return false;
+        int team = frame.Get<CharacterData>(entity).TeamID;
+        foreach (var player in frame.With<PlayerData, CharacterData, Transform2D>())
+        {
+            ref var unit = ref frame.Get<CharacterData>(player);
+            if (frame.Get<PlayerData>(player).AITakeover || unit.TeamID != team || unit.IsDead
+                || frame.Tick - Math.Max(unit.AttackingHeroFrame, unit.InjuredFrame) >= Lately
+                || FpVec2.Distance(frame.Get<Transform2D>(player).Position, frame.Get<Transform2D>(entity).Position) > Range) continue;
+            HasDanger.Weigh(frame, entity, player, Fight, out Fp friends, out Fp foes);
+            if (friends < foes * Enough && HasPrey.Find(frame, entity, player, Fight, Odds)) return true;
         }
         return false;
     }

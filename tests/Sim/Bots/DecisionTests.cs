@@ -63,6 +63,10 @@ public sealed class DecisionTests : Minds
         Hero(3, 4);
         Arena.Run();
         Assert.True(new HasDanger().Decide(Frame, hero));
+        Hero(2, 0, 8);          // a mate who is there in a moment
+        Arena.Run();
+        Assert.True(new HasDanger().Decide(Frame, hero));
+        Assert.False(new HasDanger { Company = 9 }.Decide(Frame, hero));
     }
 
     [Fact]
@@ -79,6 +83,26 @@ public sealed class DecisionTests : Minds
         Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0].Data.AutoAbility.Range = 4;
         Assert.True(new HasPrey { Odds = Fp.Half }.Decide(Frame, hero));
         Assert.Equal(strong, BotBrain.Target(Frame, hero));
+    }
+
+    [Theory]
+    [InlineData(true, 1, 1)]
+    [InlineData(false, 1, 0.5)]           // he wins without help
+    [InlineData(false, 0.3, 1, 1)]        // against two even both together lose
+    [InlineData(false, 1, 1, 0, 2)]       // seconds since the last blow
+    [InlineData(false, 1, 1, 0, 0, true)] // a bot
+    public void A_player_in_need_gets_help(bool isHelped, double his, double theirs, int more = 0, int calm = 0, bool isBot = false)
+    {
+        EntityRef hero = Hero(0), player = Hero(2, 9), foe = Hero(1, 11);
+        for (int i = 0; i < more; i++) Hero(3, 12);
+        Arena.Unit(player).BaseStats.Health.Value = (Fp)(his * 1000);
+        Arena.Unit(foe).BaseStats.Health.Value = (Fp)(theirs * 1000);
+        Arena.Run(2);
+        Frame.Get<PlayerData>(player).AITakeover = isBot;
+        Arena.Unit(player).InjuredFrame = Frame.Tick;
+        if (calm > 0) Arena.RunSeconds(calm);
+        Assert.Equal(isHelped, new HasPlayerInNeed().Decide(Frame, hero));
+        Assert.Equal(isHelped ? foe : default, BotBrain.Target(Frame, hero));
     }
 
     [Fact]
