@@ -28,6 +28,7 @@ public sealed class GameWindow : Game
     readonly Action started;
     readonly ScriptPlayer? script;
     readonly Point? asked;
+    readonly WindowSize? kept;
     readonly GraphicsDeviceManager graphics;
     readonly PosixSignalRegistration[] signals;
     readonly Dictionary<long, int> fingers = [];
@@ -46,8 +47,10 @@ public sealed class GameWindow : Game
         (this.app, this.stills, this.started, this.script) = (app, stills, started, script);
         app.Soon.IsDrawn = true;
         asked = size is { } s ? new(s.Width, s.Height) : null;
+        kept = size == null ? new(app.Preferences) : null;
+        var (width, height) = size ?? kept!.First();
         graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None,
-            PreferredBackBufferWidth = asked?.X ?? 1280, PreferredBackBufferHeight = asked?.Y ?? 720, SynchronizeWithVerticalRetrace = script == null };
+            PreferredBackBufferWidth = width, PreferredBackBufferHeight = height, SynchronizeWithVerticalRetrace = script == null };
         // A part of the picture may be drawn apart and put into it.
         graphics.PreparingDeviceSettings += static (_, e) =>
             e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
@@ -89,6 +92,7 @@ public sealed class GameWindow : Game
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
         SdlInput.WriteAt(null);
+        kept?.Open(Window.Handle);
         started();
     }
 
@@ -127,6 +131,7 @@ public sealed class GameWindow : Game
         if ((saved += passed) > 1)
         {
             saved = 0;
+            kept?.Keep(Window.Handle, Buffer.X, Buffer.Y);
             app.Preferences.Save();
         }
         Listen();

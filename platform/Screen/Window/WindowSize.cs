@@ -1,0 +1,48 @@
+using System.Runtime.InteropServices;
+using Velmora.Screen.Storage;
+
+namespace Velmora.Screen.Window;
+
+/// <summary>The window opens as large as its player has left it, and never larger than his screen.</summary>
+sealed class WindowSize(Preferences device)
+{
+    const string Width = "window-width", Height = "window-height", Full = "window-full";
+
+    /// <summary>Pixels for its title, which stands over the picture.</summary>
+    const int Title = 40;
+    const uint Minimized = 0x40, Maximized = 0x80;
+
+    [DllImport("SDL2")] static extern int SDL_GetDisplayUsableBounds(int display, [Out] int[] bounds);
+    [DllImport("SDL2")] static extern uint SDL_GetWindowFlags(nint window);
+    [DllImport("SDL2")] static extern void SDL_MaximizeWindow(nint window);
+
+    public (int Width, int Height) First()
+    {
+        SdlInput.FindLibrary();
+        var screen = new int[4];                                // x, y, width, height
+        return SDL_GetDisplayUsableBounds(0, screen) < 0 ? Fit(int.MaxValue, int.MaxValue) : Fit(screen[2], screen[3] - Title);
+    }
+
+    internal (int Width, int Height) Fit(int widest, int highest) =>
+        (Math.Min(device.GetInt(Width, 1280), widest), Math.Min(device.GetInt(Height, 720), highest));
+
+    public void Open(nint window)
+    {
+        if (device.GetInt(Full) == 1) SDL_MaximizeWindow(window);
+    }
+
+    public void Keep(nint window, int width, int height)
+    {
+        uint state = SDL_GetWindowFlags(window);
+        if ((state & Minimized) == 0) Keep((state & Maximized) != 0, width, height);
+    }
+
+    /// <summary>A window that fills the screen keeps in mind how large it is otherwise.</summary>
+    internal void Keep(bool isFull, int width, int height)
+    {
+        device.SetInt(Full, isFull ? 1 : 0);
+        if (isFull) return;
+        device.SetInt(Width, width);
+        device.SetInt(Height, height);
+    }
+}

@@ -1,0 +1,22 @@
+using Velmora.Screen.Window;
+
+namespace Velmora.Screen.Tests.Window;
+
+public sealed class WindowSizeTests : IDisposable
+{
+    readonly TestApp test = new();
+
+    public void Dispose() => test.Dispose();
+
+    [Fact]
+    public void A_window_opens_as_large_as_it_was_left_and_never_larger_than_the_screen()
+    {
+        var size = new WindowSize(test.App.Preferences);
+        Assert.Equal((1280, 720), size.Fit(1920, 1040));
+        Assert.Equal((1280, 688), size.Fit(1366, 688));
+        size.Keep(isFull: false, 1600, 900);
+        size.Keep(isFull: true, 1920, 1040);
+        Assert.Equal((1600, 900), new WindowSize(test.App.Preferences).Fit(1920, 1040));
+        Assert.Equal((1366, 688), size.Fit(1366, 688));
+    }
+}
