@@ -22,6 +22,8 @@ public sealed class GameWindow : Game
 
     [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
     [DllImport("SDL2")] static extern int SDL_SetClipboardText([MarshalAs(UnmanagedType.LPUTF8Str)] string text);
+    [DllImport("SDL2")] static extern nint SDL_GetClipboardText();
+    [DllImport("SDL2")] static extern void SDL_free(nint text);
 
     readonly App app;
     readonly IStills stills;
@@ -61,6 +63,7 @@ public sealed class GameWindow : Game
         SdlInput.Start();
         signals = [.. ((PosixSignal[])[PosixSignal.SIGTERM, PosixSignal.SIGINT, PosixSignal.SIGHUP]).Select(kind => PosixSignalRegistration.Create(kind, End))];
         app.Copy = static text => SDL_SetClipboardText(text);
+        app.Keys.Copied = Copied;
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
@@ -72,6 +75,13 @@ public sealed class GameWindow : Game
         Deactivated += (_, _) => { app.IsActive = false; app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
         // What a scene saves at its end has to go out while the program still speaks to others.
         Exiting += (_, _) => { app.Close(); app.Scenes.End(); };
+    }
+
+    static string Copied()
+    {
+        nint text = SDL_GetClipboardText();
+        try { return Marshal.PtrToStringUTF8(text) ?? ""; }
+        finally { SDL_free(text); }
     }
 
     /// <summary>Somebody ends the program from outside: it closes as by its cross, with all saved. Who asks twice doesn't wait for that.</summary>

@@ -10,6 +10,9 @@ public sealed class Keyboard(Stage stage)
 {
     readonly HashSet<Key> held = [], pressed = [], released = [];
 
+    /// <summary>What the player has copied, here or elsewhere: Ctrl and V type it.</summary>
+    public Func<string> Copied { get; set; } = static () => "";
+
     public bool IsTyping => stage.Focus is { Node.IsShown: true };
     public bool IsDown(Key key) => !IsTyping && held.Contains(key);
 
@@ -24,17 +27,23 @@ public sealed class Keyboard(Stage stage)
     /// <summary>It went down while Ctrl was held, whether or not something is typed.</summary>
     public bool IsCommand(Key key) => HasControl && pressed.Contains(key);
 
-    bool HasControl => held.Contains(Key.LeftControl) || held.Contains(Key.RightControl);
+    bool HasControl => held.Any(IsControl);
+
+    /// <summary>On a Mac it is the Command key, as players are used to.</summary>
+    static bool IsControl(Key key) => key is Key.LeftControl or Key.RightControl
+        || OperatingSystem.IsMacOS() && key is Key.LeftWindows or Key.RightWindows;
 
     internal void Down(Key key)
     {
-        bool isCommand = key is Key.LeftControl or Key.RightControl || HasControl && key is >= Key.A and <= Key.Z;
+        bool isCommand = IsControl(key) || HasControl && key is >= Key.A and <= Key.Z;
         if (IsTyping && !isCommand)
         {
             Tell(field => field.KeyDown(key));
             return;
         }
-        if (held.Add(key)) pressed.Add(key);
+        if (!held.Add(key)) return;
+        pressed.Add(key);
+        if (IsTyping && key == Key.V) Type(Copied());          // at once: in a slow picture Ctrl may be up before it ends
     }
 
     internal void Up(Key key)

@@ -55,6 +55,17 @@ public sealed class ControlTests : IDisposable
         Assert.Equal("ab喵", sent);
         Assert.True(keys.IsDown(Key.Space));
 
+        // A code that a friend has sent is pasted.
+        field.Set("");
+        keys.Copied = static () => "ME\nOW";
+        test.Stage.Tap("name");
+        keys.Down(Key.LeftControl);
+        keys.Down(Key.V);
+        keys.Up(Key.V);
+        keys.Up(Key.LeftControl);
+        Assert.Equal("MEOW", field.Text);
+        keys.Down(Key.Enter);
+
         // What the game wrote there makes room for what is typed; what the player wrote stays.
         foreach (var (written, typed) in ((string, string)[])[("cat1", "X"), (null!, "XX")])
         {
