@@ -38,8 +38,12 @@ public sealed class World : Node
     /// <summary>Canvas units of a unit of the ground.</summary>
     public float Unit => Inner.Y / (2 * OrthographicSize);
 
-    /// <summary>The size once the opening zoom is over. In a narrow window it is no higher than the garden.</summary>
-    public float RestSize => Math.Min(Inner.Y * 2.2f / Inner.X * 7, MostSize);
+    /// <summary>
+    /// The size once the opening zoom is over. In a narrow window it is no higher than the garden, in the widest ones no lower than both lanes.
+    /// </summary>
+    public float RestSize => Math.Clamp(Inner.Y * 2.2f / Inner.X * 7, LeastSize, MostSize);
+
+    const float LeastSize = 6.4f;
 
     /// <summary>In such a picture the whole garden has room from bottom to top.</summary>
     public static float MostSize => (GameData.Map.Top - GameData.Map.Bottom) * Depth / 2;

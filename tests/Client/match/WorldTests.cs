@@ -91,6 +91,8 @@ public sealed class WorldTests : IDisposable
     [InlineData(11.5, -1.5)]
     [InlineData(0, 10, 2520)]
     [InlineData(10, 0, 2520)]
+    [InlineData(0, 10, 3840)]
+    [InlineData(10, 0, 3840)]
     public void From_either_lane_one_sees_who_fights_in_the_other(double own, double other, int width = 1920)
     {
         match.App.Stage.Resize(width, 1080);
