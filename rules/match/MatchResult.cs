@@ -13,6 +13,9 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
 {
     public static string Class => "_Result";
 
+    /// <summary>That each team has felled.</summary>
+    public int[] Towers { get; init; } = [0, 0];
+
     /// <summary>Both teams were full: otherwise it was no match, and pays nothing.</summary>
     [JsonIgnore] public bool IsFull => Heroes.Length == 2 * MatchMode.Of(Mode).TeamSize;
 
@@ -21,7 +24,7 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     /// <summary>As this player sees it. What was paid counts in the pot, and not what somebody's ticks say.</summary>
     public MatchScores ScoresOf(string player) =>
         new(Heroes.Select(hero => hero with { Raise = SeatOf(hero.UserId)?.Raised ?? 0 }), Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero
-            ?? default) { GameTime = GameTime, Kills = Kills, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
+            ?? default) { GameTime = GameTime, Kills = Kills, Towers = Towers, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
 
     /// <summary>Bots had their hands, and it was nobody's fault.</summary>
     public MatchResult WithoutIdling() => this with { Heroes = [.. Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })] };
@@ -31,7 +34,7 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
         var scores = MatchScores.Of(frame, winner);
         var roles = frame.Assets.All<HeroInfo>().ToDictionary(static hero => hero.Player.Id, static hero => hero.Role);
         return new(match, scores.Mode, scores.GameTime, winner, scores.Kills,
-            [.. scores.Heroes.Select(hero => hero with { Role = roles.GetValueOrDefault(hero.Info) })], seats);
+            [.. scores.Heroes.Select(hero => hero with { Role = roles.GetValueOrDefault(hero.Info) })], seats) { Towers = scores.Towers };
     }
 }
 

@@ -30,6 +30,9 @@ public sealed partial class MatchScores
 
     /// <summary>Kills of both teams.</summary>
     public int[] Kills { get; init; } = [0, 0];
+
+    /// <summary>That each team has felled, whoever struck last.</summary>
+    public int[] Towers { get; init; } = [0, 0];
     public MatchModeType Mode { get; init; }
     public int TeamSize { get; init; } = 3;
 
@@ -54,8 +57,8 @@ public sealed partial class MatchScores
         ref var global = ref frame.Global;
         return new(heroes, winTeam, own)
         {
-            GameTime = global.GameTime, Kills = [global.TeamScores[0].HeroKills, global.TeamScores[1].HeroKills], Mode = frame.Config.MatchModeType,
-            TeamSize = frame.Config.TeamSize
+            GameTime = global.GameTime, Kills = [global.TeamScores[0].HeroKills, global.TeamScores[1].HeroKills],
+            Towers = [global.TeamScores[0].TowerKills, global.TeamScores[1].TowerKills], Mode = frame.Config.MatchModeType, TeamSize = frame.Config.TeamSize
         };
     }
 

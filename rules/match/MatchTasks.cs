@@ -12,6 +12,7 @@ public static class MatchTasks
     {
         [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),
         [TaskConstants.DAILY_TEAM_MATCH_1] = static (_, seat) => seat?.CameWithFriends == true ? 1 : 0,
+        [TaskConstants.DAILY_TEAM_TOWERS] = static (scores, _) => IsCounted(scores) ? scores.Towers[scores.Own!.Team] : 0,
         [TaskConstants.DAILY_START_MATCH_3] = static (scores, _) => IsCounted(scores) ? 1 : 0,
         [TaskConstants.DAILY_WIN_MATCH_2] = static (scores, _) => IsCounted(scores) && scores.IsWin ? 1 : 0,
         [TaskConstants.DAILY_WINNER_MVP_1] = static (scores, _) => IsCounted(scores) && scores.IsWin && scores.GetLocalScoreRanking() == 1 ? 1 : 0

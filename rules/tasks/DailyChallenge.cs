@@ -67,7 +67,8 @@ public static class TaskConstants
 {
     public const string
         DAILY_WINNER_MVP_1 = "winnerMvp1", DAILY_START_MATCH_3 = "startMatch3", DAILY_WIN_MATCH_2 = "winMatch2",
-        DAILY_KILL_ASSIST_30 = "killAssist30", DAILY_TEAM_MATCH_1 = "teamMatch1", DAILY_MONTHLY_CARD = "monthlyCard";
+        DAILY_KILL_ASSIST_30 = "killAssist30", DAILY_TEAM_MATCH_1 = "teamMatch1", DAILY_MONTHLY_CARD = "monthlyCard",
+        DAILY_TEAM_TOWERS = "teamTowers";
 
     /// <summary>The task that a monthly card does by itself.</summary>
     public const string MonthlyCard = "monthly_card", NoCard = "no_card";

@@ -53,6 +53,15 @@ public sealed class SettlementTests
         Assert.Equal((12, true), player.Own<TodaysTasks>().challenges is [var task] ? (task.progress, task.completed) : (0, false));
     }
 
+    /// <summary>Where nothing is sold it brings the vouchers: nobody has to strike last for them.</summary>
+    [Theory, InlineData("a", 2), InlineData("f", 1)]
+    public void Towers_that_his_team_has_felled_count_for_everybody(string who, int towers)
+    {
+        player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS, maxProgress = 2 } } };
+        Book(Match(MatchModeType.Matching) with { Towers = [2, 1] }, who);
+        Assert.Equal(towers, player.Own<TodaysTasks>().challenges.Single().progress);
+    }
+
     [Fact]
     public void Who_has_left_gets_nothing_and_bears_what_became_of_it()
     {

@@ -67,7 +67,8 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills,
             [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],
         [.. scores.Heroes.Where(static hero => hero.UserId != LobbySystem.BotUserId)
-            .Select(static hero => new Seat(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))]);
+            .Select(static hero => new Seat(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))])
+            { Towers = scores.Towers };
 
     /// <summary>The lobby knows with whom he came; where it doesn't, the record of his search may.</summary>
     async Task FindWay()
