@@ -14,14 +14,14 @@ public sealed class ScrollList : Node
         protected override void OnUpdate(float time) => rows.Glide(time);
     }
 
-    const float DragStart = 14, Slowing = 4, Notch = 150;
+    const float DragStart = 14, Slowing = 4, Notch = 150, Rolling = 25;
 
     readonly List<int> shown = [];
     readonly List<(string? Widget, Action<int> Tap)> taps = [];
     readonly HashSet<(int Entry, string? Widget)> held = [];
     int counted;
     bool isStale;
-    float offset, speed, last, moved;
+    float offset, speed, last, moved, ahead;
     int finger = -1;
 
     // How cards stand in a window that is taller than their table.
@@ -121,7 +121,7 @@ public sealed class ScrollList : Node
     }
 
     /// <summary>A finger moves it, or it still runs on.</summary>
-    public bool IsMoving => finger >= 0 || speed != 0;
+    public bool IsMoving => finger >= 0 || speed != 0 || ahead != 0;
 
     public bool IsAtEnd => offset >= Longest - 1;
     public void ToEnd() => offset = float.MaxValue;
@@ -166,6 +166,12 @@ public sealed class ScrollList : Node
     // After the finger has lifted the list runs on for a moment.
     void Glide(float time)
     {
+        if (ahead != 0)
+        {
+            float way = Math.Abs(ahead) < 1 ? ahead : ahead * (1 - MathF.Exp(-Rolling * time));
+            Offset += way;
+            ahead -= way;
+        }
         if (finger >= 0)
         {
             speed = float.Lerp(speed, moved / Math.Max(time, .001f), .5f);
@@ -178,8 +184,8 @@ public sealed class ScrollList : Node
         if (Math.Abs(speed) < 20) speed = 0;
     }
 
-    /// <summary>By steps of the mouse wheel: each the same way, however high the rows are.</summary>
-    public void Wheel(float steps) => Offset -= steps * Notch / TotalScale;
+    /// <summary>By steps of the mouse wheel, or parts of them from a touchpad: each the same way, however high the rows are.</summary>
+    public void Wheel(float steps) => ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;
 
     protected internal override bool Steals(in Touch touch) => Longest > 0 && Math.Abs(Along(touch.At - touch.Start)) > DragStart * TotalScale;
 
@@ -190,7 +196,7 @@ public sealed class ScrollList : Node
         {
             finger = touch.Id;
             last = at;
-            speed = moved = 0;
+            speed = moved = ahead = 0;
         }
         else if (touch.Id != finger) return;
         else if (touch.Phase == Phase.Move)

@@ -14,7 +14,7 @@ static unsafe class SdlInput
 {
     public const long Mouse = -1;
 
-    /// <summary>Places are pixels for the mouse, shares of the window for fingers; of the wheel Y is the steps.</summary>
+    /// <summary>Places are pixels for the mouse, shares of the window for fingers; of the wheel Y is the steps, and parts of them from a touchpad.</summary>
     public static readonly ConcurrentQueue<(Pointing Kind, long Id, float X, float Y)> Pointers = new();
     public static readonly ConcurrentQueue<string> Typed = new();
 
@@ -74,7 +74,7 @@ static unsafe class SdlInput
             case 0x400: Pointers.Enqueue((Pointing.Move, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
             case 0x401 or 0x402 when e[16] == 1: Pointers.Enqueue((type == 0x401
                 ? Pointing.Down : Pointing.Up, Mouse, *(int*)(e + 20), *(int*)(e + 24))); break;
-            case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(int*)(e + 20))); break;
+            case 0x403: Pointers.Enqueue((Pointing.Wheel, Mouse, 0, *(float*)(e + 32))); break;
             case >= 0x700 and <= 0x702: Pointers.Enqueue(((Pointing)(type - 0x700), *(long*)(e + 16), *(float*)(e + 24), *(float*)(e + 28))); break;
             case 0x300 or 0x301 when NameByPlace(*(int*)(e + 16), *(int*)(e + 20)) is { } key: Keys.Enqueue((key, type == 0x300)); break;
             case 0x303: Typed.Enqueue(Marshal.PtrToStringUTF8((nint)(e + 12))!); break;

@@ -199,7 +199,7 @@ public sealed class MessageTests : IDisposable
         match.Run(2);
         Assert.Equal((false, false), (IsSeen(20), IsSeen(1)));
         for (int i = 0; i < 6; i++) stage.Wheel(back);
-        match.Run(.1f);
+        match.Run(.5f);
         Assert.True(IsSeen(1));
     }
 }

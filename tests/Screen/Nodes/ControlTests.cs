@@ -136,9 +136,13 @@ public sealed class ControlTests : IDisposable
         for (int i = 0; i < lists.Length; i++)
         {
             test.Stage.Pointer(0, Phase.Move, new(100 + 200 * i, 100));
-            test.Stage.Wheel(-1);
+            test.Stage.Wheel(-.5f);                     // a touchpad tells parts of a notch
+            test.Run(.02f);
+            Assert.True(lists[i].Offset < 75, "it rolls there, and doesn't jump");
+            test.Stage.Wheel(-.5f);
         }
-        Assert.Equal([150, 150, 0], lists.Select(l => l.Offset));
+        test.Run(.5f);
+        Assert.Equal([150, 150, 0], lists.Select(static l => MathF.Round(l.Offset)));
         Assert.Null(test.Stage.Root.Hit(new(500, 100)));
     }
 
