@@ -177,7 +177,9 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         string[] members = isTransient ? [] : [.. (await RowStore.Under<TalkMember>(work, talk.Id)).Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(who)) throw NotHere();
         if (isTransient) ledger.Wait(Limits.Lines, who, players.AddressOf(who));
-        if (isTransient && !spoken.IsOn(talk.Id)) throw new CloudException(Refused.TooOften, "too many speak at once");
+        // Who says a word now and then is heard, however much a crowd says.
+        if (isTransient && !spoken.IsOn(talk.Id) && !ledger.IsModest(Limits.Lines, who))
+            throw new CloudException(Refused.TooOften, "too many speak at once");
         var (isBlocked, isFriend) = await Friendships.Know(work, who, [.. members.Where(other => other != who)]);
         if (isBlocked) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
         long number = talk.Revision - 1;

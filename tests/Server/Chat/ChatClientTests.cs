@@ -52,6 +52,29 @@ public sealed class ChatClientTests
         Assert.InRange(told.Length, 2, Strangers / 10);
     }
 
+    /// <summary>It comes from many addresses, and each says no more than one may.</summary>
+    [Fact]
+    public async Task A_crowd_that_fills_the_garden_with_words_keeps_nobody_from_saying_one()
+    {
+        const int Houses = 4, OfHouse = 4;
+        await using var server = await TestServer.Start(new Clock());
+        var (mimi, _) = await server.Enter();
+        var garden = await mimi.Ask(new MakeRoom(ChatRoom.World.Name));
+        int said = 0;
+        await Task.WhenAll(Enumerable.Range(0, Houses * OfHouse).Select(async i =>
+        {
+            await using var one = new Connection(server.Address) { Patience = Wait.Patience, From = new([10, 1, 1, (byte)(i % Houses)]) };
+            await one.SignIn(DeviceKey.Make(), isNew: true);
+            try
+            {
+                for (; ; Interlocked.Increment(ref said)) await one.Ask(new SendMessage(garden.Id, "buy"));
+            }
+            catch (CloudException) { }
+        }));
+        Assert.InRange(said, Limits.Spoken.AtOnce, 2 * Limits.Spoken.AtOnce);
+        await mimi.Ask(new SendMessage(garden.Id, "miau"));
+    }
+
     /// <summary>He may be in the middle of a match.</summary>
     [Fact]
     public async Task However_much_strangers_write_somebody_hears_little_of_it_and_all_of_a_friend()
