@@ -55,6 +55,22 @@ static unsafe class HealthLaws
                 && cat.Command is not ShopCommand { SellEquipment: true } ? "a deadly blow would be ignored, without a cape"
             : cat.Now.BaseStats.MagicShield.Value > 0 && !cat.Wears(EquipSkillName.DenseFog) ? "a shield against magic stands, without what raises it" : null),
 
+        new("what friends and the garden have given a hero stays as long as it says", static cat =>
+        {
+            var gifts = cat.Notes<Dictionary<EntityRef, Fp>>();
+            Fp lost = 0;
+            foreach (var (item, left) in gifts)
+                if (cat.Lives && !cat.Frame.Exists(item)) lost = FpMath.Max(lost, left);
+            gifts.Clear();
+            foreach (var item in cat.Frame.With<ItemData>())
+            {
+                ref var gift = ref cat.Frame.Get<ItemData>(item);
+                if (gift.Target != cat.Entity || gift.Owner == cat.Entity || gift.TeamID == Globals.FoesOf(cat.Now.TeamID)) continue;
+                if (gift.Life(cat.Frame) is var life && life < Fp.Max) gifts[item] = life;
+            }
+            return lost > (Fp)0.1 ? $"something went {lost.ToDouble():0.0} s too soon" : null;
+        }),
+
         new("a mark stays as long as the last blow that left it has promised", static cat =>
         {
             var marks = cat.Witness.WasLent.FindAll(loan => loan.IsMark && loan.To == cat.Entity);
