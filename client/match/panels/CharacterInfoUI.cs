@@ -49,16 +49,16 @@ public sealed class CharacterInfoUI()
     {
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
         ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
-        return Set(0, now.Health.MaxValue) | Set(1, -now.BaseDamage.ModifiedValue - now.PhysicalDamage.ModifiedViewValue)
-            | Set(2, now.PhysicalResistance.ModifiedViewValue)
-            | Set(3, now.MagicResistance.ModifiedViewValue) | Set(4, now.Speed.ModifiedValue * 100);
+        // Whole numbers, as on the page beside it.
+        return Set(0, (int)now.Health.MaxValue) | Set(1, -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue))
+            | Set(2, (int)now.PhysicalResistance.ModifiedViewValue) | Set(3, (int)now.MagicResistance.ModifiedViewValue)
+            | Set(4, (int)Math.Round((now.Speed.ModifiedValue * 100).ToDouble()));
     }
 
-    bool Set(int index, Fp value)
+    bool Set(int index, int value)
     {
-        int whole = (int)Math.Round(value.ToDouble());
-        if (whole == values[index]) return false;
-        values[index] = whole;
+        if (value == values[index]) return false;
+        values[index] = value;
         return true;
     }
 

@@ -266,6 +266,21 @@ public sealed class PanelTests : IDisposable
         Assert.Equal(("4", "1", "2"), (own.Find<Widget>("HeroKills").Text, own.Find<Widget>("Deaths").Text, own.Find<Widget>("HeroAssists").Text));
     }
 
+    [Fact]
+    public void A_hero_is_as_strong_on_his_own_page_as_among_the_others()
+    {
+        ref var stats = ref match.Frame.Get<CharacterData>(match.Me).BaseStats;
+        (stats.PhysicalResistance.Value, stats.MagicResistance.Value) = ((Fp)271.7, (Fp)229.9);
+        match.App.Stage.Tap("statisticsBtn");
+        match.Run(.1f);
+        var root = match.Scene.Root;
+        var among = root.FindAll<Node>("ownerBg").Select(static own => own.Parent!).First(static row => row.Seek("magicResistance") != null);
+        match.App.Stage.Tap(root.FindAll<Node>("hero").Find(static tab => tab.IsShown)!);
+        match.Run(.1f);
+        Assert.Equal(((string[])["health", "physics", "physicalResistance", "magicResistance"]).Select(id => among.Find<Widget>(id).Text),
+            root.Find("numbers").FindAll<Widget>("statValue").Take(4).Select(static value => value.Text));
+    }
+
     /// <summary>Some are broad, with a tail like a bush.</summary>
     [Fact]
     public void No_cat_of_a_team_hides_the_face_of_another_at_the_end()
