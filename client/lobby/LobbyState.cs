@@ -54,7 +54,11 @@ public abstract record LobbyState
     /// <param name="Why">for who didn't want to be there</param>
     public sealed record Home(string Why = "") : LobbyState
     {
-        public override void Begin(GameLobby lobby, LobbyState before) => lobby.Talk.Clear();
+        public override void Begin(GameLobby lobby, LobbyState before)
+        {
+            lobby.Talk.Clear();
+            lobby.Team.Forget();                                // whichever way he has come: his next room waits for nobody of the last one
+        }
 
         public override void End(GameLobby lobby, LobbyState next)
         {

@@ -33,7 +33,6 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
     {
         if (lobby.Team is { isMatching: true }) return;
         base.Close();
-        lobby.Team.Forget();
         lobby.Leave();
         // One step back, also for who came here straight from a match.
         if (lobby.modeType == MatchModeType.Qualifying) Of<QualifyingView>(Scene).Open();

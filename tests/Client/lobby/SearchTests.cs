@@ -46,6 +46,17 @@ public sealed class SearchTests
         Assert.Equal(["ben"], team.previousMatchAllPlayerInfos);
     }
 
+    /// <summary>Also whom a broken line has led home, and who has never closed his room.</summary>
+    [Fact]
+    public void Who_was_at_home_waits_for_nobody_of_his_last_room()
+    {
+        var lobby = GameLobby.Instance;
+        lobby.Take(new Goes(new LobbyState.Team(MatchModeType.Matching, "room")));
+        lobby.Team.ComeFrom("match", ["ben"], late: []);
+        lobby.GoHome();
+        Assert.Empty(lobby.Team.previousMatchAllPlayerInfos);
+    }
+
     /// <summary>
     /// Windows of one device are different players. Whoever opens his again still knows with whom he came, and hears them, however
     /// long the menu waits for his record.
