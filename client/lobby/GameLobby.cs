@@ -159,6 +159,7 @@ public sealed class GameLobby : IRoomListener
     {
         Take(new IsOff(why));
         if (why == Reason.Outdated && App?.Scenes.Find<MainMenu>() is { } home) _ = Cloud.Alone(() => AccessGate.TellToUpdate(home));
+        if (why == Gates.NotYet) _ = Cloud.Alone(Gates.LookAgain);
     }
 
     void Enter(LobbyState next)

@@ -28,8 +28,17 @@ public sealed class Gates(GameLobby lobby)
         return false;
     }
 
-    /// <summary>Why he may not look for such a match now; null: nothing that this device knows of.</summary>
-    public static string? Hindrance(MatchModeType mode) => Player.SuspensionTime > 0 ? "你还不能匹配，稍后再试" : LackOfCredit(mode);
+    public const string NotYet = "你还不能匹配，稍后再试";
+
+    /// <summary>The server doesn't let him look for such a match now. It may know more than this device.</summary>
+    public static string Hindrance(MatchModeType mode) => Player.SuspensionTime > 0 ? NotYet : LackOfCredit(mode) ?? NotYet;
+
+    /// <summary>His last match may have been called off when he had gone already: for how long he has to wait he reads now.</summary>
+    public async Task LookAgain()
+    {
+        await Task.WhenAll(TapDataStorage.Instance.GetSuspensionForm(), TapDataStorage.Instance.ReadCreditScore());
+        IsSuspended();
+    }
 
     /// <summary>What he reads who has too little for such a match; null: he has enough.</summary>
     public static string? LackOfCredit(MatchModeType mode) =>

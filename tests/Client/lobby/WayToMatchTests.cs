@@ -183,6 +183,18 @@ public sealed class WayToMatchTests
         Assert.True(Menu.IsAtHome);
     });
 
+    /// <summary>His last match was called off for him when he was at home already.</summary>
+    [Fact]
+    public void Who_has_to_wait_since_he_came_home_reads_so_and_not_that_the_server_is_busy() => Device.Play(async device =>
+    {
+        await Gather(device);
+        await device.Server.Give(Own.ObjectId, Suspension.Class,
+            new() { ["endSuspensionTime"] = $"{DateTimeUtil.GetBeiJingSecondsTimestamp() + 3600}", ["suspensionCount"] = 31 });
+        Menu.Team.OnStartMatching();
+        await device.Until(() => device.IsShown("suspension"));
+        Assert.False(device.HasRead(Reason.IsBusy));
+    });
+
     /// <summary>He has come first, and does nothing more.</summary>
     [Fact]
     public void An_idler_keeps_nobody_from_his_match() => Device.Play(async device =>
