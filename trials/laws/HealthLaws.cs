@@ -42,7 +42,7 @@ static unsafe class HealthLaws
         new("who has a shield loses no health", static cat =>
             cat.Lives && cat.IsAsLarge && cat.Was.BaseStats.Shield.Value > 0 && cat.Now.BaseStats.Shield.Value > 0 && cat.Lost > 1
                 && !cat.Witness.Numbers.Exists(number => number.Target == cat.Entity && number.Amount < 0 && number.DamageType == DamageType.Percentage)
-                && !IsOfTheWind(cat)
+                && !IsOfTheWind(cat) && !HasNewShield(cat)
                 ? $"{cat.Lost.ToDouble():0} of it are gone, and a shield of {cat.Now.BaseStats.Shield.Value.ToDouble():0} stands" : null),
 
         new("who has nothing on him has the stats of his level and his equipment", static cat =>
@@ -99,6 +99,10 @@ static unsafe class HealthLaws
 
     static bool IsOfTheWind(Cat cat) =>
         cat.Frame.Find<PassiveAbility>(cat.Entity) is var passive && passive != null && passive->Passive.Field == PassiveAbilityData.WINDWARD;
+
+    /// <summary>Another one has come in this tick: the blow may have used up the old one before.</summary>
+    static bool HasNewShield(Cat cat) => cat.Witness.Lent.Exists(loan =>
+        loan.To == cat.Entity && loan.IsShield && !cat.Witness.WasLent.Exists(was => was.Item == loan.Item));
 
     /// <summary>One protects him, or has come and gone within the tick.</summary>
     static bool HasShield(Cat cat) =>
