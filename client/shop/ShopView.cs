@@ -90,6 +90,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
             shelf.AddRange(own);
         }
         foreach (var content in contents) content.Refresh();
+        if (IsOpen && bought.Type is UnlockType.Hero or UnlockType.Skin && RewardHeroInfo.Of(bought.Key) is { } look) Of<ClaimRewardsView>(Scene).ShowNew(look);
     }
 
     Task Claim() => DailyGift.IsReceived ? Task.CompletedTask : Unlocking.Once(Scene, async () =>

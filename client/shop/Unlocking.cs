@@ -1,3 +1,5 @@
+using Velmora.Client.Rewards;
+
 namespace Velmora.Client.Shop;
 
 /// <summary>
@@ -84,7 +86,8 @@ public static class Unlocking
         if (!scene.IsLoaded) return;
         onUnlock();
         GUISoundManager.Instance?.PlayPurchaseSound();
-        Say(scene, "解锁成功");
+        // Whoever stands in the light needs no words over him.
+        if (scene.Root.ComponentBelow<ClaimRewardsView>() is not { IsOpen: true }) Say(scene, "解锁成功");
     });
 
     /// <summary>New emoticons are at hand in the next match, if there is room.</summary>

@@ -30,7 +30,7 @@ public sealed class ShopTests
         device.Tap("coinBtn");
         device.Tap("coinBtn");                              // impatient
         await device.Until(() => Player.unlockHero.GetValueOrDefault("小胖"));
-        await device.Until(() => !device.IsShown("shopBuyView"));
+        await Meet("小胖");
         Assert.Equal(coins - 1888, Player.Coin);
 
         Tab("toggle2");
@@ -39,7 +39,7 @@ public sealed class ShopTests
         await device.Until(() => device.IsShown("moneyBtn"));
         device.Tap("moneyBtn");                             // 800 with 45 more
         await device.Until(() => Player.unlockSkin.GetValueOrDefault("小胖_1"));
-        await device.Until(() => !device.IsShown("shopBuyView"));
+        await Meet("天师钟馗");
         Assert.Equal(845 - 588, Player.Voucher);
 
         Tab("toggle3");
@@ -54,6 +54,16 @@ public sealed class ShopTests
 
         Node Shop() => Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
         void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
+
+        // Whoever is new shows himself, and makes room for the shop again.
+        async Task Meet(string name)
+        {
+            await device.Until(() => device.IsShown("NewHeroOrSkinView") && !device.IsShown("shopBuyView"));
+            Assert.Equal(name, device.Screen.App.Scenes.All[^1].Root.Find<Widget>("heroOrSkinNameText").Text);
+            device.Screen.Run(1, .05f);                         // a press before that wasn't meant for him
+            device.Press(Key.Escape);
+            Assert.False(device.IsShown("NewHeroOrSkinView"));
+        }
 
         // Looks along the shelf for it.
         async Task Card(string title)
