@@ -15,7 +15,7 @@ sealed class OwnNames(string given, ILogger log, TimeProvider clock)
     /// Names that are told to the operator: one of them may be his own. Somebody may make up any number, and it is told all the same: each address has
     /// a few, and the next ones wait for their turn.
     /// </summary>
-    readonly RateLimit ofHouse = new(new(3 / Rate.Hour, 3), clock), ofAll = new(Limits.LogNeeds, clock);
+    readonly RateLimit ofHouse = new(new(3 / Rate.Hour, 3), clock), ofAll = new(new(1 / Rate.Minute, 10), clock);
 
     readonly HashSet<string> names = new([.. given.Split(','), Dns.GetHostName(), "localhost"], StringComparer.OrdinalIgnoreCase);
     readonly ConcurrentDictionary<string, bool> told = [];

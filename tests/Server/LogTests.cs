@@ -91,7 +91,7 @@ public sealed class LogTests
         clock.Passed += TimeSpan.FromMinutes(1);
         Call("mice.example", "hers");
         Assert.EndsWith("start it with --host mice.example", entries[^1]);
-        Assert.InRange(entries.Count, 4, 10);
+        Assert.InRange(entries.Count, 4, 12);
     }
 
     [Fact]
