@@ -317,7 +317,7 @@ public sealed class SameSightTests
     [MemberData(nameof(Matches), 1)]
     public void Who_turns_to_a_hero_sees_and_hears_what_he_would_have_seen_and_heard_with_him(int match)
     {
-        const int Step = 30, Glance = 12, Gazing = 30;
+        const int Step = 30, Glance = 12, Gazing = 30, Echo = 3;            // in so many ticks no sound begins twice
         var (config, log) = Play(match, 240);
         int own = match % 2 == 0 ? 3 : 0;               // bots, who go where there is trouble
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
@@ -326,11 +326,13 @@ public sealed class SameSightTests
         var faults = new List<string>();
         while (always.Tick < 236 * 60)
         {
-            always.Run(Step);
+            always.Run(Step - Echo);
+            always.Hear();
+            always.Run(Echo);
             turning.Run(Step);
+            string[] justNow = [.. always.Hear()];
             if (!HasTrouble() && always.Tick % (20 * 60) >= Step) continue;
             int second = always.Tick / 60;
-            always.Hear();
             turning.Hear();
             for (bool isThere = false; !isThere;)
                 turning.Do(_ =>
@@ -348,7 +350,7 @@ public sealed class SameSightTests
                 differences.Add(always.Look(), turning.Look());
             }
             foreach (string fault in differences.All.Where(static fault => !IsOver(fault))) faults.Add($"{second} s: {fault}");
-            foreach (string sound in turning.Hear().Except(always.Hear()))
+            foreach (string sound in turning.Hear().Except(always.Hear()).Except(justNow))
                 if (sound.StartsWith("hits/")) faults.Add($"{second} s: hears {sound}");
             turning.Do(static _ => Setting.Instance!.OnChangePlayer());
         }
