@@ -47,7 +47,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         }
         if (!unit.IsDead)
         {
-            UpdateIdleTime(frame, hero, input);
+            UpdateIdleTime(frame, hero, input.Direction != 0);
             hero.Aim(input);
             hero.Cast(input);
         }
@@ -61,10 +61,12 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
     public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.Hear(frame, origin, target);
     public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) => BotHeroes.Hear(frame, type, position, teamID);
 
-    static void UpdateIdleTime(Frame frame, in Hero hero, in Input input)
+    /// <summary>What his hero does counts, and not what is pressed: something heavy on a key is no player.</summary>
+    static void UpdateIdleTime(Frame frame, in Hero hero, bool isSteered)
     {
         ref Fp idle = ref hero.Unit.HangUpCheckTime;
-        if (input.Direction != 0 || input.skillId != 0 || input.curPressedSkillId != 0)
+        bool walks = isSteered && frame.Get<KCC>(hero.Entity).Velocity != FpVec2.Zero;
+        if (walks || frame.Tick - hero.Abilities.CurReleaseAbilityFrame <= 1)
         {
             idle = 0;
             return;

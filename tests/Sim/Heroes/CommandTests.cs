@@ -44,19 +44,27 @@ public class CommandTests
         Assert.Equal(stake, arena.Frame.Get<PlayerData>(hero).RaiseCount);
     }
 
-    /// <summary>Whoever besieges a palace only holds the attack button.</summary>
+    /// <summary>Whoever besieges a palace only holds the attack button, and so does who has put a stone on it.</summary>
     [Theory]
-    [InlineData(0, 0, true)]
-    [InlineData(4, 0, false)]
-    [InlineData(0, 90, false)]
-    public void Who_holds_a_button_or_the_stick_is_not_idle(byte button, byte direction, bool isIdle)
+    [InlineData("nothing", true)]
+    [InlineData("walks to and fro", false)]
+    [InlineData("pushes against a wall", true)]
+    [InlineData("strikes", false)]
+    [InlineData("holds the button for nothing", true)]
+    public void Idle_is_whose_hero_does_nothing_whatever_he_holds_down(string does, bool isIdle)
     {
         using var arena = new Arena();
         var hero = arena.Hero(0);
         int warnings = 0;
         arena.Events.Subscribe<EventHangUpPrompt>(this, _ => warnings++);
-        (arena[0].curPressedSkillId, arena[0].Direction) = (button, direction);
-        arena.RunSeconds(35);
+        if (does is "strikes" or "holds the button for nothing") arena[0].curPressedSkillId = 4;
+        for (int second = 0; second < 42; second++)
+        {
+            if (does == "strikes") arena.Frame.Get<Abilities>(hero).CurReleaseAbilityFrame = arena.Frame.Tick;
+            if (does == "pushes against a wall" || does == "walks to and fro" && second % 2 == 0) arena[0].Direction = 91;
+            else if (does == "walks to and fro") arena[0].Direction = 1;
+            arena.RunSeconds(1);
+        }
         Assert.Equal(isIdle ? 1 : 0, warnings);
         Assert.Equal(isIdle, arena.Frame.Get<Score>(hero).HangUpTime > 4);
     }
