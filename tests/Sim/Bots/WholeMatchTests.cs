@@ -38,7 +38,7 @@ public sealed class WholeMatchTests
             if (unit.Type == UnitType.Hero && unit.TeamID == 0) frame.Get<Transform2D>(entity).Position = new(20, 5 + 2 * frame.Get<PlayerData>(entity).Index);
             else if (unit.TeamID == 1)
             {
-                (unit.BaseStats.Health.Value, unit.Cooldown) = (unit.Type == UnitType.Base ? 1500 : 0, 60);
+                (unit.BaseStats.Health.Value, unit.Cooldown) = (unit.Type == UnitType.Base ? 1000 : 0, 60);
                 unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 0;
             }
         }
