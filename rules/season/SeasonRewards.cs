@@ -5,7 +5,10 @@ public sealed class BattlePassRewardConfig : IRow
 {
     public static string Class => "SeasonRewards";
 
-    /// <summary>As "HERO_1&amp;HERO_1": each season has the next one, and behind the last it begins anew.</summary>
+    /// <summary>As "HERO_1": each season has the next one, and behind the last it begins anew.</summary>
+    public string[] skins = [];
+
+    /// <summary>What each season has on a server of an older version.</summary>
     public string skin = "";
 
     /// <summary>By level: what everybody gets, and what is for those who have the elite pass.</summary>
@@ -19,7 +22,7 @@ public sealed class BattlePassRewardConfig : IRow
     {
         "experience" => new(GiftKind.Xp, reward.rewardCount),
         "voucher" => new(GiftKind.Vouchers, reward.rewardCount),
-        "skin" => Gift.Look(skin.Split('&') is var all ? all[season % all.Length] : ""),
+        "skin" => Gift.Look(skins.Length == 0 ? skin : skins[season % skins.Length]),
         _ => new(GiftKind.Coins, reward.rewardCount)
     };
 }

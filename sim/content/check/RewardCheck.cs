@@ -14,9 +14,9 @@ sealed class RewardCheck(DataFolder data, Content content)
     {
         CheckTasks(data.Read("online/tasks.json"));
         var season = data.Read("online/season.json");
-        foreach (string skin in season["skin"]?.Text.Split('&') ?? [""])
-            if (!content.Heroes.Any(hero => hero.Skins.Index().Any(own => skin == $"{hero.HeroName}_{own.Index + 1}")))
-                data.Complain(season["skin"] ?? season, $"a season's skin is named as \"HERO_1\", and there is no \"{skin}\"");
+        foreach (var skin in (DataNode[])[season["skin"] ?? season, .. season["skins"]?.Items ?? []])
+            if (!content.Heroes.Any(hero => hero.Skins.Index().Any(own => skin.Text == $"{hero.HeroName}_{own.Index + 1}")))
+                data.Complain(skin, $"a season's skin is named as \"HERO_1\", and there is no \"{skin.Text}\"");
         foreach (string track in (string[])["ordinary", "elite"]) CheckTrack(season[track] ?? season, isElite: track == "elite");
     }
 

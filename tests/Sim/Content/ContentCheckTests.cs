@@ -62,7 +62,8 @@ public class ContentCheckTests
     [InlineData("online/rows.json", "\"name\": \"月铃\"", "\"name\": \"月灵\"", "there is no hero 月灵")]
     [InlineData("online/rows.json", "英雄:虎妞&", "英雄:虎牛&", "there is no hero 虎牛")]
     [InlineData("online/rows.json", "\"level\": 7,", "\"level\": 8,", "the rank of level 7")]
-    [InlineData("online/season.json", "&石墩_1&", "&石墩_2&", "there is no \"石墩_2\"")]
+    [InlineData("online/season.json", "\"skin\": \"石墩_1\"", "\"skin\": \"石墩_2\"", "is named as \"HERO_1\"")]
+    [InlineData("online/season.json", "\"悟空_1\", \"石墩_1\"", "\"悟空_1\", \"石墩_2\"", "there is no \"石墩_2\"")]
     [InlineData("online/season.json", "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 100",
         "{\"level\": 7, \"rewardType\": \"goldCoins\", \"rewardCount\": 0", "a level without a reward")]
     [InlineData("online/season.json", "{\"level\": 9, \"rewardType\": \"goldCoins\"", "{\"level\": 9, \"rewardType\": \"diamonds\"", "a season gives")]
