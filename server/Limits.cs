@@ -111,6 +111,9 @@ static class Limits
     /// <summary>Lines in a conversation that is open to all; and how often a machine hands one to somebody, over all of them.</summary>
     public static readonly Rate Spoken = new(30, 300), Heard = new(20_000, 100_000);
 
+    /// <summary>Lines of each player that are heard there all the same when all together say too much.</summary>
+    public static readonly Rate SpokenByOne = new(3 / Rate.Minute, 3);
+
     /// <summary>Lines of strangers that somebody is told of, however many write to him: he may be in a match. The others stand in the list.</summary>
     public static readonly Rate HeardOfStrangers = new(1, 20);
 

@@ -37,7 +37,8 @@ sealed class Conversations(Database database, RowStore store, Players players, B
     readonly ConcurrentDictionary<string, HashSet<string>> listening = [];
 
     /// <summary>Thousands say more than anybody reads. What they don't hear stands in the list.</summary>
-    readonly RateLimit spoken = new(Limits.Spoken, clock), heard = new(Limits.Heard, clock), ofStrangers = new(Limits.HeardOfStrangers, clock);
+    readonly RateLimit spoken = new(Limits.Spoken, clock), ofOne = new(Limits.SpokenByOne, clock), heard = new(Limits.Heard, clock),
+        ofStrangers = new(Limits.HeardOfStrangers, clock);
 
     /// <summary>What somebody is told when strangers have said less again: of each talk the last line, and his game reads what was before.</summary>
     readonly Dictionary<(string Player, string Talk), MessageNotice> later = [];
@@ -178,7 +179,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         if (!isTransient && !members.Contains(who)) throw NotHere();
         if (isTransient) ledger.Wait(Limits.Lines, who, players.AddressOf(who));
         // Who says a word now and then is heard, however much a crowd says.
-        if (isTransient && !spoken.IsOn(talk.Id) && !ledger.IsModest(Limits.Lines, who))
+        if (isTransient && !spoken.IsOn(talk.Id) && !ofOne.IsOn(who))
             throw new CloudException(Refused.TooOften, "too many speak at once");
         var (isBlocked, isFriend) = await Friendships.Know(work, who, [.. members.Where(other => other != who)]);
         if (isBlocked) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");

@@ -71,7 +71,7 @@ public sealed class ChatClientTests
             }
             catch (CloudException) { }
         }));
-        Assert.InRange(said, Limits.Spoken.AtOnce, 2 * Limits.Spoken.AtOnce);
+        Assert.InRange(said, Limits.Spoken.AtOnce, Limits.Spoken.AtOnce + Houses * OfHouse * Limits.SpokenByOne.AtOnce);
         await mimi.Ask(new SendMessage(garden.Id, "miau"));
     }
 
