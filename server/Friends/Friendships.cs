@@ -85,8 +85,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             }
             await Tell(work, who, FriendEvent.Ended, from);                          // on his other devices he waits no more
             if (answer.Answer == FriendAnswer.Delete) return true;
-            await Unlink<DeclinedWish>(work, who, from);
-            await Link(work, who, new DeclinedWish(from));
+            await Decline(work, who, from);
             await Tell(work, from, FriendEvent.RequestDeclined, who);
             return true;
         });
@@ -99,7 +98,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             bool hasAsked = await Unlink<FriendWish>(work, who, block.Player);
             if (await Unlink<FriendWish>(work, block.Player, who))
             {
-                await Link(work, block.Player, new DeclinedWish(who));               // or he could ask again and again
+                await Decline(work, block.Player, who);                              // or he could ask again and again
                 hasAsked = true;
             }
             await End(work, who, block.Player, hasAsked);
@@ -178,6 +177,13 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
     {
         var who = await presences.See(work, about);
         await players.Tell(work, player, new FriendNotice(what, what is FriendEvent.Added or FriendEvent.RequestAccepted ? who : new(who.User, false, [])));
+    }
+
+    /// <summary>From now on: he may have declined him long ago, too.</summary>
+    async Task Decline(Work work, string who, string from)
+    {
+        await Unlink<DeclinedWish>(work, who, from);
+        await Link(work, who, new DeclinedWish(from));
     }
 
     async Task<bool> HasDeclined(Work work, string who, string other) =>

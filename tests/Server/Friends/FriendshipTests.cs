@@ -35,9 +35,13 @@ public sealed class FriendshipTests
         await mimi.Ask(new AskFriendship(him.Id));
         await mimi.Ask(new BlockPlayer(him.Id, true));
         Assert.Empty(await tom.Ask(new ListFriendRequests(0, 9)));
-        // He would read it again and again.
+        // He would read it again and again, also when that was so before.
         Assert.False(await mimi.Ask(new AskFriendship(him.Id)));
         Assert.Empty(await tom.Ask(new ListFriendRequests(0, 9)));
+        await server.Sql<int>($"update record set updated = 0 where class = '{DeclinedWish.Class}' returning 1");
+        Assert.True(await mimi.Ask(new AskFriendship(him.Id)));
+        await mimi.Ask(new BlockPlayer(him.Id, true));
+        Assert.False(await mimi.Ask(new AskFriendship(him.Id)));
     }
 
     [Fact]
