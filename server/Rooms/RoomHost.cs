@@ -372,7 +372,7 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
                     room.Stop(member.User);
                 }
             foreach (string who in unwanted)
-                if (room.Find(who) is { } member) Remove(member);
+                if (!room.Properties.Get(InRoom.HasBegun) && room.Find(who) is { } member) Remove(member);
             unwanted = [];
             room.Search?.Step(room, now, about, quick);
             room.SendOut(now);
