@@ -5,6 +5,9 @@ public partial class TapDataStorage
 {
     const string Pages = nameof(Gear.inheritPageInfos);
 
+    /// <summary>As it is now. What he does meanwhile doesn't wait for it.</summary>
+    public Task<Gear?> LookAtGear() => Get<Gear>(isFresh: true);
+
     /// <summary>Anew, after all that is being written.</summary>
     public Task<Row?> ReadInheritData() => If(() => Of<Gear>().InLine(() => Of<Gear>().Read(isFresh: true)));
 

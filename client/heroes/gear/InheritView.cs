@@ -65,7 +65,11 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
     protected override async void OnShow()
     {
         CloseCabinet();
-        if (Page != null && LoginManager.Record.IsCompleted) return;
+        if (Page != null && LoginManager.Record.IsCompleted)
+        {
+            _ = TapDataStorage.Instance.LookAtGear();          // a set is written whole, and another device may have changed it
+            return;
+        }
         await Cloud.Alone(async () =>
         {
             if (await Waiting.For(Node, LoginManager.KnownTo(this))) OnSelectionHeroAction(wearer);

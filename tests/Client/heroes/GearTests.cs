@@ -194,6 +194,26 @@ public sealed class GearTests
     });
 
     [Fact]
+    public void What_he_has_made_of_a_set_on_another_device_stays_when_he_changes_it_here() => Device.Play(async device =>
+    {
+        var page = await Open(device, 0, (Harbour, 1, 1), (201, 1, 1));
+        page.Close();
+        device.Screen.Run(.5f, .05f);
+        await device.Server.Give<Gear>(Player.ObjectId, static gear => (gear.inheritPageInfos[0].name, gear.inheritPageInfos[0].ids[0]) = ("theirs", 0));
+        page.Open();
+        device.Screen.Run(.5f, .05f);
+        await Wait.Until(static () => Cloud.Connection.Unanswered == 0);
+        await Store.Settled();
+        device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("slots").Kids[0]);
+        device.Screen.Run(.3f, .05f);
+        device.Screen.App.Stage.Tap(page.Widgets.Find<ScrollList>("backupItems").Kids[0]);
+        Tap(device, "equip");
+        await Store.Settled();
+        var set = (await Store.ReadInheritData())!.As<Gear>().inheritPageInfos[0];
+        Assert.Equal(("theirs", Harbour, 201), (set.name, set.ids[0], set.ids[1]));
+    });
+
+    [Fact]
     public void A_set_goes_into_the_match_with_every_number_and_an_empty_one_takes_all_of_them_away()
     {
         using var test = new TestScene();
