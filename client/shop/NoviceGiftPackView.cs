@@ -53,6 +53,8 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
     {
         heroOffers = [.. PaidGoods.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
         skinOffers = [.. PaidGoods.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
+        if (hero is { IsOwned: true }) hero = null;             // he has bought him since he chose him here
+        if (skin is { IsOwned: true }) skin = null;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
         skins.Refresh();

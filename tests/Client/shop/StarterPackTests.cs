@@ -51,23 +51,40 @@ public sealed class StarterPackTests
         await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
     });
 
-    [Fact]
-    public void Nobody_pays_for_a_hero_whom_he_has() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    [Theory]
+    [InlineData(false)]
+    [InlineData(true)]
+    public void Nobody_pays_for_a_hero_whom_he_has(bool hasChosenHimBefore) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
-        await till.Device.Have((Account account) => account.unlockHero["悟空"] = true);
         till.Device.Show(new MainMenu());
-        till.Device.Tap("noviceGiftPackBtn");
-        await till.Device.Until(() => till.Device.IsShown("heros"));
-        Choose(till);
+        if (hasChosenHimBefore)
+        {
+            await Open();
+            Pick(till, "heros");
+            till.Device.Press(Key.Escape);
+        }
+        await till.Device.Have((Account account) => account.unlockHero["悟空"] = true);
+        await Open();
+        if (!hasChosenHimBefore) Pick(till, "heros");
+        Pick(till, "skins");
+        till.Device.Tap("rechargeBtn");
         await till.Device.Until(() => till.Device.HasRead("请选择奖励"));
         Assert.Null(PendingPurchase.Pack);
+
+        Task Open()
+        {
+            till.Device.Tap("noviceGiftPackBtn");
+            return till.Device.Until(() => till.Device.IsShown("heros"));
+        }
     });
 
     static void Choose(Till till)
     {
-        foreach (string row in (string[])["heros", "skins"]) till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[1]);
+        foreach (string row in (string[])["heros", "skins"]) Pick(till, row);
         till.Device.Tap("rechargeBtn");
     }
+
+    static void Pick(Till till, string row) => till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[1]);
 
     [Fact]
     public void What_he_has_bought_on_another_device_isnt_paid_again() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
