@@ -43,7 +43,7 @@ public sealed class Keyboard(Stage stage)
         }
         if (!held.Add(key)) return;
         pressed.Add(key);
-        if (IsTyping && key == Key.V) Type(Copied());          // at once: in a slow picture Ctrl may be up before it ends
+        if (IsTyping && key == Key.V && Copied() is { Length: > 0 } text) Type(text);          // at once: in a slow picture Ctrl may be up before it ends
     }
 
     internal void Up(Key key)

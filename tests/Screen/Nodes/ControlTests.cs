@@ -57,12 +57,8 @@ public sealed class ControlTests : IDisposable
 
         // A code that a friend has sent is pasted.
         field.Set("");
-        keys.Copied = static () => "ME\nOW";
         test.Stage.Tap("name");
-        keys.Down(Key.LeftControl);
-        keys.Down(Key.V);
-        keys.Up(Key.V);
-        keys.Up(Key.LeftControl);
+        Paste("ME\nOW");
         Assert.Equal("MEOW", field.Text);
         keys.Down(Key.Enter);
 
@@ -71,10 +67,21 @@ public sealed class ControlTests : IDisposable
         {
             if (written != null) field.Set(written);
             test.Stage.Tap("name");
+            Paste("");                              // he has copied a picture, or nothing: that takes the name from nobody
+            Assert.Equal(written ?? "X", field.Text);
             keys.Down(Key.LeftShift);               // a capital letter begins with it
             keys.Type("X");
             Assert.Equal(typed, field.Text);
             keys.Down(Key.Enter);
+        }
+
+        void Paste(string copied)
+        {
+            keys.Copied = () => copied;
+            keys.Down(Key.LeftControl);
+            keys.Down(Key.V);
+            keys.Up(Key.V);
+            keys.Up(Key.LeftControl);
         }
     }
 
