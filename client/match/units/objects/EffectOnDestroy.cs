@@ -47,7 +47,9 @@ public sealed unsafe class BreaksWithShield : LookComponent
         if (Item == null || !IsLent || View.Carrier is not { } unit || !unit.Has<CharacterData>()) return;
         bool stands = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
         isUp |= stands;
-        if (isUp && !stands) View.Player!.Alpha = Math.Max(0, View.Player.Alpha - time / Time);
+        // Whoever came in the moment in which it was lent saw it begin to go.
+        if (stands && View.Player!.Alpha > 0) View.Player.Alpha = 1;
+        else if (isUp && !stands) View.Player!.Alpha = Math.Max(0, View.Player.Alpha - time / Time);
     }
 
     bool IsLent
