@@ -8,6 +8,9 @@ public sealed class CallTests
     /// <summary>The own half of the garden: under the others' towers nobody goes without mice.</summary>
     const int Left = -75, Middle = -10, Bottom = -3, Top = 13;
 
+    /// <summary>Who comes last stands behind the others.</summary>
+    const int There = 4;
+
     /// <summary>Lawns, hedges, flowerbeds, towers, the hidden ways and what lies outside.</summary>
     [Fact]
     public void Wherever_a_player_calls_them_bots_come_from_anywhere()
@@ -49,7 +52,7 @@ public sealed class CallTests
             frame.Step(input, verified: true);
             input.Slots[0].Command = null;
             foreach (var bot in bots.Keys)
-                if (AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(bot).Position, frame.Navigation.Nearest(place)) < 3) bots.Remove(bot);
+                if (AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(bot).Position, frame.Navigation.Nearest(place)) < There) bots.Remove(bot);
         }
         return [.. bots.Select(bot => $"called to {place}, from {bot.Value} he came to {frame.Get<Transform2D>(bot.Key).Position}")];
     }
