@@ -379,7 +379,10 @@ sealed class RoomHost(RoomStore store, QuickStart quick, Players players, Blocks
             if (played == room.Id) room.End(now);
             played = default;
             if (looksAround && looking.IsCompleted && room.Search == null)
-                looking = room.Properties.Get(InRoom.HasBegun) ? LookForEnd(room.Id) : room.IsOfFriends ? looking : LookForUnwanted();
+            {
+                if (room.Properties.Get(InRoom.HasBegun)) looking = LookForEnd(room.Id);
+                else if (!room.IsOfFriends) looking = LookForUnwanted();
+            }
             if (room.IsOver(now)) room.IsChanged = true;
             if (room.Present.Any() && now - stored > Heartbeat) room.IsChanged = room.IsSeenAnew = true;
             return true;
