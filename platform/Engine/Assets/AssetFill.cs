@@ -11,7 +11,7 @@ public static class AssetFill
 {
     const BindingFlags Public = BindingFlags.Public | BindingFlags.Instance;
 
-    /// <param name="others">names that somebody else reads</param>
+    /// <param name="others">field names that the caller reads itself, so they aren't reported as unknown</param>
     public static T Into<T>(IDataReader reader, T target, DataNode data, params ReadOnlySpan<string> others) where T : class
     {
         if (!data.IsObject) reader.Complain(data, $"a {target.GetType().Name} is written {{ … }}");
@@ -31,7 +31,7 @@ public static class AssetFill
         }
     }
 
-    /// <summary>Not what the rules find out themselves.</summary>
+    /// <summary>Whether data may set the field. State and unread fields can't be set.</summary>
     public static bool IsSetting(FieldInfo field) =>
         !field.IsDefined(typeof(StateAttribute)) && !field.IsDefined(typeof(UnreadAttribute)) && !field.DeclaringType!.IsDefined(typeof(StateAttribute));
 
@@ -39,7 +39,7 @@ public static class AssetFill
         type.GetFields(Public).Where(IsSetting).Select(f => f.Name)
             .Concat(type.GetProperties(Public).Where(p => p.SetMethod is { IsPublic: true }).Select(p => p.Name));
 
-    /// <summary>A value of that type, or null with a complaint.</summary>
+    /// <summary>Returns a value of the given type, or null after reporting an error.</summary>
     static object? Make(IDataReader reader, Type type, DataNode data)
     {
         if (type == typeof(string) && data.IsText) return data.Text;

@@ -3,10 +3,10 @@ using System.Text;
 
 namespace Velmora.Engine;
 
-/// <summary>Something that comes from data and that a match only reads.</summary>
+/// <summary>An object loaded from data. Matches only read it.</summary>
 public abstract class Asset
 {
-    /// <summary>Its name in the data, such as "heroes/huamulan/claw".</summary>
+    /// <summary>The name in the data, such as "heroes/huamulan/claw".</summary>
     public string Name { get; internal set; } = "";
 
     public long Id { get; internal set; }
@@ -16,7 +16,7 @@ public abstract class Asset
 
 public static class AssetId
 {
-    /// <summary>The id of a name: the same in every process, 0 for no name.</summary>
+    /// <summary>Returns the ID of a name: the same in every process, 0 for the empty name.</summary>
     public static long Of(string name)
     {
         if (name.Length == 0) return 0;
@@ -26,10 +26,10 @@ public static class AssetId
     }
 }
 
-/// <summary>Everything that the data describe, by id. Filled before the match and only read in it, by all its frames.</summary>
+/// <summary>All assets by ID. They are loaded before the match. During it, every frame reads them and none changes them.</summary>
 public sealed unsafe class Assets
 {
-    const int HeapSize = 16 << 20;   // pages that nobody touches cost nothing
+    const int HeapSize = 16 << 20;   // reserved address space: untouched pages take no memory
 
     readonly Dictionary<long, Asset> byId = [];
     void* memory;
@@ -52,7 +52,7 @@ public sealed unsafe class Assets
         return asset;
     }
 
-    /// <summary>Null when there is none, or one of another kind.</summary>
+    /// <summary>Returns null if there is no such asset or it has another type.</summary>
     public T? Find<T>(AssetRef<T> id) where T : class => byId.GetValueOrDefault(id.Id) as T;
 
     public T? Find<T>(string name) where T : class => byId.GetValueOrDefault(AssetId.Of(name)) as T;

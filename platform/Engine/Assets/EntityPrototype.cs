@@ -1,12 +1,9 @@
 namespace Velmora.Engine;
 
-/// <summary>
-/// What an entity starts with: an image of each of its components with their lists. The data are read into it once;
-/// making an entity copies it.
-/// </summary>
+/// <summary>The components that a new entity starts with, lists included. They are read from data once and copied into each entity.</summary>
 public sealed unsafe class EntityPrototype(Assets assets) : Asset
 {
-    readonly record struct Part(ComponentKind Kind, Shape Shape, int Image);   // a list with one element on the heap of the assets
+    readonly record struct Part(ComponentKind Kind, Shape Shape, int Image);   // Image: handle of a one-element list on the assets' heap
 
     readonly List<Part> parts = [];
 
@@ -14,12 +11,12 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
 
     internal bool IsFilled { get; set; }
 
-    /// <summary>A text that the data keep for those who show the entity, such as its look; empty when there is none.</summary>
+    /// <summary>Returns a text for the client, such as the name of the entity's look, or "" if the data have none.</summary>
     public string Note(string name) => notes.GetValueOrDefault(name, "");
 
     internal void SetNote(string name, string text) => notes[name] = text;
 
-    /// <summary>The component as the data have it, or null. Only who reads the data may change it.</summary>
+    /// <summary>Returns the component's initial values, or null. Only data readers may change them.</summary>
     public T* Find<T>() where T : unmanaged => (T*)FindRaw(ComponentKind.Of<T>());
 
     internal byte* FindRaw(ComponentKind kind)
@@ -31,7 +28,7 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
 
     public ListView<T> Open<T>(ListOf<T> list) where T : unmanaged => new(assets.Heap, list.Handle);
 
-    /// <summary>Takes over all components of another one. Lists are shared: nobody changes them in place.</summary>
+    /// <summary>Copies all components of another prototype. Lists are shared, because nobody changes them in place.</summary>
     public void StartFrom(EntityPrototype other)
     {
         foreach (var (name, text) in other.notes) notes[name] = text;
@@ -39,7 +36,7 @@ public sealed unsafe class EntityPrototype(Assets assets) : Asset
             Buffer.MemoryCopy(other.ImageOf(part), ImageOf(Get(part.Kind)), part.Kind.Size, part.Kind.Size);
     }
 
-    /// <summary>Reads a component; what the data don't name stays as it is.</summary>
+    /// <summary>Reads a component from data. Fields that the data don't name keep their values.</summary>
     public void Fill(IDataReader reader, ComponentKind kind, DataNode data)
     {
         var part = Get(kind);

@@ -1,10 +1,10 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Reads prototypes written as { "base": "shared/area", "ItemData": { … } }: what a prototype says itself replaces what
-/// its base says. All are declared before the first is filled, so they may name each other in any order.
+/// Reads prototypes written as { "base": "shared/area", "ItemData": { … } }. A prototype's own values override those of its base. All
+/// prototypes are declared before the first is filled, so they can refer to each other in any order.
 /// </summary>
-/// <param name="notes">names of texts that a prototype may have beside its components</param>
+/// <param name="notes">names of the texts that a prototype may have besides its components</param>
 public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> components, IDataReader reader, params string[] notes)
 {
     const string Base = "base";
@@ -25,7 +25,10 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
         return prototype;
     }
 
-    /// <summary>Where something of a prototype is written, by names of fields and places in lists; what it has from its base stands there.</summary>
+    /// <summary>
+    /// Finds where a value of a prototype is written. The path consists of field
+    /// names and list indexes. Inherited values are found in the base.
+    /// </summary>
     public DataNode Where(EntityPrototype prototype, params ReadOnlySpan<string> path)
     {
         for (; path.Length > 0; path = path[..^1])
@@ -44,7 +47,8 @@ public sealed class PrototypeReader(Assets assets, IEnumerable<ComponentKind> co
         if (!waiting.Remove(prototype, out var data)) return;
         if (data[Base] is { } named && FindBase(named) is { } start)
         {
-            if (!waiting.ContainsKey(start) && !start.IsFilled) reader.Complain(named, $"{start} builds on {prototype} in turn; one of them must do without");
+            if (!waiting.ContainsKey(start) && !start.IsFilled)
+                reader.Complain(named, $"{start} is based on {prototype}, too; remove \"base\" from one of them");
             Fill(start);
             prototype.StartFrom(start);
         }

@@ -1,20 +1,20 @@
 namespace Velmora.Engine;
 
-/// <summary>The states of a bot, one inside another, and the ways between them. It is data: all matches share it.</summary>
+/// <summary>The nested states of a bot and the transitions between them. All matches share this object, because it never changes.</summary>
 public sealed class BotGraph : Asset
 {
-    /// <summary>A way into another state: taken when its event has come, its time has passed and all questions hold.</summary>
+    /// <summary>A transition to another state. It is taken when its event has occurred, its delay has passed and all its conditions hold.</summary>
     public sealed class Way
     {
-        /// <summary>-1: the state that was left last.</summary>
+        /// <summary>Index of the new state; -1 returns to the state left last.</summary>
         public required int To { get; init; }
         public int Event { get; init; } = -1;
         public Fp After { get; init; }
 
-        /// <summary>The time is this many seconds as the blackboard has them at that moment.</summary>
+        /// <summary>Index of the blackboard key that holds the delay in seconds; -1: the delay is <see cref="After"/>.</summary>
         public int AfterKey { get; init; } = -1;
 
-        /// <summary>Asked in their order, up to the first that fails.</summary>
+        /// <summary>Conditions, checked in order up to the first that fails.</summary>
         public (BotDecision Decision, bool IsNot)[] If { get; init; } = [];
     }
 
@@ -23,7 +23,7 @@ public sealed class BotGraph : Asset
         public required string Name { get; init; }
         public int Parent { get; init; } = -1;
 
-        /// <summary>The state inside this one that is entered with it.</summary>
+        /// <summary>The inner state that is entered together with this one; -1: none.</summary>
         public int Start { get; init; } = -1;
         public BotAction[] Enter { get; init; } = [];
         public BotAction[] Do { get; init; } = [];
@@ -44,9 +44,9 @@ public sealed class BotGraph : Asset
         Start = start;
         Events = events;
         Keys = keys;
-        if (events.Length > 32 || keys.Length > MostKeys) throw new ArgumentException($"a bot knows 32 events and {MostKeys} keys at most");
+        if (events.Length > 32 || keys.Length > MostKeys) throw new ArgumentException($"a bot can have at most 32 events and {MostKeys} keys");
         foreach (var state in states)
             for (int outer = state.Parent; outer >= 0; outer = states[outer].Parent)
-                if (++state.Depth >= MostDepth) throw new ArgumentException($"{state.Name} lies too deep, or inside itself");
+                if (++state.Depth >= MostDepth) throw new ArgumentException($"{state.Name} is nested too deeply, or inside itself");
     }
 }

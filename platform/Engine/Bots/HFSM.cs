@@ -2,22 +2,22 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine;
 
-/// <summary>A bot's whole memory: the state it is in, when it came there, what it has heard, and its blackboard.</summary>
+/// <summary>The complete state of a bot, including its blackboard.</summary>
 [Record, State]
 public partial struct HFSMAgent
 {
     public AssetRef<BotGraph> Graph;
-    public int State;               // the innermost one
-    public int Left;                // the one left last
-    public int Tick;                // of the last update
-    public int Heard;               // events since then, a bit each
-    public Array10<int> Entered;    // tick in which each active state was entered, from the outermost
+    public int State;               // index of the innermost active state
+    public int Left;                // index of the state left last
+    public int Tick;                // tick of the last update
+    public int Heard;               // events since the last update, one bit each
+    public Array10<int> Entered;    // ticks in which the active states were entered, outermost first
     public Array10<long> Blackboard;
 }
 
 /// <summary>
-/// Runs a bot: goes through the active states from the outermost inwards and takes the first way that is open, at most
-/// one in a tick, then does what the innermost state does, then forgets all events.
+/// Runs bots as hierarchical finite state machines. Each tick, a bot takes at most one transition: the first possible one, searched from
+/// the outermost active state inwards. Then it performs the actions of its innermost state and forgets all events.
 /// </summary>
 public static class HFSM
 {
@@ -39,7 +39,7 @@ public static class HFSM
     {
         ref var agent = ref frame.Get<HFSMAgent>(entity);
         if (frame.Assets.Find(agent.Graph) is not { } graph) return;
-        // A brain that has missed a tick, because a player steered, begins anew.
+        // A bot that has missed a tick, because a player was in control, starts over.
         if (agent.Tick != frame.Tick - 1)
         {
             agent.Heard = 0;
@@ -72,14 +72,14 @@ public static class HFSM
         return true;
     }
 
-    /// <summary>Enters a state with those around it that weren't active, then the one that each begins with.</summary>
+    /// <summary>Enters a state together with the inactive states around it, and then the inner states that they start with.</summary>
     static void Go(Frame frame, EntityRef entity, ref HFSMAgent agent, BotGraph graph, int target)
     {
         if (target < 0) target = graph.Start;
         int from = agent.State;
         if (IsActive(graph, from, target))
         {
-            agent.Entered[graph.States[target].Depth] = frame.Tick;   // only its clock starts again
+            agent.Entered[graph.States[target].Depth] = frame.Tick;   // already active: only its timer restarts
             return;
         }
         agent.Left = from;

@@ -15,7 +15,7 @@ public unsafe struct Bits
 
     public void Clear(int i) => Word[i >> 6] &= ~(1UL << i);
 
-    /// <summary>One beyond the highest bit that is set.</summary>
+    /// <summary>Index after the highest set bit; 0 if none is set.</summary>
     public readonly int End
     {
         get
@@ -26,7 +26,7 @@ public unsafe struct Bits
         }
     }
 
-    /// <summary>The lowest bit that is clear in both sets, or -1.</summary>
+    /// <summary>Returns the lowest bit that is clear in both sets, or -1.</summary>
     public static int LowestFree(in Bits taken, in Bits resting)
     {
         for (int w = 0; w < Words; w++)

@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>A kind of component: its place in the frame and who hears when one comes or goes.</summary>
+/// <summary>A component type: its place in the frame and its signals.</summary>
 public abstract unsafe class ComponentKind
 {
     public abstract Type Type { get; }
@@ -8,7 +8,9 @@ public abstract unsafe class ComponentKind
     public string Name => Type.Name;
     public Shape Shape => field ??= Shape.Of(Type);
 
-    /// <summary>The same in every process: components are numbered by one explicit list, never by first use.</summary>
+    /// <summary>
+    /// Index of the component type. It is the same in every process, because it follows an explicit list and not the order of first use.
+    /// </summary>
     public int Number { get; internal set; } = -1;
 
     internal int At;
@@ -24,8 +26,8 @@ sealed unsafe class Kind<T> : ComponentKind where T : unmanaged
 {
     public static readonly Kind<T> Instance = new();
 
-    // Static, so that reaching a component costs no lookup. Games in one process may share the engine's own
-    // components, which come first in every frame, but no others.
+    // Static, so that accessing a component needs no lookup. Different games in one process can therefore only share the engine's own
+    // components, which come first in every frame.
     public static int Index = -1, Offset;
 
     public override Type Type => typeof(T);

@@ -2,11 +2,11 @@ namespace Velmora.Engine;
 
 public sealed partial class Frame
 {
-    /// <summary>What the player can see: a predicted tick spends nothing on what lies beyond. Radius 0 = everything counts.</summary>
+    /// <summary>The visible area. Predicted ticks skip the entities outside of it. Radius 0 disables this.</summary>
     public (FpVec2 Middle, Fp Radius) PredictionArea { get; set; }
 }
 
-/// <summary>Marks what a predicted tick leaves out.</summary>
+/// <summary>Marks the entities that a predicted tick skips.</summary>
 public sealed class CullingSystem2D : GameSystem
 {
     public override void Update(Frame frame)

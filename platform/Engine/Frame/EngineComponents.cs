@@ -1,13 +1,13 @@
 namespace Velmora.Engine;
 
-/// <summary>What an entity was made from: those who show it look there how.</summary>
+/// <summary>The prototype that an entity was created from. The client finds the entity's look there.</summary>
 [Record, State]
 public partial struct View
 {
     public AssetRef<EntityPrototype> Prototype;
 }
 
-/// <summary>The engine's own components: the first ones in the frames of every game, in this order.</summary>
+/// <summary>The engine's own components. They come first in the frames of every game, in this order.</summary>
 static class EngineComponents
 {
     public static readonly ComponentKind[] All =

@@ -6,7 +6,7 @@ namespace Velmora.Engine;
 
 public sealed unsafe partial class Frame
 {
-    Bits culled;   // of this predicted tick; not part of the state
+    Bits culled;   // entities that this predicted tick skips; not part of the state
 
     internal int Top => head->Top;
 
@@ -20,7 +20,7 @@ public sealed unsafe partial class Frame
         int index = Bits.LowestFree(head->Alive, head->Resting);
         if (index < 0)
         {
-            Log.Error($"no room for more than {MaxEntities} entities");
+            Log.Error($"entity not created: there are {MaxEntities} already");
             return default;
         }
         head->Alive.Set(index);
@@ -29,12 +29,12 @@ public sealed unsafe partial class Frame
         return new(index, ++head->Version[index]);
     }
 
-    /// <summary>Makes an entity from data; none if the prototype doesn't exist.</summary>
+    /// <summary>Creates an entity from a prototype. Returns none if the prototype doesn't exist.</summary>
     public EntityRef Create(AssetRef<EntityPrototype> prototype)
     {
         if (Assets.Find(prototype) is not { } image)
         {
-            Log.Error($"no prototype {prototype.Id:X16} to make an entity from");
+            Log.Error($"entity not created: prototype {prototype.Id:X16} doesn't exist");
             return default;
         }
         var entity = Create();
@@ -42,14 +42,11 @@ public sealed unsafe partial class Frame
         return entity;
     }
 
-    /// <summary>
-    /// Removes an entity at once. Its memory stays readable until the tick ends, so that a rule which still holds
-    /// one of its components harms nobody.
-    /// </summary>
+    /// <summary>Removes an entity at once. Its components stay readable until the tick ends, so a rule may still hold a reference to one.</summary>
     public void Destroy(EntityRef entity)
     {
         int index = entity.Index;
-        if (!Exists(entity) || head->Resting.Has(index)) return;   // a reaction below may ask for the same again
+        if (!Exists(entity) || head->Resting.Has(index)) return;   // a handler below may destroy the same entity again
         head->Resting.Set(index);
         foreach (var kind in layout.Kinds)
             if (Pool(kind)->Has.Has(index)) kind.RaiseRemoved(this, entity, FindRaw(kind, index));
@@ -69,7 +66,7 @@ public sealed unsafe partial class Frame
         return ref ((T*)(Pool<T>() + 1))[place - 1];
     }
 
-    /// <summary>The component, or null when the entity or the component isn't there.</summary>
+    /// <summary>Returns the component, or null if the entity or the component doesn't exist.</summary>
     public T* Find<T>(EntityRef entity) where T : unmanaged =>
         Has<T>(entity) ? (T*)(Pool<T>() + 1) + Pool<T>()->Places[entity.Index] - 1 : null;
 
@@ -88,7 +85,7 @@ public sealed unsafe partial class Frame
         Drop(Kind<T>.Instance, entity.Index);
     }
 
-    /// <summary>Room for a component, zeroed, without telling anybody: <see cref="RaiseAdded"/> does that when all are there.</summary>
+    /// <summary>Adds a zeroed component without sending a signal. <see cref="RaiseAdded"/> sends the signals when all components are there.</summary>
     internal byte* Place(ComponentKind kind, EntityRef entity)
     {
         if (!Exists(entity)) throw new InvalidOperationException($"{entity} doesn't exist and can't get a {kind.Name}");
@@ -110,7 +107,7 @@ public sealed unsafe partial class Frame
             if (Pool(kind)->Has.Has(entity.Index)) kind.RaiseAdded(this, entity, FindRaw(kind, entity.Index));
     }
 
-    /// <summary>An entity's component by its kind, or null.</summary>
+    /// <summary>Returns the entity's component of a kind, or null.</summary>
     internal byte* FindRaw(ComponentKind kind, int index) =>
         Pool(kind)->Has.Has(index) ? Component(kind, Pool(kind)->Places[index] - 1) : null;
 
@@ -125,7 +122,7 @@ public sealed unsafe partial class Frame
         head->Dropped |= 1UL << kind.Number;
     }
 
-    /// <summary>Gives back the places of what went during the tick.</summary>
+    /// <summary>Releases the places of the entities and components that were removed during the tick.</summary>
     void ReturnPlaces()
     {
         for (ulong kinds = head->Dropped; kinds != 0; kinds &= kinds - 1)
@@ -150,7 +147,7 @@ public sealed unsafe partial class Frame
 
     static void Missing(EntityRef entity, Type kind) => throw new InvalidOperationException($"{entity} has no {kind.Name}");
 
-    // ---- walks
+    // ---- queries
 
     public EntityWalk All() => Walk(Alive, Alive, Alive, Alive, Alive, Alive);
     public EntityWalk With<A>() where A : unmanaged => Walk(Of<A>(), Alive, Alive, Alive, Alive, Alive);
@@ -174,7 +171,7 @@ public sealed unsafe partial class Frame
 
     // ---- culling
 
-    /// <summary>A predicted tick leaves out what lies far from what the player sees; a verified one never does.</summary>
+    /// <summary>Whether this predicted tick skips the entity because the player can't see it. Verified ticks skip none.</summary>
     public bool IsCulled(EntityRef entity) => IsCulled(entity.Index);
 
     internal bool IsCulled(int index) => IsPredicted && culled.Has(index);

@@ -1,8 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Hands the events of a match to the client. A tick that is predicted, taken back and run again raises mostly the
-/// same events: each is shown once, and what the verified tick doesn't raise after all is reported as cancelled.
+/// Delivers the events of a match to the client. A tick that is predicted, rolled back and run again mostly raises the same events. Each is
+/// delivered once; events that the verified tick doesn't raise are reported as cancelled.
 /// </summary>
 public sealed unsafe class EventDelivery
 {
@@ -10,7 +10,7 @@ public sealed unsafe class EventDelivery
     {
         public abstract void Deliver(byte* data);
         public abstract void Cancel(byte* data);
-        public abstract void Leave(object owner);
+        public abstract void Unsubscribe(object owner);
     }
 
     sealed class Channel<T> : Channel where T : unmanaged
@@ -27,21 +27,21 @@ public sealed unsafe class EventDelivery
             for (int i = 0; i < Handlers.Count; i++) Handlers[i].Cancelled?.Invoke(*(T*)data);
         }
 
-        public override void Leave(object owner) => Handlers.RemoveAll(h => h.Owner == owner);
+        public override void Unsubscribe(object owner) => Handlers.RemoveAll(h => h.Owner == owner);
     }
 
-    /// <summary>What has been shown of one unverified tick.</summary>
+    /// <summary>The delivered events of one unverified tick.</summary>
     sealed class Shown
     {
-        public readonly List<(int Id, int Hash, int At)> Events = [];   // At: where its bytes lie in Data
-        public readonly List<bool> Met = [];                            // raised again by the present run
+        public readonly List<(int Id, int Hash, int At)> Events = [];   // At: offset in Data
+        public readonly List<bool> RaisedAgain = [];                    // raised again by the current run of the tick
         public byte[] Data = new byte[1024];
         public int Used;
 
         public void Clear()
         {
             Events.Clear();
-            Met.Clear();
+            RaisedAgain.Clear();
             Used = 0;
         }
     }
@@ -52,7 +52,7 @@ public sealed unsafe class EventDelivery
     byte[] waiting = GC.AllocateArray<byte>(64 << 10, pinned: true);
     int waitingBytes;
 
-    /// <summary>Calls a handler for every event of a kind, in the order of subscription, until its owner leaves.</summary>
+    /// <summary>Calls a handler for every event of a type, in the order of subscription, until its owner unsubscribes.</summary>
     public void Subscribe<T>(object owner, Action<T>? raised, Action<T>? cancelled = null) where T : unmanaged, IFrameEvent
     {
         if (T.Id >= channels.Length) Array.Resize(ref channels, T.Id * 2);
@@ -61,15 +61,15 @@ public sealed unsafe class EventDelivery
 
     public void Unsubscribe(object owner)
     {
-        foreach (var channel in channels) channel?.Leave(owner);
+        foreach (var channel in channels) channel?.Unsubscribe(owner);
     }
 
-    /// <summary>Takes over what a frame has raised in the tick that it has just run.</summary>
+    /// <summary>Queues the events that a frame raised in the tick that it has just run.</summary>
     internal void Collect(Frame frame)
     {
         shown.TryGetValue(frame.Tick, out var before);
         if (before != null)
-            for (int i = 0; i < before.Met.Count; i++) before.Met[i] = false;
+            for (int i = 0; i < before.RaisedAgain.Count; i++) before.RaisedAgain[i] = false;
         int cursor = 0;
         var bytes = frame.Raised.Bytes;
         for (int at = 0; at < bytes.Length;)
@@ -79,14 +79,14 @@ public sealed unsafe class EventDelivery
             at += head.Size;
             if (!head.IsSynced)
             {
-                if (before != null && Meet(before, head.Id, head.Hash, ref cursor)) continue;
+                if (before != null && MarkRaisedAgain(before, head.Id, head.Hash, ref cursor)) continue;
                 if (!frame.IsVerified) Remember(ref before, frame.Tick, head.Id, head.Hash, whole);
             }
             Queue(whole, cancelled: false);
         }
         if (!frame.IsVerified || before == null) return;
         for (int i = 0; i < before.Events.Count; i++)
-            if (!before.Met[i])
+            if (!before.RaisedAgain[i])
             {
                 int start = before.Events[i].At;
                 int size = BitConverter.ToInt32(before.Data, start + 4);
@@ -97,14 +97,14 @@ public sealed unsafe class EventDelivery
         spare.Push(before);
     }
 
-    // The same events come mostly in the same order, so the search starts behind the last one found.
-    static bool Meet(Shown tick, int id, int hash, ref int cursor)
+    // Repeated events mostly come in the same order, so the search starts after the last match.
+    static bool MarkRaisedAgain(Shown tick, int id, int hash, ref int cursor)
     {
         for (int n = 0, count = tick.Events.Count; n < count; n++)
         {
             int i = cursor + n < count ? cursor + n : cursor + n - count;
-            if (tick.Met[i] || tick.Events[i].Id != id || tick.Events[i].Hash != hash) continue;
-            tick.Met[i] = true;
+            if (tick.RaisedAgain[i] || tick.Events[i].Id != id || tick.Events[i].Hash != hash) continue;
+            tick.RaisedAgain[i] = true;
             cursor = i + 1;
             return true;
         }
@@ -117,7 +117,7 @@ public sealed unsafe class EventDelivery
         if (tick.Used + whole.Length > tick.Data.Length) Array.Resize(ref tick.Data, (tick.Used + whole.Length) * 2);
         whole.CopyTo(tick.Data.AsSpan(tick.Used));
         tick.Events.Add((id, hash, tick.Used));
-        tick.Met.Add(true);
+        tick.RaisedAgain.Add(true);
         tick.Used += whole.Length;
     }
 
@@ -137,8 +137,8 @@ public sealed unsafe class EventDelivery
     }
 
     /// <summary>
-    /// What hasn't been handed out yet lies far behind, and is news for nobody. Only what lasts still is told, so that nobody waits
-    /// for the end of a match which he has missed.
+    /// Drops the undelivered events, because the client has fast-forwarded past them. Lasting events are kept: a player must not wait for
+    /// the end of a match that is already over.
     /// </summary>
     internal void Forget()
     {
@@ -154,7 +154,7 @@ public sealed unsafe class EventDelivery
         waitingBytes = kept;
     }
 
-    /// <summary>Calls the handlers, on the thread of the caller, when the ticks of an update have all run.</summary>
+    /// <summary>Calls the handlers on the caller's thread. To be called when all ticks of an update have run.</summary>
     internal void Deliver()
     {
         for (int at = 0; at < waitingBytes;)
@@ -168,7 +168,7 @@ public sealed unsafe class EventDelivery
                 }
                 catch (Exception fault)
                 {
-                    Log.Error($"a receiver of event {Math.Max(id, ~id)}: {fault}");
+                    Log.Error($"a handler of event {Math.Max(id, ~id)} failed: {fault}");
                 }
             at += size;
         }

@@ -1,18 +1,18 @@
 namespace Velmora.Engine;
 
-/// <summary>Implemented by every event record (the generator does it).</summary>
+/// <summary>Implemented by every event record. The generator writes the implementation.</summary>
 public interface IFrameEvent
 {
     static abstract int Id { get; }
 
-    /// <summary>Raised on verified ticks only: it happens once and for good.</summary>
+    /// <summary>Raised in verified ticks only, so it is never taken back.</summary>
     static abstract bool IsSynced { get; }
 
-    /// <summary>Whoever hurries past it has to know it all the same.</summary>
+    /// <summary>Delivered even if the client fast-forwards past its tick.</summary>
     static abstract bool Lasts { get; }
 }
 
-/// <summary>What the rules have raised in the running tick, one after the other.</summary>
+/// <summary>The events that the rules have raised in the current tick, in order.</summary>
 sealed unsafe class EventBuffer
 {
     internal struct Head
@@ -63,12 +63,12 @@ sealed unsafe class EventBuffer
 
 public sealed partial class Frame
 {
-    /// <summary>Tells the client something. Nothing in the frame depends on it.</summary>
+    /// <summary>Sends an event to the client. Nothing in the frame depends on it.</summary>
     public void Raise<T>(in T e) where T : unmanaged, IFrameEvent
     {
         if (IsVerified || !T.IsSynced) Raised.Raise(e);
     }
 
-    /// <summary>Whether the last tick has told this, for who has no <see cref="EventDelivery"/>.</summary>
+    /// <summary>Whether the last tick raised an event of this type. For callers without an <see cref="EventDelivery"/>.</summary>
     public bool HasRaised<T>(out T e) where T : unmanaged, IFrameEvent => Raised.Has(out e);
 }

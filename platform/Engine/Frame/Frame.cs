@@ -4,8 +4,8 @@ using System.Runtime.InteropServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// The whole state of a match at one tick, in one block of memory that is copied as it is.
-/// Components never move, so a rule may hold a reference to one while it spawns and destroys what it likes.
+/// The complete state of a match at one tick, in one block of memory that is copied as a whole. Components never move, so a rule can hold a
+/// reference to one while it creates and destroys entities.
 /// </summary>
 public sealed unsafe partial class Frame : IDisposable
 {
@@ -38,7 +38,7 @@ public sealed unsafe partial class Frame : IDisposable
         Raised = new();
     }
 
-    /// <summary>The rest is cleared when it comes into use: pages that nobody touches take no memory.</summary>
+    /// <summary>Clears the headers only. The rest is cleared when it comes into use, because untouched pages take no memory.</summary>
     void ClearHeads()
     {
         *head = default;
@@ -49,10 +49,10 @@ public sealed unsafe partial class Frame : IDisposable
     public GameRules Rules { get; }
     public Assets Assets { get; }
 
-    /// <summary>The match's settings: one copy for all its frames.</summary>
+    /// <summary>The settings of the match, shared by all its frames.</summary>
     public object Settings { get; }
 
-    /// <summary>Working lists of the rules: not part of the state.</summary>
+    /// <summary>Temporary lists of the rules. They are not part of the state.</summary>
     public object? Working { get; }
 
     public Heap Heap { get; }
@@ -65,7 +65,7 @@ public sealed unsafe partial class Frame : IDisposable
     public int PlayerCount => head->PlayerCount;
     public ref FrameRandom Random => ref head->Random;
 
-    /// <summary>The tick has been closed: it happens like this for everybody, and once.</summary>
+    /// <summary>Whether the tick is final: it is the same on all clients and is never rolled back.</summary>
     public bool IsVerified { get; private set; }
     public bool IsPredicted => !IsVerified;
 
@@ -102,19 +102,19 @@ public sealed unsafe partial class Frame : IDisposable
 
     // ---- players
 
-    /// <summary>The newest record of a player. Records are part of the state and never edited in place: set a changed copy.</summary>
+    /// <summary>Returns a player's newest record. Records are part of the state and must not be changed in place: set a changed copy.</summary>
     public IWire? GetRecord(int slot) => records[slot];
 
     public void SetRecord(int slot, IWire? record) => records[slot] = record;
 
-    /// <summary>The record that the one which arrived in this tick has taken the place of.</summary>
+    /// <summary>Returns a player's record as it was before this tick.</summary>
     public IWire? GetReplacedRecord(int slot) => replaced[slot];
 
     public IWire? GetPlayerCommand(int slot) => commands[slot];
 
     public int GetPlayerInputFlags(int slot) => flags[slot];
 
-    /// <summary>The slots that this client steers. They may decide which events it hears, and nothing else.</summary>
+    /// <summary>The slots that this client controls. They may only affect which events it gets: anything else would differ between clients.</summary>
     public IReadOnlyList<int> LocalSlots { get; internal set; } = [];
 
     public bool IsLocal(int slot)
@@ -131,7 +131,7 @@ public sealed unsafe partial class Frame : IDisposable
     public void Enable<T>() where T : GameSystem => head->Systems |= systems.Find<T>().Own;
     public void Disable<T>() where T : GameSystem => head->Systems &= ~systems.Find<T>().Own;
 
-    /// <summary>The enabled systems that declare a signal, in their order.</summary>
+    /// <summary>Returns the enabled systems that receive a signal, in execution order.</summary>
     public ReceiverWalk<T> Receivers<T>() where T : class => new(this, systems.Receivers<T>());
 
     internal void Run(GameSystem system)
@@ -147,8 +147,8 @@ public sealed unsafe partial class Frame : IDisposable
         }
     }
 
-    // It happens alike on all clients, so the match goes on.
-    internal void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} in tick {Tick}: {fault}", same: $"{fault}");
+    // The same exception occurs on all clients, so the match can go on.
+    internal void Fault(object system, Exception fault) => Log.Error($"{system.GetType().Name} failed in tick {Tick}: {fault}", same: $"{fault}");
 
     // ---- ticks
 
@@ -164,7 +164,7 @@ public sealed unsafe partial class Frame : IDisposable
         EndTick();
     }
 
-    /// <summary>Runs one tick with what every slot has in it.</summary>
+    /// <summary>Runs one tick with the given input of all slots.</summary>
     public void Step(TickInput input, bool verified)
     {
         head->Tick++;
@@ -179,7 +179,7 @@ public sealed unsafe partial class Frame : IDisposable
             replaced[slot] = records[slot];
             Rules.SetInput(this, slot, given.Input);
         }
-        // One after the other: what the rules will refuse to one isn't so yet when they decide about another.
+        // One slot after the other: a record that the rules will reject must not affect their decision about another one.
         for (int slot = 0; slot < head->PlayerCount; slot++)
         {
             if (input.Slots[slot].Record is not { } record) continue;
@@ -212,8 +212,8 @@ public sealed unsafe partial class Frame : IDisposable
 
     // ---- copies
 
-    /// <summary>Makes this frame equal to another of the same match.</summary>
-    [MethodImpl(MethodImplOptions.AggressiveOptimization)]       // its second compilation would be slower than its first
+    /// <summary>Copies the state of another frame of the same match.</summary>
+    [MethodImpl(MethodImplOptions.AggressiveOptimization)]       // tiered compilation would end with slower code
     public void CopyFrom(Frame other)
     {
         IsVerified = other.IsVerified;
@@ -232,7 +232,7 @@ public sealed unsafe partial class Frame : IDisposable
         Physics.Forget();
     }
 
-    /// <summary>What a copy takes along.</summary>
+    /// <summary>The number of bytes that <see cref="CopyFrom"/> copies.</summary>
     public long UsedBytes
     {
         get

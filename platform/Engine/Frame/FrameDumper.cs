@@ -2,7 +2,7 @@ using System.Text;
 
 namespace Velmora.Engine;
 
-/// <summary>A frame as text, a field a line: for whoever looks for what went wrong.</summary>
+/// <summary>Prints a frame as text for debugging, one field per line.</summary>
 public static unsafe class FrameDumper
 {
     public static string Dump(Frame frame)

@@ -1,18 +1,18 @@
 namespace Velmora.Engine;
 
-/// <summary>A frame as a whole: its checksum, its saved form, and where it first differs from another.</summary>
+/// <summary>Checksums, saving, loading and comparing of frames.</summary>
 public sealed unsafe partial class Frame
 {
     static readonly System.Runtime.CompilerServices.ConditionalWeakTable<IWire, byte[]> written = [];
 
-    // Records are never edited in place, so each is written once.
+    // Records are never changed in place, so each is serialized only once.
     static ReadOnlySpan<byte> Bytes(IWire? record) => record == null ? [] : written.GetValue(record, BitStream.Write);
 
     static readonly Shape ContactsShape = Shape.List<int>(Shape.Of<int>());
 
     Shape GlobalsShape => field ??= Shape.Of(Rules.Globals);
 
-    /// <summary>Take one only when somebody compares: it costs more than a tick.</summary>
+    /// <summary>Returns a checksum of the state. It costs more than a tick, so calculate it only to compare frames.</summary>
     public ulong Checksum()
     {
         ulong sum = 1;
@@ -61,7 +61,7 @@ public sealed unsafe partial class Frame
         return to.ToArray();
     }
 
-    /// <summary>Puts a saved frame of the same match into this one, which must be new.</summary>
+    /// <summary>Loads a saved frame of the same match. This frame must be new.</summary>
     public void Load(byte[] saved)
     {
         var from = new FrameReader(saved);
@@ -79,7 +79,7 @@ public sealed unsafe partial class Frame
         IsVerified = true;
     }
 
-    /// <summary>Names the first record and field in which two frames differ, with both values; null when they are alike.</summary>
+    /// <summary>Returns the first field in which two frames differ, with both values, or null if they are equal.</summary>
     public string? Difference(Frame other)
     {
         if (Tick != other.Tick) return $"tick: {Tick} / {other.Tick}";

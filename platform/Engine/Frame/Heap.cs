@@ -4,20 +4,20 @@ using System.Runtime.InteropServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Lists by 32-bit handle inside one block of memory, so that copying the block copies them all.
-/// Elements never move: a full list gets a further block, as large as all before it, so rules may add to a list
-/// while they hold one of its elements. Freed lists rest, empty, until <see cref="EndTick"/>.
+/// Allocates lists inside one block of memory, so that copying the block copies them all. Each list has a 32-bit handle. Elements never
+/// move: a full list gets another block, as large as all its previous ones, so rules can add to a list while they hold a reference to an
+/// element. Freed lists are empty, but keep their memory until <see cref="EndTick"/>.
 /// </summary>
 public readonly unsafe struct Heap
 {
     const int Classes = 96, Unit = 16, EndOfChain = -1;
 
-#pragma warning disable CS0649 // the heap starts as zeros
+#pragma warning disable CS0649 // the field Nothing is never assigned, because it stays an empty list
     struct Head
     {
-        public ListHead Nothing;              // handle 0 opens as an empty list
+        public ListHead Nothing;              // handle 0 is an empty list
         public int Top, Size, Retired;        // first unused byte, end of the memory, chain of lists freed in this tick
-        public fixed int Free[Classes];       // chains of free blocks by size; the chain lies in the blocks themselves
+        public fixed int Free[Classes];       // free blocks of each size class, linked inside the blocks themselves
     }
 #pragma warning restore CS0649
 
@@ -35,10 +35,10 @@ public readonly unsafe struct Heap
 
     public bool IsNone => head == null;
 
-    /// <summary>Bytes in use from the start of the memory: what a copy has to take along.</summary>
+    /// <summary>Bytes in use from the start of the memory. A copy of the heap needs no more than these.</summary>
     public int Used => head->Top;
 
-    /// <summary>Makes a heap in memory that somebody else owns. The first bytes must be zero.</summary>
+    /// <summary>Creates a heap in memory that belongs to the caller.</summary>
     public static Heap Format(byte* memory, int size)
     {
         var head = (Head*)memory;
@@ -72,7 +72,7 @@ public readonly unsafe struct Heap
         return Element(list, index);
     }
 
-    /// <summary>One more element, zeroed.</summary>
+    /// <summary>Appends a zeroed element and returns it.</summary>
     public byte* Append(int handle)
     {
         if (handle == 0) throw new InvalidOperationException("there is no list to add to");
@@ -94,7 +94,7 @@ public readonly unsafe struct Heap
         head->Retired = handle;
     }
 
-    /// <summary>Gives back what was freed during the tick.</summary>
+    /// <summary>Releases the lists that were freed during the tick.</summary>
     public void EndTick()
     {
         for (int handle = head->Retired; handle != EndOfChain;)
@@ -134,7 +134,7 @@ public readonly unsafe struct Heap
         list->Capacity *= 2;
     }
 
-    // Four sizes to each doubling: powers of two alone would waste up to half of our records' room.
+    // Four size classes per power of two. Powers of two alone would waste up to half of the memory.
     static int SizeClass(int bytes, out int size)
     {
         int units = (bytes + Unit - 1) / Unit;

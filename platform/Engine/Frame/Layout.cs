@@ -1,14 +1,14 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Where things lie in a frame's memory: head, pools of the engine's components, globals, pools of the game's, heap.
-/// The engine's come first, so that they have the same place in the frames of every game.
+/// The memory layout of a frame: header, pools of the engine's components, globals, pools of the game's components, heap. The engine's
+/// components come first, so that they have the same offset in every game.
 /// </summary>
 sealed unsafe class Layout
 {
-    const int Size = 16 << 20;   // pages that nobody touches cost nothing
+    const int Size = 16 << 20;   // reserved address space: untouched pages take no memory
 
-    /// <summary>Components learn their place from the first frame, and several matches may begin at once.</summary>
+    /// <summary>The first layout sets the offsets of the component types, and several matches may start at the same time.</summary>
     static readonly Lock placing = new();
 
     public readonly ComponentKind[] Kinds;
@@ -39,25 +39,25 @@ sealed unsafe class Layout
     static int Align(int bytes) => bytes + 63 & ~63;
 }
 
-/// <summary>All components of one kind. Each keeps its place for life; the lowest free place is taken first.</summary>
+/// <summary>Header of the pool for one kind of component. A component never moves. New ones take the lowest free place.</summary>
 unsafe struct PoolHead
 {
-    public Bits Has;                                // by entity
+    public Bits Has;                                // by entity index
     public Bits Taken, Resting;                     // by place
-    public int Top, Pad;                            // places in use end here
-    public fixed short Places[Frame.MaxEntities];   // by entity: its place + 1, 0 = none
+    public int Top, Pad;                            // index after the last place in use
+    public fixed short Places[Frame.MaxEntities];   // by entity index: its place + 1, 0 = none
 }
 
 unsafe struct FrameHead
 {
     public int Tick, PlayerCount;
-    public int Top, MostTop;                        // entities in use end here; ever used ones
+    public int Top, MostTop;                        // index after the last entity: now, and the maximum so far
     public Fp DeltaTime;
     public FrameRandom Random;
-    public ulong Systems;                           // enabled ones, by their own bit
-    public ulong Dropped;                           // kinds of component that went in this tick
-    public ulong Regions;                           // parts of the navigation mesh that were opened or closed
-    public ListOf<int> Contacts;                    // who touched whom in the last tick
+    public ulong Systems;                           // enabled systems, one bit each
+    public ulong Dropped;                           // kinds of component that were removed in this tick, one bit each
+    public ulong Regions;                           // regions of the navigation mesh that differ from their initial state, one bit each
+    public ListOf<int> Contacts;                    // trigger contacts of the last tick
     public Bits Alive, Resting;
     public fixed int Version[Frame.MaxEntities];
 }

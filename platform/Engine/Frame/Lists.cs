@@ -2,13 +2,13 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine;
 
-/// <summary>A list on the frame's heap; 0 = none.</summary>
+/// <summary>The handle of a list on the frame's heap; 0 = none.</summary>
 public readonly record struct ListOf<T>(int Handle) where T : unmanaged
 {
     public bool IsNone => Handle == 0;
 }
 
-/// <summary>A dictionary on the frame's heap, in insertion order; 0 = none.</summary>
+/// <summary>The handle of a dictionary on the frame's heap, in insertion order; 0 = none.</summary>
 public readonly record struct MapOf<TKey, TValue>(int Handle) where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
 {
     public bool IsNone => Handle == 0;
@@ -20,7 +20,7 @@ public struct Pair<TKey, TValue> where TKey : unmanaged where TValue : unmanaged
     public TValue Value;
 }
 
-/// <summary>An open list. Adding to it and freeing it while walking through it are both safe.</summary>
+/// <summary>Access to a list on the heap. It can be changed and freed while it is being enumerated.</summary>
 public readonly unsafe ref struct ListView<T> where T : unmanaged
 {
     readonly Heap heap;
@@ -34,7 +34,7 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
 
     public ref T Add(scoped in T item)
     {
-        T copy = item;                       // the item may itself lie in this list
+        T copy = item;                       // the item may itself be an element of this list
         ref T place = ref *(T*)heap.Append(handle);
         place = copy;
         return ref place;
@@ -90,7 +90,7 @@ public readonly unsafe ref struct ListView<T> where T : unmanaged
     }
 }
 
-/// <summary>An open dictionary: its pairs in the order in which their keys came.</summary>
+/// <summary>Access to a dictionary on the heap. Its pairs are in insertion order.</summary>
 public readonly unsafe ref struct MapView<TKey, TValue>
     where TKey : unmanaged, IEquatable<TKey> where TValue : unmanaged
 {
@@ -119,7 +119,7 @@ public readonly unsafe ref struct MapView<TKey, TValue>
 
     public bool Has(TKey key) => Find(key) != null;
 
-    /// <summary>Puts a value under a key; one that is there already keeps its place.</summary>
+    /// <summary>Sets the value of a key. An existing key keeps its position.</summary>
     public ref TValue Set(TKey key, in TValue value)
     {
         var old = Find(key);

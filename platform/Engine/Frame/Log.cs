@@ -2,10 +2,10 @@ using Velmora.Running;
 
 namespace Velmora.Engine;
 
-/// <summary>Lines for the people who look after the game. Each text is written once, however often it happens.</summary>
+/// <summary>Errors and warnings for operators. Each text is written to the console once, however often it occurs.</summary>
 public static class Log
 {
-    sealed class Diary
+    sealed class State
     {
         public readonly HashSet<string> Written = [];
         public bool IsForErrors;
@@ -13,44 +13,46 @@ public static class Log
         public int Errors;
     }
 
-    static readonly PerGame<Diary> own = new(static () => new());
+    static readonly PerGame<State> own = new(static () => new());
 
-    /// <summary>Warnings stay away from the console: many players write into one.</summary>
+    /// <summary>Keeps warnings off the console, for processes that run many players.</summary>
     public static ref bool IsForErrors => ref own.Value.IsForErrors;
 
-    /// <summary>Hears every line, as often as it is said, on the thread that says it.</summary>
+    /// <summary>Raised for every line, repeated ones included, on the thread that logs it.</summary>
     public static event Action<LogKind, string>? Heard { add => own.Value.Heard += value; remove => own.Value.Heard -= value; }
 
-    /// <summary>Errors since the start, repeated ones too: tests and tools hold them against a match.</summary>
+    /// <summary>Number of errors since the start, repeated ones included. Tests and tools fail a match if it has any.</summary>
     public static int Errors => own.Value.Errors;
 
     public static void Error(string text) => Error(text, same: text);
 
-    /// <param name="same">what it has in common with others: only the first of them is written</param>
+    /// <param name="same">identifies similar errors: only the first of them is written to the console</param>
     public static void Error(string text, string same)
     {
         Interlocked.Increment(ref own.Value.Errors);
-        Tell(LogKind.Error, text);
-        Once("error: " + text, same);
+        Notify(LogKind.Error, text);
+        WriteOnce("error: " + text, same);
     }
 
     public static void Warning(string text)
     {
-        Tell(LogKind.Warning, text);
-        if (!IsForErrors) Once("warning: " + text, text);
+        Notify(LogKind.Warning, text);
+        if (!IsForErrors) WriteOnce("warning: " + text, text);
     }
 
-    /// <summary>Something worth knowing later: it goes to whoever hears, not to the console.</summary>
-    public static void Message(string text) => Tell(LogKind.Message, text);
+    /// <summary>Logs something that may be useful later. It goes to the subscribers, not to the console.</summary>
+    public static void Message(string text) => Notify(LogKind.Message, text);
 
-    /// <summary>What goes wrong for who hears is no affair of who speaks: he may be in the middle of a step, or have another fault in hand.</summary>
-    static void Tell(LogKind kind, string text)
+    /// <summary>
+    /// Calls the subscribers. Their exceptions must not reach the caller, who may be in the middle of a tick or handling another exception.
+    /// </summary>
+    static void Notify(LogKind kind, string text)
     {
         try { own.Value.Heard?.Invoke(kind, text); }
-        catch (Exception fault) { Once("error: " + fault, fault.Message); }
+        catch (Exception fault) { WriteOnce("error: " + fault, fault.Message); }
     }
 
-    static void Once(string line, string same)
+    static void WriteOnce(string line, string same)
     {
         var written = own.Value.Written;
         lock (written)

@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>What crosses the network for one player in one tick.</summary>
+/// <summary>One player's part of a tick, as it crosses the network.</summary>
 public struct SlotTick
 {
     public const byte NotPresent = 2;
@@ -11,7 +11,7 @@ public struct SlotTick
     public IWire? Record;
 }
 
-/// <summary>Everything that a tick gets from outside, for all slots. Who closes the tick decides it, for all clients.</summary>
+/// <summary>The complete input of a tick, for all slots. The relay that closes the tick decides it for all clients.</summary>
 public sealed class TickInput
 {
     public readonly SlotTick[] Slots = new SlotTick[Frame.MaxPlayers];

@@ -1,9 +1,12 @@
 namespace Velmora.Engine;
 
-/// <summary>A part of the rules that runs once a tick. It hears a signal by declaring the signal's interface.</summary>
+/// <summary>A part of the rules that runs once per tick. A system receives a signal by implementing the signal's interface.</summary>
 public abstract class GameSystem
 {
-    /// <summary>This system's bit and those of all groups around it: it runs while the frame has them all.</summary>
+    /// <summary>
+    /// Own is the bit of this system; Mask also has the bits of all groups
+    /// around it. The system runs while all of them are set in the frame.
+    /// </summary>
     internal ulong Mask, Own;
 
     public virtual void OnInit(Frame frame) { }
@@ -26,10 +29,10 @@ public interface ISignalOnPlayerDataSet { void OnPlayerDataSet(Frame frame, int 
 
 public interface ISignalOnComponentAdded<T> where T : unmanaged { void OnAdded(Frame frame, EntityRef entity, ref T component); }
 
-/// <summary>The component is still intact. Its lists are freed afterwards.</summary>
+/// <summary>Sent before the component is removed. Its lists are still valid.</summary>
 public interface ISignalOnComponentRemoved<T> where T : unmanaged { void OnRemoved(Frame frame, EntityRef entity, ref T component); }
 
-/// <summary>The systems of a match in their order, and who receives which signal.</summary>
+/// <summary>The systems of a match in execution order, and the receivers of each signal.</summary>
 sealed class SystemList
 {
     public readonly GameSystem[] Roots;
@@ -38,7 +41,7 @@ sealed class SystemList
     readonly Dictionary<Type, Array> bySignal = [];
     Array?[] receivers = new Array?[256];
 
-    static readonly Array nobody = Array.Empty<byte>();
+    static readonly Array none = Array.Empty<byte>();
     static int signals;
 
     static class Signal<T>
@@ -51,7 +54,7 @@ sealed class SystemList
         Roots = roots;
         foreach (var system in roots) Add(system, 0);
         if (All.Count > 64) throw new InvalidOperationException("a match holds 64 systems at most");
-        // Not when a signal is first raised: that would be in the middle of a fight.
+        // Prepared here, because doing it when a signal is first raised would cause a delay in the middle of a fight.
         foreach (var signal in All.SelectMany(s => s.GetType().GetInterfaces()).Distinct())
         {
             GameSystem[] heard = [.. All.Where(signal.IsInstanceOfType)];
@@ -73,16 +76,16 @@ sealed class SystemList
         ? system
         : throw new InvalidOperationException($"this match has no {typeof(T).Name}");
 
-    /// <summary>null: nobody</summary>
+    /// <summary>Returns null if no system receives the signal.</summary>
     public T[]? Receivers<T>() where T : class
     {
         int id = Signal<T>.Id;
         if (id >= receivers.Length) Array.Resize(ref receivers, id * 2);
-        return (receivers[id] ??= bySignal.GetValueOrDefault(typeof(T)) ?? nobody) as T[];
+        return (receivers[id] ??= bySignal.GetValueOrDefault(typeof(T)) ?? none) as T[];
     }
 }
 
-/// <summary>Walks through the enabled receivers of a signal; each is asked at the moment of its turn.</summary>
+/// <summary>Enumerates the enabled receivers of a signal. Each is checked when its turn comes, so an earlier one can disable it.</summary>
 public readonly ref struct ReceiverWalk<T>(Frame frame, T[]? all) where T : class
 {
     public Enumerator GetEnumerator() => new(frame, all);

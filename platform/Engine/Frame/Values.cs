@@ -2,7 +2,7 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine;
 
-/// <summary>Names an entity. The version tells it from those that had the same index before; the default is none.</summary>
+/// <summary>Refers to an entity. The version distinguishes it from earlier entities with the same index. The default value refers to none.</summary>
 public readonly record struct EntityRef(int Index, int Version)
 {
     public static EntityRef None => default;
@@ -12,7 +12,7 @@ public readonly record struct EntityRef(int Index, int Version)
     public override string ToString() => IsNone ? "no entity" : $"entity {Index}.{Version}";
 }
 
-/// <summary>A player's slot; the default is nobody.</summary>
+/// <summary>Refers to a player by slot. The default value refers to nobody.</summary>
 public readonly record struct PlayerRef
 {
     readonly int number;
@@ -23,13 +23,13 @@ public readonly record struct PlayerRef
 
     public bool IsNone => number == 0;
 
-    /// <summary>-1 for nobody.</summary>
+    /// <summary>The slot's index, or -1 for nobody.</summary>
     public int Slot => number - 1;
 
     public override string ToString() => IsNone ? "nobody" : $"player {Slot}";
 }
 
-/// <summary>Names an asset; 0 = none.</summary>
+/// <summary>Refers to an asset by ID; 0 = none.</summary>
 public readonly record struct AssetRef<T>(long Id)
 {
     public bool IsNone => Id == 0;

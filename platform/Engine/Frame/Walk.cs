@@ -3,8 +3,8 @@ using System.Numerics;
 namespace Velmora.Engine;
 
 /// <summary>
-/// The entities that have certain components, by index. Those made during the walk wait for the next one,
-/// those gone meanwhile are left out.
+/// Enumerates the entities that have certain components, by index. Entities created
+/// during the enumeration aren't included, and removed ones are skipped.
 /// </summary>
 public unsafe ref struct EntityWalk
 {
@@ -30,7 +30,7 @@ public unsafe ref struct EntityWalk
         for (int w = 0; w < words; w++) there[w] = a[w] & b[w] & c[w] & d[w] & e[w] & f[w];
     }
 
-    /// <summary>Leaves out entities that a predicted tick has culled.</summary>
+    /// <summary>Also skips the entities that the player can't see, if this tick is a predicted one.</summary>
     public EntityWalk Visible()
     {
         visible = true;

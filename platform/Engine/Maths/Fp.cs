@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Engine;
 
-/// <summary>A number with sixteen bits behind the point. All machines reckon alike with it.</summary>
+/// <summary>A fixed-point number with 16 fractional bits. Calculations with it give the same result on all machines.</summary>
 public readonly record struct Fp(long Raw) : IComparable<Fp>
 {
     public const int Bits = 16;
@@ -10,7 +10,7 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
 
     public static readonly Fp Zero = new(0), One = new(RawOne), Half = new(RawOne / 2);
 
-    /// <summary>The ends of the range that rules may use: every whole number of 32 bits.</summary>
+    /// <summary>The upper limit of the numbers that rules may use: every 32-bit integer is in range.</summary>
     public static readonly Fp Max = new(int.MaxValue * RawOne);
 
     public static Fp FromRaw(long raw) => new(raw);
@@ -29,14 +29,14 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
     public static bool operator <=(Fp a, Fp b) => a.Raw <= b.Raw;
     public static bool operator >=(Fp a, Fp b) => a.Raw >= b.Raw;
 
-    // In 128 bits: a tower's health times a damage would be too much for 64.
+    // Multiplies in 128 bits: a tower's health times a damage would overflow 64 bits.
     public static Fp operator *(Fp a, Fp b)
     {
         long high = Math.BigMul(a.Raw, b.Raw, out long low);
         return new(high << 64 - Bits | low >>> Bits);
     }
 
-    /// <summary>The quotient, or 0 when the divisor is 0.</summary>
+    /// <summary>Returns the quotient, or 0 if the divisor is 0.</summary>
     public static Fp SafeDiv(Fp a, Fp b) => b.Raw == 0 ? Zero : a / b;
 
     public int FloorToInt => (int)(Raw >> Bits);
@@ -45,14 +45,14 @@ public readonly record struct Fp(long Raw) : IComparable<Fp>
 
     public int CompareTo(Fp other) => Raw.CompareTo(other.Raw);
 
-    /// <summary>For drawing and printing. No rule may reckon with it.</summary>
+    /// <summary>For drawing and printing only. Rules must not calculate with it.</summary>
     public double ToDouble() => (double)Raw / RawOne;
     public float ToFloat() => (float)ToDouble();
 
     public static Fp Parse(string text) =>
         new((long)(decimal.Parse(text, NumberStyles.Float, CultureInfo.InvariantCulture) * RawOne));
 
-    /// <summary>The shortest text that <see cref="Parse"/> turns back into this number.</summary>
+    /// <summary>Returns the shortest text that <see cref="Parse"/> turns back into this number.</summary>
     public override string ToString()
     {
         decimal exact = Math.Abs((decimal)Raw) / RawOne, shown = exact;

@@ -17,20 +17,20 @@ public static class FpMath
         : a.Raw < 1L << 47 ? new(Root(a.Raw << 16))
         : new(Root(a.Raw) << 8);
 
-    /// <summary>The whole root of a whole number.</summary>
+    /// <summary>Returns the integer square root, rounded down.</summary>
     internal static long Root(long n)
     {
-        long root = (long)Math.Sqrt(n);         // may be off by one: mended, it is the same everywhere
+        long root = (long)Math.Sqrt(n);         // may be off by one; the correction below makes it exact on every machine
         if (root * root > n) return root - 1;
         return n - root * root > 2 * root ? root + 1 : root;
     }
 
-    // Angles and ratios have 30 bits behind the point in here; between the steps of a table runs a straight line.
+    // In this class, angles and ratios have 30 fractional bits. Values between two table entries are interpolated linearly.
     internal const int Fine = 30;
     const int Steps = 1024;
     const long Quarter = 1686629713;            // a right angle
 
-    // No entry lies so near to a half that two machines could round it differently.
+    // No entry is so close to a rounding boundary that two machines could round it differently.
     static readonly int[] sines = Table(i => Math.Sin(i * Math.PI / 2 / Steps));
     static readonly int[] angles = Table(i => Math.Atan((double)i / Steps));
 
@@ -47,7 +47,7 @@ public static class FpMath
         return table[step] + ((table[step + 1] - table[step]) * part >> 20);
     }
 
-    /// <summary>What part of a whole this is, 0 to 1. Both may be as long as products.</summary>
+    /// <summary>Returns part / whole, which must lie between 0 and 1. Both may be as large as products of raw numbers.</summary>
     internal static long Ratio(long part, long whole)
     {
         int excess = Math.Max(0, 31 - BitOperations.LeadingZeroCount((ulong)whole));
@@ -69,8 +69,8 @@ public static class FpMath
     }
 
     /// <summary>
-    /// The angle of a direction in radians, counter-clockwise from the right. It is rounded up, so that
-    /// a right angle never falls short of its 90 degrees.
+    /// Returns the angle of a direction in radians, counter-clockwise from the right. It
+    /// is rounded up, so that a right angle is never less than 90 degrees.
     /// </summary>
     internal static Fp Atan2(long y, long x)
     {

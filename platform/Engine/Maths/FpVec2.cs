@@ -23,14 +23,14 @@ public record struct FpVec2
 
     public readonly Fp Length => new(FpMath.Root(FullDot(this, this)));
 
-    /// <summary>The same direction with length 1; zero stays zero.</summary>
+    /// <summary>The same direction with length 1. The zero vector stays zero.</summary>
     public readonly FpVec2 Normalized
     {
         get
         {
             ulong size = (ulong)(Math.Abs(X.Raw) | Math.Abs(Y.Raw));
             if (size == 0) return default;
-            // Brought to thirty bits first: short vectors keep their direction, long ones don't overflow.
+            // Scaled to 30 bits first, so that short vectors keep their direction and long ones don't overflow.
             int room = BitOperations.LeadingZeroCount(size) - 34;
             long x = room > 0 ? X.Raw << room : X.Raw >> -room, y = room > 0 ? Y.Raw << room : Y.Raw >> -room;
             long length = FpMath.Root(x * x + y * y);
@@ -38,7 +38,7 @@ public record struct FpVec2
         }
     }
 
-    /// <summary>Turns counter-clockwise.</summary>
+    /// <summary>Returns the vector rotated counter-clockwise.</summary>
     public readonly FpVec2 Rotate(Fp radians)
     {
         Fp sin = FpMath.Sin(radians), cos = FpMath.Cos(radians);
@@ -47,20 +47,20 @@ public record struct FpVec2
 
     public static Fp Dot(FpVec2 a, FpVec2 b) => new(FullDot(a, b) >> Fp.Bits);
 
-    /// <summary>Positive when b lies counter-clockwise of a.</summary>
+    /// <summary>Positive if b lies counter-clockwise of a.</summary>
     public static Fp Cross(FpVec2 a, FpVec2 b) => new(FullCross(a, b) >> Fp.Bits);
 
-    // With all 32 bits behind the point: no rounding decides on which side of a line something lies.
+    // With all 32 fractional bits, so that rounding can't change the side of a line on which a point lies.
     internal static long FullDot(FpVec2 a, FpVec2 b) => a.X.Raw * b.X.Raw + a.Y.Raw * b.Y.Raw;
     internal static long FullCross(FpVec2 a, FpVec2 b) => a.X.Raw * b.Y.Raw - a.Y.Raw * b.X.Raw;
 
     public static Fp Distance(FpVec2 a, FpVec2 b) => (a - b).Length;
     public static Fp SqrDistance(FpVec2 a, FpVec2 b) => (a - b).SqrLength;
 
-    /// <summary>The way from one direction to another in radians, counter-clockwise positive.</summary>
+    /// <summary>Returns the angle from one direction to another in radians. Counter-clockwise is positive.</summary>
     public static Fp SignedAngle(FpVec2 from, FpVec2 to) => FpMath.Atan2(FullCross(from, to), FullDot(from, to));
 
-    /// <summary>The angle between two directions, 0 to pi.</summary>
+    /// <summary>Returns the angle between two directions, 0 to pi.</summary>
     public static Fp Angle(FpVec2 a, FpVec2 b) => FpMath.Atan2(Math.Abs(FullCross(a, b)), FullDot(a, b));
 
     public static FpVec2 Lerp(FpVec2 a, FpVec2 b, Fp t) => a + (b - a) * FpMath.Clamp01(t);

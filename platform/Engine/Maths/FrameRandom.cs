@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>Draws numbers for the rules. Its state lies in the frame, so that a tick that runs again draws the same.</summary>
+/// <summary>The random numbers of the rules. The state is part of the frame, so a tick that runs again draws the same numbers.</summary>
 public struct FrameRandom(int seed)
 {
     ulong state = (uint)seed;
@@ -13,15 +13,15 @@ public struct FrameRandom(int seed)
         return z ^ z >> 31;
     }
 
-    // A range of one value, or of none, draws nothing.
+    // A range with at most one value draws nothing.
     long Next(long from, long to) => to - from <= 1 ? from : from + (long)Math.BigMul(Next(), (ulong)(to - from), out _);
 
-    /// <summary>A whole number in [from, to).</summary>
+    /// <summary>Returns an integer in [from, to).</summary>
     public int Next(int from, int to) => (int)Next((long)from, to);
 
-    /// <summary>A number in [from, to).</summary>
+    /// <summary>Returns a number in [from, to).</summary>
     public Fp Next(Fp from, Fp to) => new(Next(from.Raw, to.Raw));
 
-    /// <summary>A number in [from, to].</summary>
+    /// <summary>Returns a number in [from, to].</summary>
     public Fp NextInclusive(Fp from, Fp to) => new(Next(from.Raw, to.Raw + 1));
 }
