@@ -5,9 +5,9 @@ using Microsoft.CodeAnalysis.CSharp.Syntax;
 namespace Velmora.Generator;
 
 /// <summary>
-/// Writes for each record the table of its fields, from which everything else is derived, for each union its shared
-/// bytes and accessors, for each event the operation that raises it, and the way from a rule's name to the rule. What crosses the
-/// network gets the method that writes and reads its fields.
+/// Generates the code that follows from the attributes. Records get a table of their fields, from which
+/// everything else is derived. Unions get their shared memory and accessors, events the methods that raise them,
+/// and rules a call by name. Classes that cross the network get the method that writes and reads them.
 /// </summary>
 [Generator]
 public sealed class RecordGenerator : IIncrementalGenerator
@@ -59,7 +59,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
         if (raised == null)
             foreach (var field in fields.Where(static field => IsSetting(field) && !IsExplained(field)))
                 code.Append("#error ").Append(type.Name).Append('.').Append(field.Name)
-                    .Append(" needs a summary: what does it do for who sets it in data? Or is it [State], which only the match writes?\n");
+                    .Append(" needs a summary for people who set it in data. If only the match writes it, mark it [State].\n");
         if (raised != null)
         {
             string Is(string mark) => raised.NamedArguments.Any(a => a.Key == mark && a.Value.Value is true) ? "true" : "false";
@@ -104,7 +104,7 @@ public sealed class RecordGenerator : IIncrementalGenerator
             code.Append("            return ref _").Append(member.Name).Append(";\n        }\n    }\n");
         }
         foreach (var member in WithoutRule(type, members))
-            code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name).Append(": no method of it names ")
+            code.Append("#error ").Append(type.Name).Append(" has no rule for ").Append(member.Name).Append(": none of its methods mentions ")
                 .Append(member.Name.ToUpperInvariant()).Append('\n');
         code.Append("\n    static readonly Shape shape = Shapes.Union<").Append(type.Name).Append(">(\n    [\n");
         foreach (var member in members)
@@ -114,7 +114,10 @@ public sealed class RecordGenerator : IIncrementalGenerator
         code.Append("}\n");
     }
 
-    /// <summary>A union whose methods say what each kind does says it for all of them. Others only hold values.</summary>
+    /// <summary>
+    /// Returns the members that no method mentions. If a union has a rule for one of
+    /// its members, it needs one for each. Other unions only hold values.
+    /// </summary>
     static IEnumerable<IPropertySymbol> WithoutRule(INamedTypeSymbol type, IPropertySymbol[] members)
     {
         var named = new HashSet<string>(type.DeclaringSyntaxReferences.SelectMany(part => part.GetSyntax().DescendantNodes()).OfType<IdentifierNameSyntax>()

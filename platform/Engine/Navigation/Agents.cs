@@ -1,14 +1,14 @@
 namespace Velmora.Engine;
 
-/// <summary>Walks an entity to a goal, corner by corner.</summary>
+/// <summary>Moves an entity to a target, corner by corner.</summary>
 [Record, State]
 public partial struct NavMeshPathfinder
 {
     public bool IsActive;
-    public bool KnowsWay;       // the next corner is the right one
-    public FpVec2 Target;       // where it was sent
-    public FpVec2 Goal;         // the nearest point that can be walked to
-    public FpVec2 Waypoint;     // the next corner on the way there
+    public bool KnowsWay;       // Waypoint is still the right one
+    public FpVec2 Target;       // where the rules sent the entity
+    public FpVec2 Goal;         // the walkable point nearest to the target
+    public FpVec2 Waypoint;     // the next corner of the path
 
     public void SetTarget(Frame frame, FpVec2 target)
     {
@@ -19,7 +19,7 @@ public partial struct NavMeshPathfinder
     public void Stop() => IsActive = false;
 }
 
-/// <summary>How a walking entity moves at present.</summary>
+/// <summary>The current velocity of a walking entity.</summary>
 [Record, State]
 public partial struct NavMeshSteeringAgent
 {
@@ -29,13 +29,16 @@ public partial struct NavMeshSteeringAgent
 [Flags]
 public enum WaypointFlags { None = 0, Target = 1 }
 
-/// <summary>An agent wants to go on in a direction, of length 1, or zero when it has arrived. The rules move it.</summary>
+/// <summary>Asks the rules to move an agent. The direction has length 1, or 0 if the agent has arrived.</summary>
 public interface ISignalOnNavMeshMoveAgent
 {
     void OnNavMeshMoveAgent(Frame frame, EntityRef entity, FpVec2 desiredDirection);
 }
 
-/// <summary>An agent has reached a corner of its way or, with <see cref="WaypointFlags.Target"/>, its end, where it stops unless told otherwise.</summary>
+/// <summary>
+/// An agent has reached a corner of its path or, with <see cref="WaypointFlags.Target"/>, the
+/// end. It stops there unless a receiver clears <c>resetAgent</c>.
+/// </summary>
 public interface ISignalOnNavMeshWaypointReached
 {
     void OnNavMeshWaypointReached(Frame frame, EntityRef entity, FpVec2 waypoint, WaypointFlags flags, ref bool resetAgent);

@@ -1,19 +1,19 @@
 namespace Velmora.Engine;
 
-/// <summary>Asks the agents to move. While it is switched off, nobody walks by himself.</summary>
+/// <summary>Moves the agents along their paths. While it is disabled, no entity walks by itself.</summary>
 public sealed class NavigationSystem : GameSystem
 {
     public override void Update(Frame frame) => frame.Navigation.MoveAgents();
 }
 
-/// <summary>The ways of a frame and those who walk on them.</summary>
+/// <summary>Pathfinding for the agents of a frame.</summary>
 public sealed class NavMesh
 {
     const int TicksBetweenLooks = 30;
 
     static readonly Fp SameGoal = 1;
 
-    /// <summary>Who is so near to a place is there: with another step he would be past it.</summary>
+    /// <summary>Distance at which a point counts as reached: with another step, an agent would overshoot it.</summary>
     public static Fp Near => WayFinder.Near;
 
     readonly Frame frame;
@@ -28,13 +28,13 @@ public sealed class NavMesh
         else frame.OpenRegions &= ~(1UL << gate);
     }
 
-    /// <summary>Where to turn first on the way from one place to another.</summary>
+    /// <summary>Returns the first corner of the shortest path between two points.</summary>
     public FpVec2 NextCorner(FpVec2 from, FpVec2 to) => (finder ??= new(frame.Map.Ways)).NextCorner(from, ref to, frame.OpenRegions);
 
-    /// <summary>Where one can walk, as near to a place as possible.</summary>
+    /// <summary>Returns the walkable point nearest to a place.</summary>
     public FpVec2 Nearest(FpVec2 place) => NextCorner(place, place);
 
-    /// <summary>The same once a region is open.</summary>
+    /// <summary>Returns the walkable point that would be nearest to a place if a region were open.</summary>
     public FpVec2 Nearest(FpVec2 place, int gate)
     {
         var nearest = place;
@@ -43,7 +43,7 @@ public sealed class NavMesh
 
     internal void MoveAgents()
     {
-        finder ??= new(frame.Map.Ways);     // before the first agent sets out: his tick makes no garbage either
+        finder ??= new(frame.Map.Ways);     // created before the first agent moves, so that its tick allocates nothing
         foreach (var entity in frame.With<Transform2D, NavMeshPathfinder>().Visible())
         {
             ref var agent = ref frame.Get<NavMeshPathfinder>(entity);
@@ -53,7 +53,7 @@ public sealed class NavMesh
                 agent.Waypoint = agent.Goal;
                 continue;
             }
-            // Now and then, each at his own time: others may have pushed him off his way.
+            // Search again now and then, for each agent in a different tick: others may have pushed it off its path.
             if ((frame.Tick + entity.Index) % TicksBetweenLooks == 0) agent.KnowsWay = false;
             var position = frame.Get<Transform2D>(entity).Position;
             LookForWay(ref agent, position);
@@ -84,7 +84,10 @@ public sealed class NavMesh
         if (!TurnsBack(agent, position, corner, goal)) (agent.Waypoint, agent.Goal) = (corner, goal);
     }
 
-    /// <summary>Of two ways that are nearly as long now this one looks shorter, now that one: he stays on his.</summary>
+    /// <summary>
+    /// Whether a new path turns back although the next corner of the old one can still be reached. Without this check, an agent would waver
+    /// between two paths of nearly the same length.
+    /// </summary>
     bool TurnsBack(in NavMeshPathfinder agent, FpVec2 position, FpVec2 corner, FpVec2 goal)
     {
         var ahead = agent.Waypoint;

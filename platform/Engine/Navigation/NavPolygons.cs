@@ -1,12 +1,12 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The ground that agents walk on, as convex polygons, already a walker's radius away from everything.
-/// A polygon with a gate belongs to a region that a match opens and closes; one below zero is open until then.
+/// The walkable ground as convex polygons, which already keep an agent's radius away from all obstacles. A polygon with a gate belongs to a
+/// region that a match opens and closes. Regions with a negative gate are open at first, the others closed.
 /// </summary>
 public sealed class NavPolygons
 {
-    /// <summary>What two polygons share of their edges, as seen by somebody who walks through to the other one.</summary>
+    /// <summary>A portal to another polygon: the common part of both edges. Left and right are as seen when walking through it.</summary>
     internal readonly record struct Door(int To, FpVec2 Left, FpVec2 Right);
 
     internal sealed record Polygon(FpVec2[] Points, int Gate, Door[] Doors)
@@ -17,7 +17,7 @@ public sealed class NavPolygons
     readonly Polygon[] polygons;
     readonly Boxes boxes = new();
 
-    /// <param name="gates">For each polygon its region, from -31 to 31; 0 is always open.</param>
+    /// <param name="gates">the region of each polygon, -31 to 31; 0 is always open</param>
     public NavPolygons(FpVec2[] vertices, int[][] polygons, int[] gates)
     {
         var outlines = polygons.Select(corners => CounterClockwise([.. corners.Select(v => vertices[v])])).ToArray();
@@ -47,13 +47,15 @@ public sealed class NavPolygons
     {
         var way = here.To - here.From;
         if (FpVec2.FullCross(way, there.From - here.From) != 0 || FpVec2.FullCross(way, there.To - here.From) != 0) return null;
-        // Edges of neighbours run against each other.
+        // The edges of neighbouring polygons run in opposite directions.
         var right = FpVec2.FullDot(way, there.To - here.From) > 0 ? there.To : here.From;
         var left = FpVec2.FullDot(way, there.From - here.To) < 0 ? there.From : here.To;
         return FpVec2.FullDot(way, left - right) > 0 ? new(to, left, right) : null;
     }
 
-    /// <summary>The open polygon around a point or nearest to it, -1 if there is none; the point moves into it.</summary>
+    /// <summary>
+    /// Returns the open polygon that contains a point or is nearest to it, and moves the point into it. Returns -1 if there is none.
+    /// </summary>
     internal int Find(ref FpVec2 point, ulong regions)
     {
         var at = new FpVec2(Within(point.X), Within(point.Y));
@@ -74,7 +76,10 @@ public sealed class NavPolygons
         }
     }
 
-    /// <summary>Players name places, too: beyond that no map goes, and distances would no longer fit into a number.</summary>
+    /// <summary>
+    /// Largest coordinate for which a path is searched. Clients can send any
+    /// target, and larger distances would overflow. No map is that large.
+    /// </summary>
     static readonly Fp farthest = 10_000;
 
     static Fp Within(Fp value) => FpMath.Min(FpMath.Max(value, -farthest), farthest);

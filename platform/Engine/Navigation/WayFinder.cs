@@ -1,30 +1,30 @@
 namespace Velmora.Engine;
 
-/// <summary>Finds the next corner of the shortest way between two points. Keeps its working memory from one search to the next.</summary>
+/// <summary>Finds the next corner of the shortest path between two points. It reuses its buffers from one search to the next.</summary>
 sealed class WayFinder(NavPolygons ways)
 {
-    /// <summary>Who is so near to a corner has reached it.</summary>
+    /// <summary>Distance at which a corner counts as reached.</summary>
     public static readonly Fp Near = (Fp)0.125;
 
-    // Whoever was thrown farther off the mesh than this goes back to it first.
+    // An agent that is farther off the mesh than this returns to it first.
     static readonly Fp OffTheWay = Fp.Half;
 
     struct Step
     {
-        public int Search;                  // which search it belongs to; others count as unseen
+        public int Search;                  // the search that wrote this entry; entries of earlier ones are invalid
         public bool IsClosed;
-        public Fp Walked, Whole;            // from the goal to here, and on to the start as the crow flies
+        public Fp Walked, Whole;            // distance from the goal to here; the same plus the straight line to the start
         public FpVec2 Entry;
-        public int Next;                    // towards the goal
-        public NavPolygons.Door Door;       // the one that leads there, seen from behind
+        public int Next;                    // the next polygon towards the goal
+        public NavPolygons.Door Door;       // the portal to that polygon, as seen from its other side
     }
 
     readonly Step[] steps = new Step[ways.Count];
     readonly int[] open = new int[ways.Count];
-    readonly FpVec2[][] posts = [new FpVec2[ways.Count + 1], new FpVec2[ways.Count + 1]];     // of the doors on the way
+    readonly FpVec2[][] posts = [new FpVec2[ways.Count + 1], new FpVec2[ways.Count + 1]];     // left and right ends of the portals on the path
     int search, openCount;
 
-    /// <param name="goal">Moves onto the mesh.</param>
+    /// <param name="goal">is moved onto the mesh</param>
     public FpVec2 NextCorner(FpVec2 from, ref FpVec2 goal, ulong regions)
     {
         var start = from;
@@ -33,7 +33,7 @@ sealed class WayFinder(NavPolygons ways)
         return first == last || !Search(last, goal, first, start, regions) ? goal : Pull(first, last, start, goal);
     }
 
-    // From the goal to the start: the steps then lead the way that the agent goes.
+    // An A* search from the goal to the start, so that the steps lead in walking direction.
     bool Search(int last, FpVec2 goal, int first, FpVec2 start, ulong regions)
     {
         search++;
@@ -62,7 +62,7 @@ sealed class WayFinder(NavPolygons ways)
     {
         ref var known = ref steps[polygon];
         bool isNew = known.Search != search;
-        if (!isNew && (known.IsClosed || known.Whole <= step.Whole)) return;         // by another door it may be farther from here
+        if (!isNew && (known.IsClosed || known.Whole <= step.Whole)) return;         // already reached on a path that is at least as short
         if (isNew) open[openCount++] = polygon;
         known = step;
         known.Search = search;
@@ -79,7 +79,10 @@ sealed class WayFinder(NavPolygons ways)
         return polygon;
     }
 
-    /// <summary>Where the shortest way from one place by a door to another one crosses or touches it: the other place may lie on this side, too.</summary>
+    /// <summary>
+    /// Returns the point where the shortest path between two places crosses a portal. If
+    /// both lie on the same side, it is where the path touches the portal.
+    /// </summary>
     static FpVec2 Through(in NavPolygons.Door door, FpVec2 from, FpVec2 to)
     {
         FpVec2 width = door.Right - door.Left, a = from - door.Left, b = to - door.Left;
@@ -89,15 +92,19 @@ sealed class WayFinder(NavPolygons ways)
         return part <= 0 ? door.Left : part >= whole ? door.Right : door.Left + NavPolygons.Part(width, part, whole);
     }
 
-    /// <summary>Who stands in a door is through: from there its posts lie in opposite directions, and neither is a corner for him.</summary>
+    /// <summary>
+    /// Whether a place lies in the portal itself. Seen from there, the ends lie in opposite directions, so neither is a corner of the path.
+    /// </summary>
     static bool IsIn(in NavPolygons.Door door, FpVec2 place) =>
         FpVec2.FullCross(door.Left - place, door.Right - place) == 0 && FpVec2.FullDot(door.Left - place, door.Right - place) <= 0;
 
-    /// <summary>The string gets there without bending at the other side's post: it runs inside of it, or ends before it.</summary>
+    /// <summary>
+    /// Whether the path gets to a point without bending around the other side's post: it passes the post on the inside, or ends before it.
+    /// </summary>
     static bool IsBefore(FpVec2 post, FpVec2 next, int inward) =>
         inward * FpVec2.FullCross(post, next) is var turn && (turn < 0 || turn == 0 && FpVec2.FullDot(next, next) < FpVec2.FullDot(post, post));
 
-    /// <summary>Pulls a string tight through the doors, as far as the first corner that is not reached yet.</summary>
+    /// <summary>Pulls the path tight through the portals and returns its first corner that isn't reached yet.</summary>
     FpVec2 Pull(int first, int last, FpVec2 from, FpVec2 goal)
     {
         int count = 0;
@@ -106,7 +113,7 @@ sealed class WayFinder(NavPolygons ways)
                 (posts[0][count], posts[1][count++]) = (steps[polygon].Door.Left, steps[polygon].Door.Right);
         posts[0][count] = posts[1][count++] = goal;
 
-        // Between the two tips everything is in sight: side 0 is the right one, side 1 the left one.
+        // Everything between the two tips is visible from the apex. Side 0 is the right one, side 1 the left one.
         var apex = from;
         Span<FpVec2> tips = [from, from];
         Span<int> at = [0, 0];
@@ -121,7 +128,7 @@ sealed class WayFinder(NavPolygons ways)
                     (tips[side], at[side]) = (posts[side][i], i);
                     continue;
                 }
-                apex = tips[other];                                     // the string bends here
+                apex = tips[other];                                     // the path bends here
                 if (FpVec2.Distance(from, apex) > Near) return apex;
                 i = at[side] = at[other];
                 tips.Fill(apex);

@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>Where an entity stands and which way it looks: an angle of 0 looks up.</summary>
+/// <summary>The position and direction of an entity. At rotation 0 it faces up.</summary>
 [Record, State]
 public partial struct Transform2D
 {
@@ -10,46 +10,46 @@ public partial struct Transform2D
     public readonly FpVec2 Up => FpVec2.Up.Rotate(Rotation);
 }
 
-/// <summary>Nothing is pushed by physics: the kinds only choose who is found by a search.</summary>
+/// <summary>The kind only determines which searches find a body. Physics never pushes anything.</summary>
 public enum BodyKind { Static, Kinematic, Dynamic }
 
 public enum ShapeType { Circle, Box }
 
-/// <summary>Which contacts of a trigger are told to the rules.</summary>
+/// <summary>The trigger contacts that are reported to the rules.</summary>
 [Flags]
 public enum ContactReports { None = 0, Enter = 1, Stay = 2 }
 
-/// <summary>The body of an entity. Whatever moves freely is a circle: boxes meet circles only.</summary>
+/// <summary>The body of an entity. Boxes only touch circles, so everything that moves freely must be a circle.</summary>
 [Record]
 public partial struct PhysicsCollider2D
 {
-    /// <summary>Who finds it: skills look for kinematic and dynamic bodies.</summary>
+    /// <summary>Which searches find the body: skills look for kinematic and dynamic ones.</summary>
     public BodyKind Kind;
 
     /// <summary>A circle, or a box that turns with its entity.</summary>
     public ShapeType Shape;
 
-    /// <summary>Of a circle, at first.</summary>
+    /// <summary>Initial radius of a circle.</summary>
     public Fp Radius;
 
     /// <summary>Half the width and height of a box.</summary>
     public FpVec2 Extents;
 
-    /// <summary>Of the middle; it turns with the entity.</summary>
+    /// <summary>Position of the centre relative to the entity. It turns with the entity.</summary>
     public FpVec2 Offset;
 
-    /// <summary>The map says which layers touch each other.</summary>
+    /// <summary>Collision layer. The map defines which layers touch each other.</summary>
     public int Layer;
 
-    /// <summary>Others walk through it, and its contacts are told to the rules. So it is with whoever has fallen.</summary>
+    /// <summary>Others can walk through the body, and its contacts are reported to the rules. The bodies of fallen units become triggers.</summary>
     public bool IsTrigger;
 
-    /// <summary>Without it nobody touches or finds the body.</summary>
+    /// <summary>If false, nothing touches or finds the body.</summary>
     public bool Enabled;
 
-    /// <summary>Which contacts are told: when somebody comes, or as long as he is there. Of what a skill makes, both are.</summary>
+    /// <summary>The contacts to report: when one begins, while it lasts, or both. Objects that skills create always report both.</summary>
     public ContactReports Reports;
 
-    /// <summary>The distance from the middle to the farthest point.</summary>
+    /// <summary>Distance from the centre to the farthest point.</summary>
     public readonly Fp BoundingRadius => Shape == ShapeType.Circle ? Radius : Extents.Length;
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>An entity's body as it stood at the start of the tick. All lengths are raw numbers.</summary>
+/// <summary>A snapshot of an entity's body for the searches of one tick. All lengths are raw fixed-point numbers.</summary>
 readonly struct Body
 {
     public readonly EntityRef Entity;
@@ -34,12 +34,12 @@ readonly struct Body
 
     public long Radius => radius;
 
-    /// <summary>Two boxes never do.</summary>
+    /// <summary>Whether two bodies touch. Two boxes never do.</summary>
     public bool Touches(in Body other) =>
         IsBox ? !other.IsBox && IsNear(other.X, other.Y, other.radius, out _, out _, out _)
         : other.IsNear(X, Y, radius, out _, out _, out _);
 
-    /// <summary>Is the body within reach of a point? If so: how far away, and which way.</summary>
+    /// <summary>Whether the body is within reach of a point. If so, returns its distance and direction, too.</summary>
     public bool IsNear(long x, long y, long reach, out long distance, out long wayX, out long wayY)
     {
         (wayX, wayY) = (X - x, Y - y);
@@ -54,7 +54,7 @@ readonly struct Body
 
     bool IsBoxNear(long reach, out long distance, ref long wayX, ref long wayY)
     {
-        // As the box sees it: itself upright and in the middle.
+        // In the box's own coordinates, where it is upright and its centre is the origin.
         long x = -(wayX * cos + wayY * sin) >> Fp.Bits, y = wayX * sin - wayY * cos >> Fp.Bits;
         long gapX = Math.Abs(x) - halfX, gapY = Math.Abs(y) - halfY;
         bool inside = gapX < Hit2D.Behind && gapY < Hit2D.Behind;
@@ -77,7 +77,7 @@ readonly struct Body
         return true;
     }
 
-    /// <summary>Does a line from outside meet the body? The direction has length 1.</summary>
+    /// <summary>Whether a line that starts outside hits the body. The direction must have length 1.</summary>
     public bool IsOnLine(long x, long y, long directionX, long directionY, long length, out long distance)
     {
         long toX = X - x, toY = Y - y;
@@ -97,7 +97,7 @@ readonly struct Body
         return distance <= length;
     }
 
-    // Where the line runs between two opposite sides.
+    // Limits the line to the part between two opposite sides. Returns false if nothing is left.
     static bool Cross(long to, long direction, long half, ref long enter, ref long leave)
     {
         to >>= Fp.Bits;

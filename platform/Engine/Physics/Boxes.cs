@@ -5,16 +5,18 @@ using System.Runtime.Intrinsics;
 
 namespace Velmora.Engine;
 
-/// <summary>Many upright boxes, of which a search compares eight at a time. Without vectors it finds the same ones.</summary>
-/// <param name="room">for how many at first</param>
+/// <summary>
+/// A set of upright boxes. A search compares eight at a time with vector instructions; on machines without them, the results are the same.
+/// </summary>
+/// <param name="room">initial capacity</param>
 sealed class Boxes(int room = 1)
 {
     const int Width = 8, Left = 0, Bottom = Width, Right = 2 * Width, Top = 3 * Width, Mark = 4 * Width, Row = 5 * Width;
 
-    // Raw numbers; more than thirty bits are cut off, far beyond any map.
+    // Largest raw coordinate, far beyond any map. Larger ones are clamped.
     const int Far = 1 << 30;
 
-    int[] rows = new int[(room + Width - 1) / Width * Row];      // eight boxes in each: all left sides, then all bottoms and so on
+    int[] rows = new int[(room + Width - 1) / Width * Row];      // each holds eight boxes: all left sides, then all bottoms, and so on
 
     public int Count { get; private set; }
 
@@ -25,7 +27,7 @@ sealed class Boxes(int room = 1)
     {
         int row = Count / Width * Row, column = Count % Width;
         if (row == rows.Length) Array.Resize(ref rows, row * 2);
-        if (column == 0) rows.AsSpan(row, Width).Fill(int.MaxValue);    // the rest of a row lies where no search reaches
+        if (column == 0) rows.AsSpan(row, Width).Fill(int.MaxValue);    // unused columns lie where no search reaches
         var box = rows.AsSpan(row + column, Mark + 1);
         box[Mark] = mark;
         box[Top] = Cut(top);
@@ -70,7 +72,7 @@ sealed class Boxes(int room = 1)
             return true;
         }
 
-        // Goes on, sixty-four boxes at once, until some overlap.
+        // Compares blocks of 64 boxes until one contains a match.
         bool Compare()
         {
             Vector256<int> left = Vector256.Create(this.left), bottom = Vector256.Create(this.bottom),

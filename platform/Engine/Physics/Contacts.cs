@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>Tells the rules who touches a trigger.</summary>
+/// <summary>Reports trigger contacts to the rules.</summary>
 public sealed class PhysicsSystem2D : GameSystem
 {
     public override void Update(Frame frame) => frame.Physics.ReportContacts();
@@ -8,8 +8,8 @@ public sealed class PhysicsSystem2D : GameSystem
 
 public sealed partial class Physics2D
 {
-    // A contact is one number, so that they sort and compare easily: the lower entity, the higher one or a wall,
-    // and the reports to send.
+    // A contact is packed into one number that is easy to sort and compare: the
+    // lower entity, the higher entity or a wall, and the reports to send.
     const int ReportBits = 2, First = ReportBits + 11, Wall = Frame.MaxEntities;
 
     int[] touching = new int[4096];
@@ -17,7 +17,7 @@ public sealed partial class Physics2D
 
     internal void ReportContacts()
     {
-        LookUp();
+        TakeSnapshot();
         FindContacts();
         var kept = frame.Open(frame.Contacts);
         for (int i = 0, old = 0; i < count; i++)
@@ -46,29 +46,29 @@ public sealed partial class Physics2D
             foreach (int j in boxes.Overlapping(body.X - width, body.Y - height, body.X + width, body.Y + height, allowed))
             {
                 ref readonly var other = ref bodies[j];
-                if (i == j || j < i && other.Reports != ContactReports.None) continue;      // the other one has found it
+                if (i == j || j < i && other.Reports != ContactReports.None) continue;      // found from the other body
                 if ((body.IsTrigger || other.IsTrigger) && body.Touches(other))
-                    Note(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
+                    AddContact(Math.Min(i, j), bodies[Math.Max(i, j)].Entity.Index, body.Reports | other.Reports);
             }
             if (!body.IsTrigger || body.IsBox || (WallMark & ~allowed) != 0) continue;
             hits.Begin();
             frame.Map.Walls.Near(new(new(body.X), new(body.Y)), new(body.Radius), hits);
-            foreach (ref readonly var hit in hits.Found) Note(i, Wall + hit.Static, body.Reports);
+            foreach (ref readonly var hit in hits.Found) AddContact(i, Wall + hit.Static, body.Reports);
         }
         var found = touching.AsSpan(0, count);
         found.Sort();
         count = 0;
         foreach (int contact in found)
-            if (count == 0 || contact != touching[count - 1]) touching[count++] = contact;     // a wall with a corner counts once
+            if (count == 0 || contact != touching[count - 1]) touching[count++] = contact;     // an outline touched on several sides counts once
     }
 
-    void Note(int body, int other, ContactReports reports)
+    void AddContact(int body, int other, ContactReports reports)
     {
         if (count == touching.Length) Array.Resize(ref touching, count * 2);
         touching[count++] = bodies[body].Entity.Index << First | other << ReportBits | (int)reports;
     }
 
-    /// <summary>Both hear of it, whichever of them asked.</summary>
+    /// <summary>Reports a contact to both sides, whichever of them asked for reports.</summary>
     void Report(int contact)
     {
         if ((contact & (int)(ContactReports.Enter | ContactReports.Stay)) == 0) return;
@@ -82,7 +82,7 @@ public sealed partial class Physics2D
 
     void Report(EntityRef entity, EntityRef other, bool begins)
     {
-        if (!frame.Exists(entity) || !other.IsNone && !frame.Exists(other)) return;     // gone since the tick began
+        if (!frame.Exists(entity) || !other.IsNone && !frame.Exists(other)) return;     // removed since the tick began
         var info = new TriggerInfo2D(entity, other);
         if (begins)
             foreach (var system in frame.Receivers<ISignalOnTriggerEnter2D>())
@@ -94,8 +94,11 @@ public sealed partial class Physics2D
                 catch (Exception fault) { frame.Fault(system, fault); }
     }
 
-    /// <summary>Else the next entity with the same index would seem to have been touching all along.</summary>
-    void StrikeOutTheGone()
+    /// <summary>
+    /// Removes the contacts of entities that no longer exist. Otherwise a new entity
+    /// with the same index would seem to have touched the other one before.
+    /// </summary>
+    void DropContactsOfRemovedEntities()
     {
         var kept = frame.Open(frame.Contacts);
         int left = 0;

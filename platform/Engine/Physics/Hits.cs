@@ -1,15 +1,15 @@
 namespace Velmora.Engine;
 
-/// <summary>Something that a search has found.</summary>
+/// <summary>A body or wall that a search has found.</summary>
 public readonly struct Hit2D
 {
     /// <summary>
-    /// When the search starts inside something solid, the point that it hits lies so far behind it, seen from the nearest
-    /// way out. Whoever is pushed away from that point gets out.
+    /// If a search starts inside something solid, the point that it hits lies this far behind the start, seen from the nearest way out. An
+    /// entity that is pushed away from the point gets out.
     /// </summary>
     internal const int Behind = 1 << 10;
 
-    /// <summary>Bodies are numbered by their entities, the map's outlines from here on.</summary>
+    /// <summary>First number of the map's outlines. Bodies have the numbers of their entities.</summary>
     const int Wall = Frame.MaxEntities;
 
     readonly int distance, fromX, fromY, wayX, wayY, number;
@@ -28,26 +28,26 @@ public readonly struct Hit2D
         (this.wayX, this.wayY) = ((int)wayX, (int)wayY);
     }
 
-    /// <summary>None for a wall.</summary>
+    /// <summary>The entity that was hit; none for a wall.</summary>
     public EntityRef Entity { get; }
 
-    /// <summary>Which of the map's outlines was hit, or -1 for a body.</summary>
+    /// <summary>Index of the map's outline that was hit, or -1 for a body.</summary>
     public int Static => number < Wall ? -1 : number - Wall;
 
-    /// <summary>From the middle of a circle, or the start of a line, to the point: 0 when that lies inside.</summary>
+    /// <summary>Distance from the centre of the circle, or the start of the line, to the point; 0 if the search started inside.</summary>
     public Fp Distance => new(distance);
 
-    /// <summary>The nearest point of what was hit; for a line, where it enters.</summary>
+    /// <summary>The nearest point of what was hit. For a line, the point where it enters.</summary>
     public FpVec2 Point => new FpVec2(new(fromX), new(fromY)) - Normal * new Fp(Math.Max(distance, Behind));
 
-    /// <summary>From the point back to where the search started, with length 1.</summary>
+    /// <summary>The direction from the point back to the start of the search, with length 1.</summary>
     public FpVec2 Normal => -new FpVec2(new(wayX), new(wayY)).Normalized;
 
     internal bool IsBefore(in Hit2D other) =>
         distance < other.distance || distance == other.distance && number < other.number;
 }
 
-/// <summary>The hits of all searches of a tick, one after the other, each search's in order.</summary>
+/// <summary>The hits of all searches in a tick. Those of one search are in order.</summary>
 sealed class HitList
 {
     Hit2D[] hits = new Hit2D[4096];
@@ -67,7 +67,7 @@ sealed class HitList
 
     public ReadOnlySpan<Hit2D> Found => hits.AsSpan(start, end - start);
 
-    // Earlier results stay where they are, for those who still read them.
+    // Earlier results stay in the old array, because their callers may still be reading them.
     void Grow()
     {
         var larger = new Hit2D[hits.Length * 2];

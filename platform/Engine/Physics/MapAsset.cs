@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>The ground of a match: what stands in the way for good, and the ways between.</summary>
+/// <summary>The map of a match: its fixed obstacles and the walkable ground between them.</summary>
 public sealed class MapAsset : Asset
 {
     public static readonly MapAsset Empty = new();
@@ -8,10 +8,10 @@ public sealed class MapAsset : Asset
     public Walls Walls { get; init; } = new([]);
     public NavPolygons Ways { get; init; } = new([], [], []);
 
-    /// <summary>For each layer the layers whose bodies it can touch, one bit each.</summary>
+    /// <summary>For each layer, the layers that it touches, one bit each.</summary>
     public int[] Meets { get; init; } = [.. Enumerable.Repeat(-1, Physics2D.Layers)];
 
-    /// <summary>What else the game keeps for this map.</summary>
+    /// <summary>Additional data that the game keeps for this map.</summary>
     public Asset? UserAsset { get; init; }
 }
 

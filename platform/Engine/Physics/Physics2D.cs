@@ -1,16 +1,16 @@
 namespace Velmora.Engine;
 
-/// <summary>Whom a search finds. Triggers are bodies of any kind that nobody runs into: they have to be asked for.</summary>
+/// <summary>What a search finds. Triggers are bodies of any kind that others can walk through. They are only found on request.</summary>
 [Flags]
 public enum QueryKinds { Static = 1, Kinematic = 2, Dynamic = 4, All = 7, Triggers = 8 }
 
 /// <summary>
-/// Searches among the bodies of a frame. All searches of a tick see them as they stood at its start, without those that
-/// have gone since. Results stay valid until the tick ends.
+/// Searches among the bodies of a frame. All searches in a tick see the bodies where they stood at the first one, without those that have
+/// been removed since. Results stay valid until the tick ends.
 /// </summary>
 public sealed partial class Physics2D
 {
-    /// <summary>Layers go from 0, where the walls are, to one below this.</summary>
+    /// <summary>Number of layers. Layer 0 holds the walls.</summary>
     public const int Layers = 28;
 
     const int WallMark = 1 | (int)QueryKinds.Static << Layers;
@@ -23,10 +23,10 @@ public sealed partial class Physics2D
 
     internal Physics2D(Frame frame) => this.frame = frame;
 
-    /// <summary>What touches a circle, by its distance from the middle.</summary>
+    /// <summary>Returns what touches a circle, sorted by distance from the centre.</summary>
     public ReadOnlySpan<Hit2D> OverlapCircle(FpVec2 center, Fp radius, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
     {
-        LookUp();
+        TakeSnapshot();
         hits.Begin();
         int allowed = Mark(layerMask, kinds);
         long x = center.X.Raw, y = center.Y.Raw, reach = radius.Raw;
@@ -40,10 +40,10 @@ public sealed partial class Physics2D
         return hits.Found;
     }
 
-    /// <summary>What a line meets, by its distance from the start.</summary>
+    /// <summary>Returns what a line hits, sorted by distance from the start.</summary>
     public ReadOnlySpan<Hit2D> Line(FpVec2 from, FpVec2 to, int layerMask = -1, QueryKinds kinds = QueryKinds.All)
     {
-        LookUp();
+        TakeSnapshot();
         hits.Begin();
         int allowed = Mark(layerMask, kinds);
         long x = from.X.Raw, y = from.Y.Raw;
@@ -64,8 +64,8 @@ public sealed partial class Physics2D
 
     static int Mark(int layers, QueryKinds kinds) => layers & (1 << Layers) - 1 | (int)kinds << Layers;
 
-    // The first search of a tick writes down where everybody stands.
-    void LookUp()
+    // Takes a snapshot of all bodies, if this is the first search in the tick.
+    void TakeSnapshot()
     {
         if (isCurrent) return;
         isCurrent = true;
@@ -83,7 +83,7 @@ public sealed partial class Physics2D
         }
     }
 
-    /// <summary>What was written down or found is no longer true: the frame has changed from outside.</summary>
+    /// <summary>Drops the snapshot and all results.</summary>
     internal void Forget()
     {
         isCurrent = false;
@@ -93,6 +93,6 @@ public sealed partial class Physics2D
     internal void EndTick()
     {
         Forget();
-        StrikeOutTheGone();
+        DropContactsOfRemovedEntities();
     }
 }

@@ -1,17 +1,17 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The edge of the map and what stands on it, as outlines: ground is what an odd number of them encloses, all else is solid.
+/// The edge of the map and the obstacles on it, as outlines. A point enclosed by an odd number of them is ground; everything else is solid.
 /// </summary>
 public sealed class Walls
 {
-    /// <summary>Ground lies on the left of a wall, which is where its normal points.</summary>
+    /// <summary>One straight side of an outline. The ground lies on its left, where the normal points.</summary>
     readonly record struct Wall(int Outline, FpVec2 From, FpVec2 Way, FpVec2 WayBefore, FpVec2 Normal);
 
     readonly Wall[] walls;
     readonly Boxes boxes = new();
 
-    // Squares of ground, one unit wide, that have no wall within one more unit. Most units stand on one.
+    // Squares of ground, one unit wide, with no wall in them or in the squares around. Most entities stand on one, and need no search.
     readonly bool[,] open = new bool[0, 0];
     readonly int left, bottom;
 
@@ -49,7 +49,7 @@ public sealed class Walls
         }
     }
 
-    /// <summary>The outline's points in the order that has the ground on the left.</summary>
+    /// <summary>Returns the outline's points in the order that has the ground on the left.</summary>
     static FpVec2[] Directed(FpVec2[] outline, FpVec2[][] all)
     {
         Fp area = 0;
@@ -81,7 +81,7 @@ public sealed class Walls
         return ground;
     }
 
-    /// <summary>The walls within reach; from inside something solid, the nearest way out.</summary>
+    /// <summary>Finds the walls within reach. Inside something solid, it finds the nearest way out instead.</summary>
     internal void Near(FpVec2 point, Fp reach, HitList hits)
     {
         if (reach <= Fp.One && IsOpen(point)) return;
@@ -123,7 +123,7 @@ public sealed class Walls
         return best;
     }
 
-    /// <summary>Where a line runs from the ground into something solid.</summary>
+    /// <summary>Finds where a line runs from the ground into something solid.</summary>
     internal void OnLine(FpVec2 from, FpVec2 direction, Fp length, HitList hits)
     {
         if (!IsGround(from))

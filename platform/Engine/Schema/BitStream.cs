@@ -4,8 +4,8 @@ using System.Text;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Bits on their way to other clients. One method of a record serves both directions. What doesn't fit, or promises
-/// more than follows, is an error: nothing is cut.
+/// Writes and reads the bits that are sent to other clients. One method of a record serves both directions. Data that don't fit, or that
+/// are shorter than they claim, cause an exception: nothing is truncated.
 /// </summary>
 public sealed class BitStream
 {
@@ -38,7 +38,7 @@ public sealed class BitStream
     ulong Bits(ulong value, int count)
     {
         if (count > BitsLeft)
-            throw new InvalidDataException(IsWriting ? $"more than {Capacity} bytes" : "the data end too early");
+            throw new InvalidDataException(IsWriting ? $"the data exceed {Capacity} bytes" : "the data end too early");
         ulong read = 0;
         for (int done = 0; done < count;)
         {
@@ -56,7 +56,7 @@ public sealed class BitStream
     public void Serialize(ref byte value) => value = (byte)Bits(value, 8);
     public void Serialize(ref int value) => value = (int)Bits((uint)value, 32);
 
-    /// <summary>An enumeration as 32 bits.</summary>
+    /// <summary>Writes or reads an enum as 32 bits.</summary>
     public void SerializeEnum<T>(ref T value) where T : unmanaged, Enum
     {
         int number = Unsafe.BitCast<T, int>(value);
@@ -97,7 +97,7 @@ public sealed class BitStream
         value = new(id);
     }
 
-    /// <summary>One bit that is 1 when the text is absent, then its bytes.</summary>
+    /// <summary>Writes or reads a text: one bit that is 1 for null, then the length and the UTF-8 bytes.</summary>
     public void Serialize(ref string? value)
     {
         bool absent = value == null;
@@ -108,14 +108,14 @@ public sealed class BitStream
             return;
         }
         byte[] bytes = IsWriting ? Encoding.UTF8.GetBytes(value!) : [];
-        if (bytes.Length > ushort.MaxValue) throw new InvalidDataException($"a text of {bytes.Length} bytes");
+        if (bytes.Length > ushort.MaxValue) throw new InvalidDataException($"a text of {bytes.Length} bytes is too long");
         int count = (int)Bits((uint)bytes.Length, 16);
         if (IsReading) bytes = new byte[Fits(count, 8)];
         for (int i = 0; i < count; i++) Serialize(ref bytes[i]);
         if (IsReading) value = Encoding.UTF8.GetString(bytes);
     }
 
-    /// <summary>One bit that is 1 when the numbers are there, then how many, then each.</summary>
+    /// <summary>Writes or reads numbers: one bit that is 0 for null, then the count and each number.</summary>
     public void Serialize(ref int[]? value)
     {
         bool present = value != null;
@@ -125,7 +125,7 @@ public sealed class BitStream
             value = null;
             return;
         }
-        if (IsWriting && value!.Length > ushort.MaxValue) throw new InvalidDataException($"{value.Length} numbers");
+        if (IsWriting && value!.Length > ushort.MaxValue) throw new InvalidDataException($"a list of {value.Length} numbers is too long");
         int count = (int)Bits((uint)(value?.Length ?? 0), 16);
         if (IsReading) value = new int[Fits(count, 32)];
         for (int i = 0; i < count; i++) Serialize(ref value![i]);
@@ -155,5 +155,5 @@ public sealed class BitStream
     // A damaged length must not make us reserve gigabytes.
     int Fits(int count, int bitsEach) => count >= 0 && (IsWriting || (long)count * bitsEach <= BitsLeft)
         ? count
-        : throw new InvalidDataException($"{count} entries can't follow");
+        : throw new InvalidDataException($"the data can't hold {count} entries");
 }

@@ -3,14 +3,14 @@ using System.Text.Json;
 
 namespace Velmora.Engine;
 
-/// <summary>A piece of a data file that remembers where it stands, so that every complaint can name file and line.</summary>
+/// <summary>A value in a data file. It knows its position, so that every error can name file and line.</summary>
 public sealed class DataNode
 {
     public required string File { get; init; }
     public required int Line { get; init; }
     public required JsonTokenType Kind { get; init; }
 
-    /// <summary>A text, number, true or false as written.</summary>
+    /// <summary>The text, number or boolean as written.</summary>
     public string Text { get; private init; } = "";
 
     /// <summary>Entries of an object, in their order.</summary>
@@ -35,8 +35,8 @@ public sealed class DataNode
     }
 
     /// <summary>
-    /// What lies at the end of a path of names and, in lists, of places; null when it stops on the way. A list that only changes its
-    /// base's names kinds in place of places: there the next name tells.
+    /// Returns the value at the end of a path of field names and list indexes, or null. If a prototype overrides elements of its base's
+    /// list by kind, there are no indexes, so the search skips them and continues with the next name.
     /// </summary>
     public DataNode? Find(params ReadOnlySpan<string> path)
     {
@@ -50,7 +50,7 @@ public sealed class DataNode
     public override string ToString() => $"{File}:{Line}";
 
     /// <summary>Reads JSON with comments and trailing commas.</summary>
-    /// <exception cref="DataException">The text is no JSON; it names the line.</exception>
+    /// <exception cref="DataException">The text isn't valid JSON. The message names the line.</exception>
     public static DataNode Parse(string file, byte[] text)
     {
         ReadOnlySpan<byte> rest = text;
@@ -96,5 +96,5 @@ public sealed class DataNode
     }
 }
 
-/// <summary>The game's data can't be used; the message names file, line and what to mend.</summary>
+/// <summary>The game's data are invalid. The message names file, line and fix.</summary>
 public sealed class DataException(string message) : Exception(message);

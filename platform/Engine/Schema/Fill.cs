@@ -3,18 +3,21 @@ using System.Text.Json;
 
 namespace Velmora.Engine;
 
-/// <summary>What filling records from data needs from outside: names of assets, and somebody who hears what is wrong.</summary>
+/// <summary>Resolves asset names and receives the errors while records are filled from data.</summary>
 public interface IDataReader
 {
-    /// <summary>The id of an asset that the data name, as seen from where the name stands; 0 with a complaint when there is none.</summary>
+    /// <summary>
+    /// Returns the ID of an asset. A name without a slash belongs to the folder
+    /// of its file. If there is none, reports an error and returns 0.
+    /// </summary>
     long Resolve(string name, Type assetClass, DataNode at);
 
     void Complain(DataNode at, string mend);
 }
 
 /// <summary>
-/// Filling a record from data. Fields that aren't given keep their value, so a prototype can first be filled from the
-/// one it builds on. A breach is reported and the rest goes on.
+/// Fills records from data. Fields that the data don't name keep their values, so
+/// a prototype can start from its base. After an error, reading goes on.
 /// </summary>
 public sealed unsafe partial class Shape
 {
@@ -60,8 +63,8 @@ public sealed unsafe partial class Shape
     }
 
     /// <summary>
-    /// A list of unions that is written { "NAME": { … } }: what the base's list has of that kind is changed, what it hasn't comes
-    /// first. The base keeps its own list.
+    /// Applies changes to a list of unions from the base, written { "NAME": { … } }. An element of that kind is changed, or added at the
+    /// front if there is none. Returns a new list, because the base keeps its own.
     /// </summary>
     int Change(IDataReader reader, Heap heap, int old, DataNode data)
     {
@@ -69,7 +72,7 @@ public sealed unsafe partial class Shape
         int list = heap.New(Element!.Size, had.Length + data.Fields.Count);
         foreach (var (name, value) in data.Fields)
             if (had.Count(tag => tag == Element.TagOf(name)) is var same && same == 0) Element.FillUnion(reader, heap, heap.Append(list), name, value);
-            else if (same > 1) reader.Complain(value, $"the base has {same} of {name}, so nobody knows which is meant; write the whole list, [ … ]");
+            else if (same > 1) reader.Complain(value, $"the base has {same} of {name}, so it's unclear which is meant; write the whole list, [ … ]");
         for (int i = 0; i < had.Length; i++)
         {
             byte* element = heap.Append(list);
@@ -80,7 +83,7 @@ public sealed unsafe partial class Shape
         return list;
     }
 
-    /// <summary>From 1 on; 0 when no member is called so.</summary>
+    /// <summary>Returns the number of the member with this name, from 1, or 0.</summary>
     int TagOf(string name) => System.Array.FindIndex(Members, m => m.Name.ToUpperInvariant() == name) + 1;
 
     void FillUnion(IDataReader reader, Heap heap, byte* at, string name, DataNode data)
@@ -127,7 +130,7 @@ public sealed unsafe partial class Shape
         else reader.Complain(data, $"{Example()} is wanted here, not {(data.IsObject ? "{ … }" : data.IsList ? "[ … ]" : data.Text)}");
     }
 
-    // Enum.TryParse also takes numbers.
+    // Enum.TryParse also accepts numbers.
     bool Known(string names) => names.Split(',').All(n => System.Enum.IsDefined(Type, n.Trim()));
 
     string Example() =>

@@ -2,7 +2,7 @@ using System.Buffers.Binary;
 
 namespace Velmora.Engine;
 
-/// <summary>Where a saved frame goes: plain little-endian values, one after the other.</summary>
+/// <summary>Writes a saved frame as little-endian values, one after the other.</summary>
 public sealed unsafe class FrameWriter
 {
     byte[] buffer = new byte[1 << 16];

@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>A record, command or configuration that crosses the network: one method writes and reads it.</summary>
+/// <summary>An object that crosses the network. One method both writes and reads it.</summary>
 public interface IWire
 {
     void Serialize(BitStream stream);

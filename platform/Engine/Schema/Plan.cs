@@ -1,8 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// A record taken apart in memory order: unbroken runs of plain data, lists and unions. Whoever doesn't care for names
-/// and wire order goes through a record in a few big steps.
+/// A record's memory as a short list of steps: runs of plain data, lists and unions. Operations
+/// that need neither names nor wire order use it to get through a record quickly.
 /// </summary>
 public sealed unsafe partial class Shape
 {
@@ -27,7 +27,7 @@ public sealed unsafe partial class Shape
         return [.. steps];
     }
 
-    /// <summary>Takes a record apart now and not at its first use.</summary>
+    /// <summary>Makes the plan now instead of at its first use.</summary>
     internal void Prepare()
     {
         foreach (var step in Plan)
@@ -57,10 +57,10 @@ public sealed unsafe partial class Shape
         }
     }
 
-    /// <summary>The shape of a union's active member, or null.</summary>
+    /// <summary>Returns the shape of a union's active member, or null.</summary>
     Shape? Active(byte* union) => *(int*)union is var tag && tag > 0 && tag <= Members.Length ? Members[tag - 1].Shape : null;
 
-    /// <summary>Frees all lists that a record holds, nested ones too, and sets their handles to 0.</summary>
+    /// <summary>Frees all lists of a record, nested ones included, and sets their handles to 0.</summary>
     public void FreeLists(Heap heap, byte* at)
     {
         if (!HasHandles) return;
@@ -76,7 +76,7 @@ public sealed unsafe partial class Shape
             else if (step.What == Do.Union) step.Shape!.Active(at + step.At)?.FreeLists(heap, at + step.At + 8);
     }
 
-    /// <summary>After a record's bytes have been copied from another heap: gives it lists of its own, nested ones too.</summary>
+    /// <summary>Gives a record its own copies of its lists, nested ones included. Needed when its bytes have been copied from another heap.</summary>
     public void CopyLists(Heap from, Heap to, byte* at)
     {
         if (!HasHandles) return;
@@ -98,7 +98,7 @@ public sealed unsafe partial class Shape
             else if (step.What == Do.Union) step.Shape!.Active(at + step.At)?.CopyLists(from, to, at + step.At + 8);
     }
 
-    /// <summary>A hash of a record's plain data: what lies between the fields doesn't count.</summary>
+    /// <summary>Returns a hash of a record's plain data. Padding between the fields doesn't count.</summary>
     public int Hash(byte* at)
     {
         ulong sum = (ulong)Seed;

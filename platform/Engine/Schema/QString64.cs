@@ -2,7 +2,7 @@ using System.Runtime.InteropServices;
 
 namespace Velmora.Engine;
 
-/// <summary>A short text inside the frame: at most 31 UTF-16 units.</summary>
+/// <summary>A short text that is stored in the frame itself: at most 31 UTF-16 units.</summary>
 public unsafe struct QString64 : IEquatable<QString64>
 {
     public const int MostUnits = 31;
@@ -17,7 +17,7 @@ public unsafe struct QString64 : IEquatable<QString64>
         fixed (char* to = units) str.CopyTo(new Span<char>(to, MostUnits));
     }
 
-    /// <summary>For texts that others have written: keeps the whole characters that fit; none is an empty text.</summary>
+    /// <summary>Converts a text that comes from outside. A long one is truncated between two characters, and null becomes an empty text.</summary>
     public static QString64 Cut(string? text)
     {
         text ??= "";

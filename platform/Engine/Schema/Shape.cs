@@ -4,17 +4,17 @@ namespace Velmora.Engine;
 
 public enum ShapeKind { Byte, Short, Bool, Int, Long, Raw, Record, Union, List, Map, Array, Text }
 
-/// <summary>A field of a record: its name, where it lies, and what it is.</summary>
-/// <param name="IsSetting">data may set it</param>
+/// <summary>A field of a record: its name, its offset and its shape.</summary>
+/// <param name="IsSetting">whether data may set it</param>
 public readonly record struct ShapeMember(string Name, int At, Shape Shape, bool IsSetting = true);
 
 /// <summary>
-/// What a type looks like in memory and on the wire. Saving, loading, hashing, clearing, filling from data, printing
-/// and comparing are each one walk over shapes.
+/// Describes how a type is stored in memory and on the wire. Saving, loading, hashing,
+/// freeing, filling from data, printing and comparing all follow this description.
 /// </summary>
 public sealed unsafe partial class Shape
 {
-    /// <summary>The type's name as it counts for the wire order.</summary>
+    /// <summary>The type's name, as it is used for the wire order.</summary>
     public string Name { get; private init; } = "";
     public ShapeKind Kind { get; private init; }
     public Type Type { get; private init; } = typeof(void);
@@ -22,7 +22,7 @@ public sealed unsafe partial class Shape
     /// <summary>Bytes in memory.</summary>
     public int Size { get; private init; }
 
-    /// <summary>Bytes by declaration: what the wire order goes by. It doesn't follow the compiler's layout.</summary>
+    /// <summary>Declared size in bytes, on which the wire order is based. The size in memory may differ.</summary>
     public int Width { get; private init; }
 
     int Alignment { get; init; } = 4;
@@ -30,16 +30,16 @@ public sealed unsafe partial class Shape
     /// <summary>A record's fields in wire order; a union's members in the order of their tags.</summary>
     public ShapeMember[] Members { get; private init; } = [];
 
-    /// <summary>What a list or array holds; for a dictionary its pair of key and value.</summary>
+    /// <summary>What a list or array contains. For a dictionary, the pair of key and value.</summary>
     public Shape? Element { get; private init; }
 
-    /// <summary>Elements of a fixed array.</summary>
+    /// <summary>Number of elements in a fixed array.</summary>
     public int Length { get; private init; }
 
-    /// <summary>Whether handles to lists lie in it.</summary>
+    /// <summary>Whether the type contains handles of lists.</summary>
     public bool HasHandles { get; private init; }
 
-    /// <summary>What its hash starts from: components without fields differ by it.</summary>
+    /// <summary>Initial value of the hash. It makes the hashes of components without fields differ.</summary>
     int Seed { get; init; } = 17;
 
     static class Cache<T>
@@ -90,7 +90,7 @@ public sealed unsafe partial class Shape
     public static Shape Flags<T>() where T : unmanaged => Plain<T>(ShapeKind.Long, typeof(T).Name, 8);
     public static Shape Asset<T>() => Plain<AssetRef<T>>(ShapeKind.Long, "AssetRef" + typeof(T).Name, 8);
 
-    // Lists and dictionaries rank together, behind booleans.
+    // Lists and dictionaries have the same name here, because they sort together in wire order, after booleans.
     public static Shape List<T>(Shape element) where T : unmanaged => new()
     {
         Name = "QPtr", Kind = ShapeKind.List, Type = typeof(ListOf<T>), Size = 4, Width = 4, Element = element, HasHandles = true,
@@ -119,8 +119,10 @@ public sealed unsafe partial class Shape
         Alignment = element.Alignment, Element = element, Length = length, HasHandles = element.HasHandles,
     };
 
-    /// <summary>Wire order: by width, then by the type's name, then by the field's, upper case first.</summary>
-    /// <param name="order">a component's place in the game's list</param>
+    /// <summary>
+    /// Describes a record and sorts its fields into wire order: by width, then by the type's name, then by the field's, upper case first.
+    /// </summary>
+    /// <param name="order">a component's place in the game's list; 0 for other records</param>
     public static Shape Record<T>(ShapeMember[] members, int order = 0) where T : unmanaged
     {
         System.Array.Sort(members, (a, b) =>
@@ -142,7 +144,7 @@ public sealed unsafe partial class Shape
         };
     }
 
-    /// <summary>The n-th prime number, counted from one that is the first.</summary>
+    /// <summary>Returns the n-th prime number, counted from one that is the first.</summary>
     static int PrimeFrom(int prime, int n)
     {
         for (; n > 1; n--)

@@ -3,7 +3,7 @@ using System.Text;
 
 namespace Velmora.Engine;
 
-/// <summary>Walks in wire order: saving and loading, printing, finding the first difference.</summary>
+/// <summary>Operations that need names or wire order: saving, loading, printing and comparing.</summary>
 public sealed unsafe partial class Shape
 {
     public void Save(FrameWriter to, Heap heap, byte* at)
@@ -73,7 +73,7 @@ public sealed unsafe partial class Shape
         }
     }
 
-    /// <summary>Writes a record as text, a field a line.</summary>
+    /// <summary>Prints a record as text, one field per line.</summary>
     public void Print(StringBuilder to, Heap heap, byte* at, string name, int depth = 0)
     {
         to.Append(' ', depth * 2).Append(name);
@@ -103,7 +103,7 @@ public sealed unsafe partial class Shape
         }
     }
 
-    /// <summary>A plain value as people read it.</summary>
+    /// <summary>Returns a plain value as readable text.</summary>
     string Text(byte* at) => boxer(at).ToString()!;
 
     delegate object Boxer(byte* at);
@@ -113,7 +113,7 @@ public sealed unsafe partial class Shape
 
     static object Box<T>(byte* at) where T : unmanaged => *(T*)at;
 
-    /// <summary>The first field that differs between two records, as a path with both values, or null.</summary>
+    /// <summary>Returns the path of the first field that differs between two records, with both values, or null.</summary>
     public string? Difference(Heap heapA, byte* a, Heap heapB, byte* b, string path)
     {
         switch (Kind)

@@ -1,8 +1,8 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// The rollback drill: before every verified tick it runs several with wrong inputs, commands and records on the very
-/// frame that goes on afterwards, and takes them back. If anything survives, the match differs from a straight run.
+/// Tests rollbacks. Before every verified tick it runs several with wrong inputs, commands and records, and rolls them back on the frame
+/// that is used afterwards. If anything of them remains, the match differs from one without rollbacks.
 /// </summary>
 public sealed class Drill : IDisposable
 {
@@ -12,7 +12,7 @@ public sealed class Drill : IDisposable
     readonly TickInput guess = new();
     readonly Func<Random, int, SlotTick> wrong;
 
-    /// <param name="wrong">Makes up what a slot might have done.</param>
+    /// <param name="wrong">makes up the input of a slot</param>
     public Drill(MatchSetup setup, int ticks, int seed, Func<Random, int, SlotTick> wrong)
     {
         (this.ticks, this.wrong) = (ticks, wrong);

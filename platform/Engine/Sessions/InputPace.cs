@@ -1,13 +1,14 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// When a client speaks to its relay. What is new goes out at once and stands in the next packets too, so that a lost one costs no
-/// more than a picture. Otherwise the relay goes on with the last input by itself, and only has to hear that somebody is there.
+/// Decides when a client sends its input to the relay. New input is sent at once and repeated in the next
+/// packets, so that a lost packet costs no more than one rendered frame. While the input stays the same,
+/// packets only show that the client is still there: the relay repeats the last input itself.
 /// </summary>
 public struct InputPace
 {
-    const int Times = 3;
-    const double Rest = 0.06;       // seconds
+    const int Times = 3;            // packets that contain a new input
+    const double Rest = 0.06;       // seconds between packets while the input stays the same
 
     UInt128 last;
     double silent;
@@ -19,12 +20,12 @@ public struct InputPace
         last = input;
     }
 
-    /// <summary>The relay waits for an answer.</summary>
+    /// <summary>Sends the next packets at once, because the relay waits for a reply.</summary>
     public void Hurry() => left = Times;
 
     public void Wait(double seconds) => silent += seconds;
 
-    /// <summary>Whether a packet goes out with this picture.</summary>
+    /// <summary>Whether to send a packet with this rendered frame.</summary>
     public bool Take()
     {
         if (left == 0 && silent < Rest) return false;

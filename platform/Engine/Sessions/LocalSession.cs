@@ -1,6 +1,6 @@
 namespace Velmora.Engine;
 
-/// <summary>A match on this machine alone: every tick is verified at once.</summary>
+/// <summary>A match that runs on this machine only, so every tick is verified at once.</summary>
 public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Session(setup, localSlots)
 {
     readonly TickInput input = new();
@@ -20,7 +20,7 @@ public sealed class LocalSession(MatchSetup setup, params int[] localSlots) : Se
         for (int due = clock.Take(seconds); due > 0; due--) RunTick();
     }
 
-    /// <summary>Runs one tick, whatever the time.</summary>
+    /// <summary>Runs one tick, regardless of the time.</summary>
     public void RunTick()
     {
         input.Clear();

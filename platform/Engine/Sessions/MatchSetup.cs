@@ -1,14 +1,14 @@
 namespace Velmora.Engine;
 
-/// <summary>Everything that a match follows from, apart from what its players do.</summary>
+/// <summary>Everything that determines a match, except for its players' input.</summary>
 public sealed record MatchSetup(GameRules Rules, Assets Assets, object Config, int Players, int Seed, int TickRate = 60)
 {
     readonly Layout layout = new(Rules);
 
-    /// <summary>An empty frame of this match, to copy into.</summary>
+    /// <summary>Creates an empty frame of this match, to copy another one into.</summary>
     public Frame NewFrame(params int[] localSlots) => new(Rules, layout, Assets, Config) { LocalSlots = localSlots };
 
-    /// <summary>The match as it is before its first tick.</summary>
+    /// <summary>Creates the frame before the first tick.</summary>
     public Frame FirstFrame(params int[] localSlots)
     {
         var frame = NewFrame(localSlots);

@@ -4,18 +4,18 @@ using System.Runtime.CompilerServices;
 namespace Velmora.Engine;
 
 /// <summary>
-/// Gets all rules ready to run, on another thread while players wait for their match. Otherwise each is compiled when it is
-/// first used, and that holds up a picture in the middle of a fight.
+/// Compiles all rules on another thread while players wait for their match. Otherwise each would be compiled at its first use, which delays
+/// a rendered frame in the middle of a fight.
 /// </summary>
 public static class Rehearsal
 {
     const int Ticks = 3000;
-    const int MemberReferences = 0x0A000000, GenericMethods = 0x2B000000;     // tables of an assembly
+    const int MemberReferences = 0x0A000000, GenericMethods = 0x2B000000;     // metadata tables of an assembly
     const BindingFlags Own = BindingFlags.DeclaredOnly | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.Static | BindingFlags.Instance;
 
     static int begun;
 
-    /// <summary>Once for each program; a match like the coming one is best.</summary>
+    /// <summary>Compiles the rules and runs some ticks, once per process. The setup should be similar to that of the coming match.</summary>
     public static void Run(MatchSetup setup)
     {
         if (Interlocked.Exchange(ref begun, 1) != 0) return;
@@ -49,7 +49,7 @@ public static class Rehearsal
         CompileFor(typeof(Shape), type);
     }
 
-    /// <summary>The methods of a type, without running any of them.</summary>
+    /// <summary>Compiles the methods of a type without running them.</summary>
     public static void Compile(Type type)
     {
         foreach (var method in (MethodBase[])[.. type.GetMethods(Own), .. type.GetConstructors(Own)])
@@ -58,22 +58,22 @@ public static class Rehearsal
 
     static void Compile(MethodBase method)
     {
-        if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();           // has it no address yet, it isn't compiled
+        if (method.IsVirtual) method.MethodHandle.GetFunctionPointer();           // a virtual method is only compiled if it has an address
         Type[] types = [.. method.DeclaringType?.GetGenericArguments() ?? [], .. method.IsGenericMethod ? method.GetGenericArguments() : []];
         if (types.Length == 0) RuntimeHelpers.PrepareMethod(method.MethodHandle);
         else RuntimeHelpers.PrepareMethod(method.MethodHandle, [.. types.Select(t => t.TypeHandle)]);
     }
 
-    /// <summary>What a type does for any other, done for this one.</summary>
+    /// <summary>Compiles the generic methods of a type for one type argument.</summary>
     static void CompileFor(Type type, Type argument)
     {
         foreach (var method in type.GetMethods(Own))
             if (method.IsGenericMethodDefinition && method.GetGenericArguments().Length == 1)
                 try { Compile(method.MakeGenericMethod(argument)); }
-                catch (ArgumentException) { }       // it is for others only
+                catch (ArgumentException) { }       // the argument doesn't meet the constraints
     }
 
-    /// <summary>A record names its lists; the rules open and change them.</summary>
+    /// <summary>Compiles the types with which the rules access a record's lists.</summary>
     static void CompileLists(Type type)
     {
         if (!type.IsGenericType) return;
@@ -87,7 +87,7 @@ public static class Rehearsal
         Compile(typeof(ListView<>.Enumerator).MakeGenericType(item));
     }
 
-    /// <summary>Generic code exists only as it is used: the assembly lists that.</summary>
+    /// <summary>Compiles the generic methods that an assembly uses. Its metadata contain them with their type arguments.</summary>
     static void PrepareGenerics(Module module, int table)
     {
         for (int row = 1; ; row++)
@@ -97,7 +97,7 @@ public static class Rehearsal
                     && (method.IsGenericMethod || method.DeclaringType is { IsGenericType: true })) Compile(method);
             }
             catch (ArgumentOutOfRangeException) { return; }
-            catch (ArgumentException) { }       // it depends on whoever calls it
+            catch (ArgumentException) { }       // depends on the type arguments of its caller
             catch (BadImageFormatException) { }
     }
 }

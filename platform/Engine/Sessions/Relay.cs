@@ -1,30 +1,31 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// Closes the ticks of a match. It alone decides which input, command, record and flags every slot has in a tick:
-/// a later input is dropped, a later command or record moves to the next open tick. It keeps all closed ticks, so
-/// that whoever comes late catches up.
+/// Closes the ticks of a match. It alone decides the input, command, record and flags of every slot
+/// in a tick. An input that arrives too late is dropped; a late command or record moves to the next
+/// open tick. All closed ticks are kept, so that clients that join late can catch up.
 /// </summary>
-/// <param name="log">The ticks so far, when the match has begun elsewhere.</param>
+/// <param name="log">the ticks so far, if the match began on another machine</param>
 public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = null)
 {
-    const int Ahead = 128;   // inputs may come so many ticks early
-    const int Foreseen = 4;  // most come so early
+    const int Ahead = 128;   // ticks by which an input may be early
+    const int Foreseen = 4;  // open ticks whose inputs are passed on to other clients
 
     /// <summary>
-    /// What a slot adds to the match, one after the other. A few at once find their way at once; whoever goes on like that has
-    /// to wait, so that he can't fill the match for the others.
+    /// The commands or records of a slot that wait for their tick. A short burst passes at once. After that, each item has to wait, so that
+    /// a client can't flood the match for the others.
     /// </summary>
-    /// <param name="pause">ticks for each, in the long run</param>
-    sealed class Line(int pause)
+    /// <param name="pause">ticks per item on average</param>
+    sealed class ThrottledQueue(int pause)
     {
         const int AtOnce = 10, MostWaiting = 100;   // only a broken client sends more
 
         readonly Queue<(IWire Thing, int From)> waiting = new();
         int saved = pause * AtOnce;
 
-        /// <param name="from">the first tick that may have it</param>
-        /// <exception cref="InvalidDataException">No tick can hold it. When that one closes it would be too late: it is everybody's.</exception>
+        /// <param name="from">the first tick that may contain it</param>
+        /// <exception cref="InvalidDataException">The item is too large for any tick. It has to be rejected here: when a tick closes, the
+        /// error would affect all players.</exception>
         public void Add(IWire thing, int from)
         {
             _ = BitStream.Write(thing);
@@ -45,8 +46,8 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     sealed class Seat
     {
         public readonly (int Tick, UInt128 Input)[] Early = new (int, UInt128)[Ahead];
-        public readonly Line Commands = new(pause: 10), Records = new(pause: 15);      // some try all heroes, one after the other
-        public readonly Line Calls = new(pause: 120);
+        public readonly ThrottledQueue Commands = new(pause: 10), Records = new(pause: 15); // some players try all heroes, one after the other
+        public readonly ThrottledQueue Calls = new(pause: 120);
         public UInt128 Received;
         public int Silent = int.MaxValue, Margin;
     }
@@ -57,15 +58,18 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
 
     public TickLog Log { get; } = log ?? new(rules);
 
-    /// <summary>Who plays, whether he is there yet or not: so the match knows everybody from its first tick on.</summary>
+    /// <summary>
+    /// The records of all players, whether they have joined or not. The match
+    /// gets them in its first tick, so it knows everybody from the start.
+    /// </summary>
     public IReadOnlyList<IWire> People { get; init; } = [];
 
-    /// <summary>The settings of the match; null until the first client comes.</summary>
+    /// <summary>The settings of the match; null until the first client joins.</summary>
     public byte[]? Config { get; private set; }
 
     /// <summary>
-    /// Every client brings settings, and they differ: in its language, for one. Those of the first hold for all, also
-    /// for who comes back.
+    /// Joins a client and returns the settings of the match. Clients send different ones, in their own language for example. Those of the
+    /// first client apply to everybody, also to clients that reconnect.
     /// </summary>
     public byte[] Join(byte[] settings) => Config ??= settings;
 
@@ -79,14 +83,15 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         if (number >= Open && number < Open + Ahead) seat.Early[number % Ahead] = (number, input);
     }
 
-    /// <param name="tick">For which one he has said it: what he steered before that comes first, though inputs travel ahead of their ticks.</param>
-    /// <param name="isCall">others hear it: who never stops calling is heard every other second, and what else he does doesn't wait for that</param>
+    /// <param name="tick">the tick for which the client sent the command, so that it doesn't take effect before earlier inputs</param>
+    /// <param name="isCall">whether it is a signal to other players. Signals have a stricter
+    /// rate limit of their own, so that other commands don't wait for them</param>
     public void Command(int slot, IWire command, int tick = 0, bool isCall = false) =>
         (isCall ? seats[slot].Calls : seats[slot].Commands).Add(command, tick < Open + Ahead ? tick : 0);
 
     public void Record(int slot, IWire record) => seats[slot].Records.Add(record, 0);
 
-    /// <summary>Drops what waits for its tick: a player who comes back sends it again.</summary>
+    /// <summary>Drops the waiting commands and records of a slot. A client that reconnects sends them again.</summary>
     public void Forget(int slot)
     {
         seats[slot].Commands.Clear();
@@ -94,10 +99,12 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
         seats[slot].Records.Clear();
     }
 
-    /// <summary>How many ticks too early (or late, below 0) a slot's last input came: the client keeps its lead by it.</summary>
+    /// <summary>Returns how many ticks early a slot's last input arrived; below 0, it was late. The client adjusts its lead to this.</summary>
     public int Margin(int slot) => seats[slot].Margin;
 
-    /// <summary>Inputs that have come for ticks still open: with them others guess right. A slot's are in their order.</summary>
+    /// <summary>
+    /// Returns the inputs that have arrived for open ticks, so that other clients can predict them correctly. Those of a slot are in order.
+    /// </summary>
     public IReadOnlyList<EarlyInput> Early()
     {
         early.Clear();
@@ -134,5 +141,5 @@ public sealed class Relay(GameRules rules, int absentAfter = 60, TickLog? log = 
     }
 }
 
-/// <summary>A slot has this input from a tick on, unless its player changes his mind.</summary>
+/// <summary>The input that a slot has from a tick on, until it sends a different one.</summary>
 public readonly record struct EarlyInput(int Slot, int Tick, UInt128 Input);

@@ -1,79 +1,80 @@
 namespace Velmora.Engine;
 
-/// <summary>A client's way to a relay. Closed ticks come in order, each once; the rest is the network's business.</summary>
+/// <summary>A client's connection to a relay. It delivers the closed ticks in order, each exactly once.</summary>
 public interface IRelayLink
 {
     /// <summary>The settings of the match, the same for everybody in it.</summary>
     byte[] Config { get; }
 
-    /// <summary>Lets time pass: packets travel.</summary>
+    /// <summary>Advances the time. This sends and receives packets.</summary>
     void Update(double seconds);
 
-    /// <summary>The number of the closed tick that comes next. It falls back to 1 when the match has to be run again.</summary>
+    /// <summary>The number of the next closed tick. It falls back to 1 if the match has to be run again from the start.</summary>
     int Next { get; }
 
-    /// <summary>Turns the tick before into the next closed one, or answers false when none has come yet.</summary>
+    /// <summary>Changes the previous tick into the next closed one. Returns false if none has arrived yet.</summary>
     bool Receive(TickInput tick);
 
-    /// <summary>What the relay knew of the ticks after the last one that has come.</summary>
+    /// <summary>The inputs that the relay already had for the ticks after the last one that has arrived.</summary>
     IReadOnlyList<EarlyInput> Early { get; }
 
-    /// <summary>Inputs wait for <see cref="Flush"/>.</summary>
+    /// <summary>Queues an input until <see cref="Flush"/> is called.</summary>
     void SendInput(int slot, int tick, UInt128 input);
 
     void Flush();
 
-    /// <param name="tick">the first whose input was asked for after it: they stay in their order</param>
+    /// <param name="tick">the first tick whose input was polled after the command, so that both stay in order</param>
     void SendCommand(int slot, int tick, IWire command);
 
     void SendRecord(int slot, IWire record);
 
-    /// <summary>How many ticks before its closing the relay got this client's last input.</summary>
+    /// <summary>The number of ticks by which this client's last input reached the relay early.</summary>
     int Margin { get; }
 
     int Ping { get; }
 
-    /// <summary>All closed ticks that have come.</summary>
+    /// <summary>All closed ticks that have arrived.</summary>
     TickLog Log { get; }
 
-    /// <summary>Why there is no way back into the match; null: all is well, or will be soon.</summary>
+    /// <summary>The reason why the client can't return to the match. Null if it is connected, or soon will be.</summary>
     string? Lost => null;
 
-    /// <summary>It has broken, and he is on his way back.</summary>
+    /// <summary>Whether the connection has been lost and is being restored.</summary>
     bool IsAway => false;
 
-    /// <summary>The player's program ends, and he comes back: his seat stays his.</summary>
+    /// <summary>Reserves the player's seat: the program ends, but the player will return.</summary>
     void Expect() { }
 }
 
 /// <summary>
-/// A match through a relay. Closed ticks run once on the verified frame; what lies beyond is guessed on a copy of it,
-/// from the inputs that the others had last, or are known to have next.
+/// A match through a relay. Closed ticks run once on the verified frame. Later ones are predicted on a copy, from the last inputs of the
+/// other players and those that the relay already knows.
 /// </summary>
 public sealed class RelaySession : Session
 {
     const int SafeMargin = 2, MostAhead = 60;
-    const int MostAtOnce = 250;   // whoever comes late catches up in steps, so that his window stays alive
-    const double Fading = .98;    // how much of a burst still counts with the next picture
+    const int MostAtOnce = 250;   // ticks per update: a late client catches up in steps, so that its window stays responsive
+    const double Fading = .98;    // how much of a burst still counts in the next rendered frame
 
-    // What lies far behind comes in pieces: that is over when for so many seconds the match has gone on no faster than time, but for a few ticks.
+    // Old ticks arrive in several batches. Fast-forwarding ends when the match has run
+    // no faster than real time, apart from a few ticks, for this many seconds.
     const double Calm = .3;
     const int Few = 10;
 
-    const double Breath = 1;        // no match that runs is silent for so many seconds
+    const double Breath = 1;        // seconds without a closed tick after which the match counts as stalled
 
     readonly IRelayLink link;
     readonly Frame ahead;
     readonly TickInput closed = new(), guess = new();
     readonly UInt128[,] sent = new UInt128[128, Frame.MaxPlayers];
-    readonly List<(int Slot, int Tick, IWire Command)> said = [];       // for ticks that haven't closed yet
+    readonly List<(int Slot, int Tick, IWire Command)> sentCommands = []; // own commands for ticks that haven't closed yet
     TickClock clock;
     int present;   // the tick that the player sees
-    double burst = 1;   // the most ticks that a picture has brought lately
-    double behind;      // seconds for which it still counts as being far behind
+    double burst = 1;   // highest number of ticks in a recent rendered frame
+    double behind;      // seconds for which the client still counts as far behind
     double silent;
 
-    /// <param name="setup">Makes the match from the settings that the relay has for it.</param>
+    /// <param name="setup">creates the match from the settings that the relay has for it</param>
     public RelaySession(IRelayLink link, Func<byte[], MatchSetup> setup, params int[] localSlots) : base(setup(link.Config), localSlots)
     {
         this.link = link;
@@ -82,10 +83,10 @@ public sealed class RelaySession : Session
     }
 
     public override Frame Predicted => present > Verified.Tick ? ahead : Verified;
-    /// <summary>Where its ticks come from.</summary>
+    /// <summary>The source of the closed ticks.</summary>
     public IRelayLink Link => link;
 
-    /// <summary>It stands still for him: his line has broken, or nobody closes its ticks.</summary>
+    /// <summary>Whether the match is stalled, because the connection is lost or because nobody closes its ticks.</summary>
     public bool IsAway => link.IsAway || silent > Breath;
 
     public override double TickFraction => clock.Fraction;
@@ -96,8 +97,8 @@ public sealed class RelaySession : Session
     public override void SendCommand(int slot, IWire command)
     {
         int tick = Math.Max(present, Verified.Tick) + 1;
-        while (said.Exists(other => other.Slot == slot && other.Tick == tick)) tick++;          // one in each
-        said.Add((slot, tick, command));
+        while (sentCommands.Exists(other => other.Slot == slot && other.Tick == tick)) tick++;  // one command per tick
+        sentCommands.Add((slot, tick, command));
         link.SendCommand(slot, tick, command);
     }
 
@@ -113,16 +114,17 @@ public sealed class RelaySession : Session
         silent = changed ? 0 : silent + seconds;
         behind = isFull || behind > 0 && Verified.Tick - before > seconds * Setup.TickRate * 2 + Few ? Calm : behind - seconds;
         IsHurrying = behind > 0;
-        said.RemoveAll(own => own.Tick <= Verified.Tick);
+        sentCommands.RemoveAll(own => own.Tick <= Verified.Tick);
 
-        // The lead follows the road to the relay: a little faster when inputs come late, a little slower when early. What the
-        // player has just done stands in the first tick of a picture, so that one has to come in time, not only the last.
+        // Adjust the lead over the relay: run a little faster if inputs arrive late, a little slower if early. A player's newest input is
+        // in the first tick of a rendered frame, so that one has to arrive in time, not only the last.
         int margin = link.Margin - ((int)burst - 1);
         double speed = margin < SafeMargin ? 1.1 : margin > SafeMargin + 3 ? 0.95 : 1;
         int due = clock.Take(seconds * speed);
         burst = Math.Max(due, burst * Fading);
         int target = present + due;
-        // The relay has overtaken this client, after a pause: nothing more of his would count, and no margin tell him so.
+        // After a pause, the relay has overtaken this client. It has to jump ahead:
+        // it would send no more inputs, so its margin would never change.
         if (target <= Verified.Tick) target = Verified.Tick + (due > 0 ? SafeMargin + (int)burst + link.Ping * Setup.TickRate / 1000 : 0);
         target = LocalSlots.Count == 0 || isFull ? Verified.Tick : Math.Min(target, Verified.Tick + MostAhead);
         for (int tick = Math.Max(present, Verified.Tick) + 1; tick <= target; tick++) Send(tick);
@@ -141,7 +143,7 @@ public sealed class RelaySession : Session
         Verified.CopyFrom(first);
         (present, behind) = (0, Calm);
         closed.Clear();
-        said.Clear();
+        sentCommands.Clear();
     }
 
     void Send(int tick)
@@ -162,7 +164,7 @@ public sealed class RelaySession : Session
         foreach (var early in link.Early)
             if (early.Tick <= tick) guess.Slots[early.Slot].Input = early.Input;
         foreach (int slot in LocalSlots) (guess.Slots[slot].Input, guess.Slots[slot].Flags) = (sent[tick % 128, slot], 0);
-        foreach (var (slot, at, command) in said)
+        foreach (var (slot, at, command) in sentCommands)
             if (at == tick) guess.Slots[slot].Command = command;
         ahead.Step(guess, verified: false);
         Events.Collect(ahead);

@@ -1,9 +1,9 @@
 namespace Velmora.Engine;
 
-/// <summary>Runs the closed ticks of a recording.</summary>
+/// <summary>Plays the closed ticks of a recording.</summary>
 public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup)
 {
-    const int MostAtOnce = 1000;   // a jump goes in steps, so that the window stays alive
+    const int MostAtOnce = 1000;   // ticks per update: a jump goes in steps, so that the window stays responsive
 
     readonly TickInput input = new();
     TickClock clock = new(setup.TickRate);
@@ -14,16 +14,16 @@ public sealed class ReplaySession(MatchSetup setup, TickLog log) : Session(setup
     public override double TickFraction => clock.Fraction;
     public bool IsOver => Verified.Tick >= log.Count;
 
-    /// <summary>0 at the beginning, 1 at the end.</summary>
+    /// <summary>The position in the recording: 0 at the beginning, 1 at the end.</summary>
     public double Progress => log.Count == 0 ? 1 : (double)Verified.Tick / log.Count;
 
-    /// <summary>1 = as it was played; 0 = pause.</summary>
+    /// <summary>The playback speed: 1 is the original speed, 0 a pause.</summary>
     public double Speed { get; set; } = 1;
 
-    /// <summary>What nobody wants to watch is passed over, as by a jump.</summary>
+    /// <summary>Whether to fast-forward past a frame, such as one of the hero selection.</summary>
     public Func<Frame, bool> Skips { get; init; } = static _ => false;
 
-    /// <summary>Goes on to that place as fast as it can, without the sounds and numbers on the way. There is no way back.</summary>
+    /// <summary>Fast-forwards to a position, 0 to 1, without the sounds and numbers on the way. It can't go back.</summary>
     public void JumpTo(double progress) => goal = (int)Math.Ceiling(Math.Clamp(progress, 0, 1) * log.Count);
 
     protected override void Advance(double seconds)

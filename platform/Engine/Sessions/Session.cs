@@ -1,54 +1,54 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// A match as the client sees it, wherever its ticks come from: this machine, a relay, a recording.
-/// The client draws <see cref="Predicted"/>, decides by <see cref="Verified"/>, and hears <see cref="Events"/>.
+/// A match as the client sees it, whether its ticks come from this machine, a relay or a recording. The client draws
+/// <see cref="Predicted"/>, makes decisions by <see cref="Verified"/> and subscribes to <see cref="Events"/>.
 /// </summary>
 public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisposable
 {
     public MatchSetup Setup => setup;
 
-    /// <summary>The last tick that is the same for everybody.</summary>
+    /// <summary>The frame after the last final tick. It is the same on all clients.</summary>
     public Frame Verified { get; } = setup.FirstFrame(localSlots);
 
-    /// <summary>What the player sees: ahead of the verified frame, or the same one when nothing has to be guessed.</summary>
+    /// <summary>The frame that the player sees. It is ahead of the verified one, or the same if nothing has to be predicted.</summary>
     public abstract Frame Predicted { get; }
 
     public EventDelivery Events { get; } = new();
 
     /// <summary>
-    /// The last update has hurried through what lies behind. This is the one place that decides what is news: of such ticks nobody is
-    /// told anything but what lasts, and whatever is different after them is so, but nobody has seen it change.
+    /// Whether the last update fast-forwarded. If so, only lasting events are
+    /// delivered, and views should show the new state without animating the change.
     /// </summary>
     public bool IsHurrying { get; protected set; }
 
-    /// <summary>Called after each verified tick, with its frame: checksums, recordings, timelines.</summary>
+    /// <summary>Raised after each verified tick with its frame, for checksums, recordings and timelines.</summary>
     public event Action<Frame>? TickClosed;
 
-    /// <summary>All closed ticks so far: with them the match can be seen again.</summary>
+    /// <summary>All closed ticks so far, from which the match can be replayed.</summary>
     public abstract TickLog Recording { get; }
 
-    /// <summary>The slots that this client steers; empty for those who only watch.</summary>
+    /// <summary>The slots that this client controls; empty for spectators.</summary>
     public IReadOnlyList<int> LocalSlots => localSlots;
 
-    /// <summary>Asked once for each tick and local slot.</summary>
+    /// <summary>Returns the input of a local slot. Called once per tick and slot.</summary>
     public Func<int, UInt128>? PollInput { get; set; }
 
-    /// <summary>Milliseconds to the relay and back.</summary>
+    /// <summary>Round-trip time to the relay in milliseconds.</summary>
     public virtual int Ping => 0;
 
-    /// <summary>Why the match can't go on here; null: it can.</summary>
+    /// <summary>The reason why the match can't go on here; null if it can.</summary>
     public virtual string? Lost => null;
 
-    /// <summary>How far the next tick has come, 0 to 1: for smooth drawing.</summary>
+    /// <summary>Progress towards the next tick, 0 to 1, for smooth drawing.</summary>
     public virtual double TickFraction => 1;
 
-    /// <summary>Commands wait in line: one a tick and slot, none is lost.</summary>
+    /// <summary>Queues a command. Each tick takes one per slot, and none is lost.</summary>
     public virtual void SendCommand(int slot, IWire command) { }
 
     public virtual void SendRecord(int slot, IWire record) { }
 
-    /// <summary>Runs the ticks that are due after so much time, then hands out their events.</summary>
+    /// <summary>Runs the ticks that are due, then delivers their events.</summary>
     public void Update(double seconds)
     {
         Advance(seconds);
@@ -56,7 +56,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
         Events.Deliver();
     }
 
-    /// <summary>Says by <see cref="IsHurrying"/>, too, how it has come this far.</summary>
+    /// <summary>Runs the ticks that are due and sets <see cref="IsHurrying"/>.</summary>
     protected abstract void Advance(double seconds);
 
     protected void RunVerified(TickInput input)
@@ -66,7 +66,7 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
         TickClosed?.Invoke(Verified);
     }
 
-    /// <summary>To be said before the end: the player comes back, and leaves nobody alone.</summary>
+    /// <summary>Reserves the player's seat. To be called before the program ends if the player is going to return.</summary>
     public virtual void Expect() { }
 
     public virtual void Dispose()
@@ -76,10 +76,10 @@ public abstract class Session(MatchSetup setup, params int[] localSlots) : IDisp
     }
 }
 
-/// <summary>Counts how many ticks are due; after a long pause it lets go instead of racing.</summary>
+/// <summary>Counts the ticks that are due. After a long pause it skips time, because catching up would look like a race.</summary>
 public struct TickClock(int rate)
 {
-    const double MostAtOnce = 0.25;
+    const double MostAtOnce = 0.25;     // seconds
     double due;
 
     public int Take(double seconds)
@@ -90,6 +90,6 @@ public struct TickClock(int rate)
         return ticks;
     }
 
-    /// <summary>How far the next tick has come, 0 to 1: for smooth drawing.</summary>
+    /// <summary>Progress towards the next tick, 0 to 1, for smooth drawing.</summary>
     public readonly double Fraction => due;
 }

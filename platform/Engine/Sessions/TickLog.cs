@@ -3,8 +3,8 @@ using System.Security.Cryptography;
 namespace Velmora.Engine;
 
 /// <summary>
-/// The closed ticks of a match, each as the difference from the one before: a dozen bytes. The same bytes go over the
-/// network and into a recording.
+/// The closed ticks of a match. Each is stored as the difference from the one before,
+/// about a dozen bytes. Network packets and recordings contain the same bytes.
 /// </summary>
 public sealed class TickLog(GameRules rules)
 {
@@ -51,13 +51,13 @@ public sealed class TickLog(GameRules rules)
         last.CopyFrom(tick);
     }
 
-    /// <summary>Takes over closed ticks that somebody else has written.</summary>
+    /// <summary>Adds closed ticks from another log.</summary>
     public void Add(ReadOnlySpan<byte> ticks)
     {
         while (ticks.Length > 0) ticks = ticks[AddNext(ticks)..];
     }
 
-    /// <summary>Takes over the first of these ticks and says how many bytes it has.</summary>
+    /// <summary>Adds the first of these ticks and returns its length in bytes.</summary>
     public int AddNext(ReadOnlySpan<byte> ticks)
     {
         int length = Read(ticks, last);
@@ -66,7 +66,7 @@ public sealed class TickLog(GameRules rules)
         return length;
     }
 
-    /// <summary>Turns the tick before into the one that the bytes hold, and says how many bytes it took.</summary>
+    /// <summary>Changes the previous tick into the one that the bytes contain, and returns its length in bytes.</summary>
     public int Read(ReadOnlySpan<byte> from, TickInput tick)
     {
         int changed = BitConverter.ToUInt16(from), at = 2;
@@ -96,12 +96,12 @@ public sealed class TickLog(GameRules rules)
         return at;
     }
 
-    /// <summary>The number of a command's kind.</summary>
+    /// <summary>Returns the number that a command's kind has on the wire.</summary>
     public int CommandType(IWire command)
     {
         for (int i = 0; i < rules.Commands.Count; i++)
             if (rules.CommandTypes[i] == command.GetType()) return i;
-        throw new ArgumentException($"{command.GetType().Name} is no command of this game");
+        throw new ArgumentException($"{command.GetType().Name} isn't a command of this game");
     }
 
     void PutWire(IWire thing, byte type)
@@ -112,7 +112,7 @@ public sealed class TickLog(GameRules rules)
         written.CopyTo(Reserve(written.Length));
     }
 
-    /// <summary>What a peer has sent damaged is left out whole, by all clients alike.</summary>
+    /// <summary>Reads a command or record. A damaged one is skipped, by all clients alike.</summary>
     static IWire? TakeWire(IWire? thing, ReadOnlySpan<byte> from, ref int at)
     {
         int start = at + 2, length = BitConverter.ToUInt16(from[at..]);
@@ -120,11 +120,11 @@ public sealed class TickLog(GameRules rules)
         try
         {
             if (thing != null) return BitStream.Read(thing, from[start..at]);
-            Log.Warning("a command of an unknown kind is left out");
+            Log.Warning("skipped a command of unknown kind");
         }
         catch (InvalidDataException fault)
         {
-            Log.Warning($"a damaged {thing!.GetType().Name} is left out: {fault.Message}");
+            Log.Warning($"skipped a damaged {thing!.GetType().Name}: {fault.Message}");
         }
         return null;
     }
@@ -138,7 +138,7 @@ public sealed class TickLog(GameRules rules)
         return bytes.AsSpan(used - count, count);
     }
 
-    // ---- recordings: a checksum, the settings of the match, then its ticks
+    // ---- recordings: a checksum, the settings of the match, its ticks
 
     static ReadOnlySpan<byte> Mark => "VELMORA1"u8;
 
@@ -150,13 +150,13 @@ public sealed class TickLog(GameRules rules)
         file.Write(content);
     }
 
-    /// <exception cref="InvalidDataException">It isn't as it was saved.</exception>
+    /// <exception cref="InvalidDataException">The file isn't a recording, or it is damaged.</exception>
     public static TickLog Load(Stream file, GameRules rules, out byte[] config)
     {
         using var reader = new BinaryReader(file, System.Text.Encoding.UTF8, leaveOpen: true);
-        if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark)) throw new InvalidDataException("this is no recording of a match");
+        if (!reader.ReadBytes(Mark.Length).AsSpan().SequenceEqual(Mark)) throw new InvalidDataException("this isn't a recording of a match");
         byte[] sum = reader.ReadBytes(SHA256.HashSizeInBytes), content = reader.ReadBytes((int)(file.Length - file.Position));
-        if (!SHA256.HashData(content).AsSpan().SequenceEqual(sum)) throw new InvalidDataException("the recording is damaged or not whole");
+        if (!SHA256.HashData(content).AsSpan().SequenceEqual(sum)) throw new InvalidDataException("the recording is damaged or incomplete");
         int ticks = 4 + BitConverter.ToInt32(content);
         config = content[4..ticks];
         var log = new TickLog(rules);

@@ -1,13 +1,13 @@
 namespace Velmora.Engine;
 
 /// <summary>
-/// A road to a relay in this process that delays, loses and re-orders from a seed. As on the real one, each packet down
-/// holds all closed ticks that the client hasn't confirmed and what is known of the next, each packet up all inputs not
-/// yet closed; commands and records are sent again until they arrive, in their order.
+/// A simulated connection to a relay in this process. It delays, loses and reorders packets, in the same way for the same seed. As on a
+/// real connection, each packet from the relay holds all closed ticks that the client hasn't confirmed, and the inputs known for later
+/// ones. Each packet to the relay holds all inputs for open ticks. Commands and records are resent until they arrive, in order.
 /// </summary>
 public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double delay = 0, double jitter = 0, double loss = 0) : IRelayLink
 {
-    const double Pause = 1 / 30.0;      // from one packet down to the next
+    const double Pause = 1 / 30.0;      // seconds between packets from the relay
 
     readonly Random random = new(seed);
     readonly PriorityQueue<Action, (double, int)> travelling = new();
@@ -26,7 +26,7 @@ public sealed class UnsteadyLink(Relay relay, byte[] settings, int seed, double 
     public string? Lost { get; set; }
     public bool IsAway => now < backAt;
 
-    /// <summary>Nothing gets through for so long; what can't get lost arrives afterwards.</summary>
+    /// <summary>Breaks the connection for a time. Commands and records arrive afterwards.</summary>
     public void BreakFor(double seconds) => backAt = now + seconds;
 
     public void Update(double seconds)
