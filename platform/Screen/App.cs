@@ -13,36 +13,36 @@ using Velmora.Screen.Window;
 namespace Velmora.Screen;
 
 /// <summary>
-/// Everything a scene asks for, in one place. Needs no window: a test makes one, loads a scene, taps it and calls
-/// <see cref="Update"/>; the window does the same for every picture and draws what came of it.
+/// All services of a scene in one place. It needs no window: a test creates an App, loads a scene, taps it and calls
+/// <see cref="Update"/>. The window does the same for every rendered frame and draws the result.
 /// <code>
-/// sealed class ShopScene : Scene                                  // steps: OnCreate, OnStart, OnUpdate, OnLateUpdate, OnDraw, OnDestroy
+/// sealed class ShopScene : Scene                                  // overrides: OnCreate, OnStart, OnUpdate, OnLateUpdate, OnDraw, OnDestroy
 /// {
 ///     protected override void OnCreate()
 ///     {
 ///         var shop = Root.Add(App.Screens.Build("matchshop"));    // widgets as data/screens/matchshop.json places them
 ///         shop.Find&lt;Widget&gt;("close").Clicked += () => App.Scenes.Remove(this);
 ///         App.Tweens.Run(shop, .2f, t => shop.Scale = .92f + .08f * t, Ease.OutBack);
-///         App.Calls.After(shop, 3, shop.Destroy);                 // dropped when the shop ends before
+///         App.Calls.After(shop, 3, shop.Destroy);                 // cancelled if the shop is destroyed first
 ///     }
 /// }
-/// app.Scenes.Load(new ShopScene());                               // alone; Add puts it over the others
+/// app.Scenes.Load(new ShopScene());                               // replaces all scenes; Add puts one on top
 /// </code>
 /// <list type="table">
-/// <item><term><see cref="Node"/></term><description>the widget tree: places, alpha, scale, search by id, components</description></item>
+/// <item><term><see cref="Node"/></term><description>an element of the widget tree: position, alpha, scale, search by ID</description></item>
 /// <item><term><see cref="Widget"/></term><description>a node with a look, a text and taps; <see cref="Toggle"/>, <see cref="Slider"/>,
-/// <see cref="Tabs"/>, <see cref="TextField"/> make widgets behave so, <see cref="ScrollList"/> is a list, <see cref="Figure"/> a moving
-/// cat</description></item>
-/// <item><term><see cref="Component"/></term><description>behaviour on a node, with the steps of its life</description></item>
-/// <item><term><see cref="SpriteClipPlayer"/></term><description>plays the clips of heroes, mice, buildings and effects</description></item>
-/// <item><term><see cref="Painter"/></term><description>what OnDraw gets: pictures, colours, pies, clips, in canvas units</description></item>
-/// <item><term><see cref="Speaker"/></term><description>sounds, with places and limits; <see cref="AudioSource"/> plays one at a time</description></item>
+/// <see cref="Tabs"/>, <see cref="TextField"/> turn widgets into controls, <see cref="ScrollList"/> is a list, <see cref="Figure"/> a moving
+/// hero</description></item>
+/// <item><term><see cref="Component"/></term><description>behaviour that is attached to a node</description></item>
+/// <item><term><see cref="SpriteClipPlayer"/></term><description>plays the clips of heroes, minions, buildings and effects</description></item>
+/// <item><term><see cref="Painter"/></term><description>the argument of OnDraw: draws pictures and shapes in canvas units</description></item>
+/// <item><term><see cref="Speaker"/></term><description>plays sounds; <see cref="AudioSource"/> plays one at a time</description></item>
 /// </list>
 /// In tests:
 /// <code>
 /// var app = new App(silent: true);
 /// app.Scenes.Load(new ShopScene());
-/// app.Stage.Tap("close");                                         // fails when something lies over it
+/// app.Stage.Tap("close");                                         // throws if another widget covers it
 /// app.Update(1 / 60f);
 /// </code>
 /// </summary>
@@ -68,41 +68,41 @@ public sealed class App : IDisposable
     public Tweens Tweens { get; } = new();
     public Calls Calls { get; } = new();
 
-    /// <summary>Widgets from the tables.</summary>
+    /// <summary>Builds widgets from the tables.</summary>
     public Tables.Screens Screens { get; set; }
     public TextTable Texts { get; }
 
-    /// <summary>Who moves: heroes, mice, buildings, effects.</summary>
+    /// <summary>The animated looks of heroes, minions, buildings and effects.</summary>
     public PuppetFiles Looks { get; }
     public ArtFiles Art { get; }
     public Speaker Sound { get; }
 
-    /// <summary>What to draw ahead of time: <c>app.Soon.Look(app.Looks.Get("puppets/dianmao"), .3f)</c>.</summary>
+    /// <summary>Draws pictures ahead of time: <c>app.Soon.Look(app.Looks.Get("puppets/dianmao"), .3f)</c>.</summary>
     public Preparations Soon { get; } = new();
     public Preferences Preferences { get; }
 
-    /// <summary>The player is here, and not in another window.</summary>
+    /// <summary>Whether the game's window has the focus.</summary>
     public bool IsActive { get; set; } = true;
 
     /// <summary>Opens a web page in the player's browser.</summary>
     public Action<string> Browse { get; set; } = static address =>
     {
-        // A system opens files and programs the same way, and some of these texts come from outside.
+        // The same call would also open files and programs, and some addresses come from outside.
         if (WebPage(address) is not { } page) return;
         using var _ = Process.Start(new ProcessStartInfo(page.AbsoluteUri) { UseShellExecute = true });
     };
 
-    /// <summary>Null: this is none.</summary>
+    /// <summary>Returns the address of a web page, or null if the text isn't one.</summary>
     public static Uri? WebPage(string address) => Uri.TryCreate(address, UriKind.Absolute, out var page) && page.Scheme is "http" or "https" ? page : null;
 
-    /// <summary>Keeps a text for the player to put in elsewhere.</summary>
+    /// <summary>Copies a text to the clipboard.</summary>
     public Action<string> Copy { get; set; } = static _ => { };
 
-    /// <summary>Seconds since the start as the pictures count them, and what the last one took.</summary>
+    /// <summary>Seconds since the start, and duration of the last rendered frame, both as passed to <see cref="Update"/>.</summary>
     public double Time { get; private set; }
     public float FrameTime { get; private set; }
 
-    /// <summary>The program should end after this picture.</summary>
+    /// <summary>Whether the program ends after this rendered frame.</summary>
     public bool IsClosing { get; private set; }
     public void Close() => IsClosing = true;
 

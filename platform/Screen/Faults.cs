@@ -3,27 +3,27 @@ using Velmora.Running;
 namespace Velmora.Screen;
 
 /// <summary>
-/// A fault stays in the part of the game that has it: whoever runs parts catches what they throw, as in
-/// <c>catch (Exception fault) when (Faults.Bear(part, fault))</c>, and goes on without that part.
+/// Keeps an exception inside the part of the game that caused it. Code that runs several parts catches their exceptions with
+/// <see cref="Bear"/> as the filter, and goes on without the failed part.
 /// </summary>
 public static class Faults
 {
-    static readonly PerGame<HashSet<string>> told = new(static () => []);
-    static readonly PerGame<Action<string>?> heard = new();
+    static readonly PerGame<HashSet<string>> reported = new(static () => []);
+    static readonly PerGame<Action<string>?> report = new();
 
-    /// <summary>Writes them down. Where nobody does, as in tests, a fault is thrown on.</summary>
-    public static Action<string>? Heard { get => heard.Value; set => heard.Value = value; }
+    /// <summary>Logs an exception. If this isn't set, as in tests, exceptions aren't caught.</summary>
+    public static Action<string>? Heard { get => report.Value; set => report.Value = value; }
 
-    /// <summary>What goes wrong in every picture is told once.</summary>
+    /// <summary>Reports an exception and returns whether to catch it. One that occurs in every rendered frame is reported once.</summary>
     public static bool Bear(object part, Exception fault)
     {
         if (Heard == null) return false;
         string name = part as string ?? part.GetType().Name;
-        if (told.Value.Add($"{name} {fault.GetType()} {fault.Message}")) Heard($"{name}: {fault}");
+        if (reported.Value.Add($"{name} {fault.GetType()} {fault.Message}")) Heard($"{name}: {fault}");
         return true;
     }
 
-    /// <summary>Does something without which the rest can do.</summary>
+    /// <summary>Runs an action that the rest of the game can do without. Its exceptions are reported.</summary>
     public static void Spare(object part, Action act)
     {
         try { act(); }

@@ -2,7 +2,7 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Drawing;
 
-/// <summary>Which cells of a picture are seen: the lit part of a map. Row 0 is the upper one.</summary>
+/// <summary>The visible cells of a picture, such as the lit part of a map. Row 0 is at the top.</summary>
 public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell)
 {
     readonly bool[] seen = new bool[columns * rows];
@@ -10,7 +10,7 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
     public int Columns => columns;
     public int Rows => rows;
 
-    /// <summary>Upper left corner of the first cell in the widget, and the size of each, in canvas units.</summary>
+    /// <summary>Upper left corner of the first cell in the widget, and the size of each cell, in canvas units.</summary>
     public Vector2 Origin => origin;
     public Vector2 Cell => cell;
 
@@ -22,7 +22,7 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
 
     public void Clear() => Array.Clear(seen);
 
-    /// <summary>Shows all cells from one corner to another; what lies outside is left out.</summary>
+    /// <summary>Makes the cells of a rectangle visible. Parts outside of the mask are ignored.</summary>
     public void Show(int left, int top, int right, int bottom)
     {
         left = Math.Max(left, 0);
@@ -35,7 +35,7 @@ public sealed class CellMask(int columns, int rows, Vector2 origin, Vector2 cell
 
 public sealed partial class Painter
 {
-    /// <summary>A picture of which only the cells of a mask show. Neighbours are drawn together.</summary>
+    /// <summary>Draws the visible cells of a picture. Adjacent ones are drawn together.</summary>
     public void Cells(Picture picture, Box box, CellMask mask, float scale, Color colour)
     {
         float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), wide = MathF.Round(box.Right * K) - x, high = MathF.Round(box.Bottom * K) - y;

@@ -4,14 +4,14 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Figures that are drawn apart and then put into the picture as one, so that a pale one doesn't show its bones. What is
-/// drawn with one picture is put into the next: nobody sees the difference, and the graphics card never has to wait.
+/// Draws figures to a separate texture first and then each as a whole, so that the parts of a translucent one don't show through. The
+/// texture of one rendered frame is used in the next: nobody notices the delay, and the graphics card never has to wait.
 /// </summary>
 public sealed partial class Painter
 {
     const int Across = 4, MostGroups = 12;
 
-    /// <summary>Of a figure's height: from a clear head to a pale body.</summary>
+    /// <summary>Length of the transition from an opaque head to a translucent body, as a share of the figure's height.</summary>
     const float Soft = .12f;
 
     static readonly BlendState onFigure = new()
@@ -24,7 +24,7 @@ public sealed partial class Painter
     RenderTargetBinding[] behind = [];
     int cell, grouped, turn;
 
-    /// <param name="size">of one figure, in canvas units</param>
+    /// <param name="size">the size of one figure, in canvas units</param>
     public void BeginGroups(float size)
     {
         Flush();
@@ -44,15 +44,15 @@ public sealed partial class Painter
         grouped = 0;
     }
 
-    /// <summary>Room for the next figure: its number and its upper left corner in canvas units, or −1 when there is none left.</summary>
+    /// <summary>Returns the number of the next figure's cell and its upper left corner in canvas units, or −1 if no cell is left.</summary>
     public int NextGroup(out Vector2 at)
     {
         at = new Vector2(grouped % Across, grouped / Across) * cell / K;
         return grouped < MostGroups ? grouped++ : -1;
     }
 
-    /// <summary>Lays a colour over the figure that was drawn last, and over nothing beside it.</summary>
-    /// <param name="at">of its group</param>
+    /// <summary>Colours the figure that was drawn last, but not the area around it.</summary>
+    /// <param name="at">the corner of its cell</param>
     public void Veil(Vector2 at, Color colour)
     {
         Flush();
@@ -69,9 +69,9 @@ public sealed partial class Painter
         Open();
     }
 
-    /// <summary>Shows a figure of the picture before in another colour.</summary>
-    /// <param name="part">the share of its room that is drawn</param>
-    /// <param name="size">of the room, to that in which the figure was drawn</param>
+    /// <summary>Draws a figure from the previous rendered frame in another colour.</summary>
+    /// <param name="part">the part of its cell to draw, in shares</param>
+    /// <param name="size">scale, relative to the size in which the figure was drawn</param>
     public void PutGroup(int number, Vector2 at, Color tint, Box part, float size)
     {
         if (groups[1 - turn] is not { } sheet) return;
@@ -82,8 +82,8 @@ public sealed partial class Painter
         Quad(sheet, from.X, from.Y, to.X, to.Y, new(uv.X, uv.Y, uvEnd.X, uvEnd.Y), tint, tint);
     }
 
-    /// <summary>Shows a figure of the picture before, its head more clearly than the rest if need be.</summary>
-    /// <param name="neck">canvas units from the upper edge down to where the head ends</param>
+    /// <summary>Draws a figure from the previous rendered frame. Its head can be more opaque than the rest.</summary>
+    /// <param name="neck">distance from the upper edge to the end of the head, in canvas units</param>
     public void PutGroup(int number, Vector2 at, float alpha, float head, float neck)
     {
         if (groups[1 - turn] is not { } sheet) return;

@@ -1,9 +1,9 @@
 namespace Velmora.Screen.Drawing;
 
-/// <summary>How all that is drawn next is seen: narrower and smaller about a point, darker, or as a shine over what is there.</summary>
-/// <param name="Light">what each colour is multiplied by</param>
-/// <param name="Adds">nothing is covered: its colours only come on top</param>
-/// <param name="Shine">so much of each picture comes on top of it once more, below what is written there</param>
+/// <summary>An effect on everything that is drawn next: scaled about a point, darkened, or added as a shine.</summary>
+/// <param name="Light">the factor for each colour</param>
+/// <param name="Adds">adds the colours to those behind, instead of covering them</param>
+/// <param name="Shine">strength with which each picture is added a second time, below its text</param>
 public readonly record struct Lens(Vector2 Middle, Vector2 Scale, float Light = 1, bool Adds = false, float Shine = 0)
 {
     public static readonly Lens Plain = new(default, Vector2.One);

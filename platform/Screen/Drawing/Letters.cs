@@ -14,16 +14,16 @@ public sealed partial class Painter
         }
     }
 
-    // Letters before the Chinese ones are narrow.
+    // Characters below this code point are narrow. The Chinese ones come after it.
     const int Narrow = 0x2e80;
 
-    /// <summary>Letters that an outline would eat up, unless they are drawn stronger. Chinese ones have no room for that.</summary>
+    /// <summary>Whether an outline would swallow the character, so that it has to be drawn bolder. Chinese ones have no room for that.</summary>
     internal static bool IsThin(int rune) => rune is >= 0 and < Narrow;
 
     static float Body(Color colour) => colour.G * 2 < colour.A ? Text.Glyphs.Dark : 0;
 
-    /// <summary>A letter on its line. It stands on whole pixels, or a quarter of one where letters are narrow, unless it is in motion.</summary>
-    /// <param name="outline">as for <see cref="Text.Glyphs.Get"/>, in canvas units</param>
+    /// <summary>Draws a character of a line. Unless it is moving, it is aligned to whole pixels, or to quarters if it is a narrow one.</summary>
+    /// <param name="outline">as in <see cref="Text.Glyphs.Get"/>, but in canvas units</param>
     internal void Letter(Glyphs glyphs, Face face, int rune, Vector2 at, float size, float outline, float motion, Color colour)
     {
         int pixels = (int)MathF.Round(size * K);

@@ -7,8 +7,8 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// Draws pictures, colours and text in canvas units. Everything becomes quads that are collected as long as they use
-/// the same texture; any quad may be turned, stretched and skewed, and coloured at each corner.
+/// Draws pictures, colours and text in canvas units. Everything becomes quads, which are sent together if they use the same texture. Each
+/// quad can be rotated, stretched and skewed, and has a colour for each corner.
 /// </summary>
 public sealed partial class Painter : IDisposable
 {
@@ -23,13 +23,16 @@ public sealed partial class Painter : IDisposable
     VertexPositionColorTexture[] corners = new VertexPositionColorTexture[Most * 4];
     Texture2D? texture;
 
-    /// <summary>How many are collected, and how many of them belong to a call.</summary>
+    /// <summary>Number of collected quads, and how many of them are in <see cref="calls"/>.</summary>
     int quads, called;
 
-    /// <summary>What the graphics card is told in one go.</summary>
+    /// <summary>A draw call for the graphics card.</summary>
     readonly record struct Call(Texture2D? Texture, Box Cut, int From, int Count);
 
-    /// <summary>What may be seen, and what the graphics card cuts away: it is told only for what stands askew over the edge.</summary>
+    /// <summary>
+    /// The visible area; the area to which the graphics card clips, which only
+    /// matters for skewed quads that cross the edge; the whole window.
+    /// </summary>
     Box clip, cut, window;
     Lens lens = Lens.Plain;
     bool isPlain = true;
@@ -50,10 +53,10 @@ public sealed partial class Painter : IDisposable
     public LookBook Book { get; }
     internal Glyphs Glyphs { get; }
 
-    /// <summary>The pictures of puppets.</summary>
+    /// <summary>The pictures of puppets' parts.</summary>
     public PartPictures Parts { get; }
 
-    /// <summary>Pixels of a canvas unit.</summary>
+    /// <summary>Pixels per canvas unit.</summary>
     public float K { get; private set; } = 1;
 
     public void Begin(float k)
@@ -81,7 +84,7 @@ public sealed partial class Painter : IDisposable
         called = quads;
     }
 
-    /// <summary>Tells the card everything in a row: meanwhile others paint the pictures that are new.</summary>
+    /// <summary>Sends all draw calls at once. Until then, other threads have time to paint new pictures.</summary>
     void Flush()
     {
         EndCall();
@@ -102,14 +105,14 @@ public sealed partial class Painter : IDisposable
         quads = called = 0;
     }
 
-    /// <summary>One colour over the whole window.</summary>
+    /// <summary>Fills the whole window with one colour.</summary>
     public void Clear(Color colour)
     {
         Drop();
         device.Clear(ClearOptions.Target, colour, 0, 0);
     }
 
-    /// <summary>From now on only what lies in this box is seen, until <see cref="PopClip"/>.</summary>
+    /// <summary>Hides everything outside of this box until <see cref="PopClip"/>.</summary>
     public void PushClip(Box box)
     {
         clips.Push(clip);
@@ -119,7 +122,7 @@ public sealed partial class Painter : IDisposable
 
     public void PopClip() => clip = clips.Pop();
 
-    /// <summary>What is wholly seen may reach over the edge of its list until <see cref="PopClip"/>; what is cut stays cut.</summary>
+    /// <summary>Until <see cref="PopClip"/>, a box that is fully visible may extend beyond the edge of its list. Others stay clipped.</summary>
     public void FreeClip(Box box)
     {
         const float rounding = 1;
@@ -128,7 +131,7 @@ public sealed partial class Painter : IDisposable
             clip = window;
     }
 
-    /// <param name="isInside">nothing of what comes next lies outside of the clip</param>
+    /// <param name="isInside">whether the next quad lies completely inside the clip</param>
     void Cut(bool isInside)
     {
         if (isInside ? cut.Meet(clip) == clip : cut == clip) return;
@@ -136,12 +139,12 @@ public sealed partial class Painter : IDisposable
         cut = isInside ? window : clip;
     }
 
-    /// <summary>Some of this box lies in the window and in the clip.</summary>
+    /// <summary>Whether a part of this box is visible.</summary>
     public bool Sees(Box box) => !clip.Meet(box * K).IsEmpty;
 
     Span<VertexPositionColorTexture> Next(Texture2D of)
     {
-        if (Atlas.IsAhead) return corners.AsSpan(0, 4);                     // it is for later: nothing of it shows
+        if (Atlas.IsAhead) return corners.AsSpan(0, 4);                     // drawn ahead of time: nothing of it is shown
         if (texture != of || quads - called == Most)
         {
             EndCall();
@@ -151,7 +154,7 @@ public sealed partial class Painter : IDisposable
         return corners.AsSpan(quads++ * 4, 4);
     }
 
-    /// <summary>How all is seen from now on. Set it back when that is drawn.</summary>
+    /// <summary>The effect on everything that is drawn from now on. Reset it afterwards.</summary>
     public Lens Lens
     {
         get => lens;
@@ -165,13 +168,13 @@ public sealed partial class Painter : IDisposable
         v.Color = isPlain ? colour : lens.Of(colour);
     }
 
-    /// <summary>A part of a texture in a box of pixels.</summary>
+    /// <summary>Draws a part of a texture into a box of pixels.</summary>
     void Quad(Texture2D of, float x, float y, float right, float bottom, Vector4 uv, Color top, Color low)
     {
         bool isInside = x >= clip.X && y >= clip.Y && right <= clip.Right && bottom <= clip.Bottom;
         if (lens.IsStraight && !isInside)
         {
-            // What stands straight is cut here: the card would have to be called once more for each clip.
+            // Upright quads are clipped here, because each clip on the graphics card needs another draw call.
             float left = Math.Max(x, clip.X), upper = Math.Max(y, clip.Y), end = Math.Min(right, clip.Right), lower = Math.Min(bottom, clip.Bottom);
             if (left >= end || upper >= lower) return;
             float wide = right - x, high = bottom - y;
@@ -192,7 +195,7 @@ public sealed partial class Painter : IDisposable
         Put(ref v[3], right, bottom, uv.Z, uv.W, low);
     }
 
-    /// <summary>A picture of which each unit square (0..1, 0..1) is carried by the matrix into canvas units.</summary>
+    /// <summary>Draws a picture. The matrix maps the unit square (0..1, 0..1) to canvas units.</summary>
     public void Picture(Picture picture, in Matrix3x2 to, Color colour)
     {
         float x = to.M31 * K, y = to.M32 * K, ax = to.M11 * K, ay = to.M12 * K, bx = to.M21 * K, by = to.M22 * K;
@@ -208,7 +211,7 @@ public sealed partial class Painter : IDisposable
         Put(ref v[3], x + ax + bx, y + ay + by, uv.Z, uv.W, colour);
     }
 
-    /// <summary>A picture in a box; its edges fall on whole pixels, so it stays sharp.</summary>
+    /// <summary>Draws a picture into a box. The edges are rounded to whole pixels, so that it stays sharp.</summary>
     public void Picture(Picture picture, Box box, Color colour, bool flip = false)
     {
         float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);

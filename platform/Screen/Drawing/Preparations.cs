@@ -6,20 +6,20 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Drawing;
 
 /// <summary>
-/// What will be seen soon. A picture that is drawn for the first time costs a moment; what is named here is drawn a little
-/// with every picture of the screen before, so that nothing stumbles in the middle of a fight.
+/// Draws pictures before they are needed. Drawing one for the first time takes a moment, so the work is spread over earlier rendered
+/// frames. That prevents delays in the middle of a fight.
 /// </summary>
 public sealed class Preparations
 {
-    const double Budget = .001;
-    const int Most = 24;
+    const double Budget = .001;     // seconds per rendered frame
+    const int Most = 24;            // pictures in progress at the same time
 
     readonly Queue<Action<Painter>> waiting = new();
 
-    /// <summary>There is a window. Without one nothing would ever be taken off the list.</summary>
+    /// <summary>Whether there is a window. Without one, nothing is queued, because nobody would ever process the queue.</summary>
     public bool IsDrawn { get; set; }
 
-    /// <summary>All parts of a look that its clips may show, at the scale in which it will be drawn.</summary>
+    /// <summary>Prepares all parts of a look at the scale in which it will be drawn.</summary>
     public void Look(Puppet look, float scale)
     {
         for (int i = 0; i < look.Parts.Length; i++)
@@ -29,22 +29,22 @@ public sealed class Preparations
         }
     }
 
-    /// <summary>Another look that a widget will have. Its panel is prepared before.</summary>
+    /// <summary>Prepares another look that a widget will have. Prepare its panel first.</summary>
     public void Look(Widget widget, string look) => Do(painter => widget.Find(painter, Looks.Look.Of(look)));
 
-    /// <summary>Whatever asks for pictures.</summary>
+    /// <summary>Queues an action that draws pictures.</summary>
     public void Do(Action<Painter> draw)
     {
         if (IsDrawn) waiting.Enqueue(draw);
     }
 
-    /// <summary>The letters of a text, as the numbers that fly up in a fight.</summary>
+    /// <summary>Prepares the characters of a text, such as the digits of damage numbers.</summary>
     public void Text(string letters, TextStyle style)
     {
         foreach (var rune in letters.EnumerateRunes()) Do(painter => painter.Prepare(rune.Value, style));
     }
 
-    /// <summary>A panel that is in its scene but hidden, with all that it may show later.</summary>
+    /// <summary>Prepares a hidden panel of a scene, with everything that it may show later.</summary>
     public void Panel(Node panel)
     {
         var hidden = new List<Node>();
@@ -65,11 +65,12 @@ public sealed class Preparations
     {
         if (node is Figure figure) Look(figure.Player.Look, figure.Place.Height / Figure.Tall);
         else Do(painter => { if (!node.IsDestroyed) node.DrawAlone(painter); });
-        if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9')) Text("0123456789", number.Style);     // it will show others, too
+        // The number will change, so all digits are needed.
+        if (node is Widget number && number.Text.AsSpan().ContainsAnyInRange('0', '9')) Text("0123456789", number.Style);
         foreach (var kid in node.Kids) Add(kid);
     }
 
-    /// <summary>Its scene has ended, and with it whatever nobody has come to yet.</summary>
+    /// <summary>Empties the queue when its scene has ended.</summary>
     internal void Drop() => waiting.Clear();
 
     internal void Work(Painter painter)

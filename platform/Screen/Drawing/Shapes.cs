@@ -3,13 +3,16 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Drawing;
 
-/// <summary>Shapes made of pictures: nine patches, pies, and plain or shaded boxes with round corners.</summary>
+/// <summary>Shapes that are made of pictures: nine-patches, sectors, and plain or shaded boxes with round corners.</summary>
 public sealed partial class Painter
 {
     readonly Dictionary<int, Picture> discs = [];
     readonly Dictionary<(int, int), Picture> rings = [];
 
-    /// <summary>Corners keep their size, edges and middle stretch. <paramref name="slice"/>: margins in canvas units.</summary>
+    /// <summary>
+    /// Draws a nine-patch: its corners keep their size, edges and middle
+    /// stretch. <paramref name="slice"/> holds the margins in canvas units.
+    /// </summary>
     public void Nine(Picture picture, Box box, Vector4 slice, float density, Color colour)
     {
         float shrink = Math.Min(1, Math.Min(box.Width / (slice.X + slice.Z), box.Height / (slice.Y + slice.W)));
@@ -26,7 +29,7 @@ public sealed partial class Painter
                     Quad(picture.Texture, xs[col], ys[row], xs[col + 1], ys[row + 1], new(us[col], vs[row], us[col + 1], vs[row + 1]), colour, colour);
     }
 
-    /// <summary>The share of a picture between two angles, in turns clockwise from the top.</summary>
+    /// <summary>Draws a sector of a picture, between two angles in turns clockwise from the top.</summary>
     public void Pie(Picture picture, Box box, float from, float to, Color colour)
     {
         if (to <= from) return;
@@ -53,7 +56,7 @@ public sealed partial class Painter
         }
     }
 
-    /// <summary>The left share of a picture; below zero the right one.</summary>
+    /// <summary>Draws the left part of a picture, or the right part if the share is negative.</summary>
     public void Part(Picture picture, Box box, float share, Color colour)
     {
         share = Math.Clamp(share, -1, 1);
@@ -65,8 +68,8 @@ public sealed partial class Painter
     }
 
     /// <summary>
-    /// Shades a box but for a round hole with a rim, if that is thick. Its edge is drawn for the size <paramref name="sharp"/> and
-    /// stretched to any other.
+    /// Fills a box except for a round hole, which has a rim if <paramref name="thick"/> isn't 0. The edge is drawn for the size
+    /// <paramref name="sharp"/> and stretched to any other.
     /// </summary>
     public void Hole(Box box, Box hole, float sharp, Color colour, Color rim, float thick)
     {
@@ -88,7 +91,7 @@ public sealed partial class Painter
 
     public void Fill(Box box, Color colour, float radius = 0) => Fill(box, [colour], radius);
 
-    /// <summary>A box whose colours run from top to bottom, with round corners.</summary>
+    /// <summary>Fills a box with round corners. The colours run from top to bottom.</summary>
     public void Fill(Box box, ReadOnlySpan<Color> colours, float radius = 0)
     {
         float x = MathF.Round(box.X * K), y = MathF.Round(box.Y * K), right = MathF.Round(box.Right * K), bottom = MathF.Round(box.Bottom * K);
@@ -130,21 +133,21 @@ public sealed partial class Painter
         return i + 1 < colours.Length ? Color.Lerp(colours[i], colours[i + 1], step - i) : colours[i];
     }
 
-    /// <summary>What is left of a clock's face or, with <paramref name="thick"/>, of its rim: clockwise up to the top.</summary>
+    /// <summary>Draws the remaining part of a clock's face, clockwise up to the top. With <paramref name="thick"/>, it is only the rim.</summary>
     public void Clock(Box box, float share, Color colour, float thick = 0)
     {
         int side = (int)MathF.Round(box.Width * K);
         Pie(thick > 0 ? Ring(side, (int)MathF.Max(1, MathF.Round(thick * K))) : Disc(side / 2), box, thick > 0 ? 0 : 1 - share, thick > 0 ? share : 1, colour);
     }
 
-    // Looking one up and drawing it are apart, because a method that holds a closure makes it on every call.
+    // Lookup and drawing are separate methods, because a method that contains a closure allocates it on every call.
 
-    /// <summary>A white disc, or a white box for radius 0.</summary>
+    /// <summary>Returns a white disc, or a white box for radius 0.</summary>
     Picture Disc(int radius) => discs.TryGetValue(radius, out var disc) ? disc : discs[radius] = DrawDisc(radius);
 
     Picture Ring(int side, int thick) => rings.TryGetValue((side, thick), out var ring) ? ring : rings[(side, thick)] = DrawRing(side, thick);
 
-    /// <summary>A white square without its disc.</summary>
+    /// <summary>Returns a white square with a round hole.</summary>
     Picture Frame(int radius) => rings.TryGetValue((radius, -1), out var frame) ? frame : rings[(radius, -1)] = DrawFrame(radius);
 
     Picture DrawDisc(int radius) => Atlas.Draw(Math.Max(2, radius * 2), Math.Max(2, radius * 2), canvas =>
@@ -168,7 +171,7 @@ public sealed partial class Painter
         canvas.DrawCircle(radius, radius, radius, clear);
     });
 
-    /// <summary>The atlas was emptied.</summary>
+    /// <summary>Forgets all pictures, because the atlas has been emptied.</summary>
     internal void Forget()
     {
         discs.Clear();

@@ -2,12 +2,15 @@ using SkiaSharp;
 
 namespace Velmora.Screen.Looks;
 
-/// <summary>The game's own pictures, which are no widgets: it knows what a look such as "cat/dianmao:walk" means, see <see cref="Look.Family"/>.</summary>
+/// <summary>
+/// Draws the looks that aren't pieces of the widget sheets. The game implements this, because it knows what a look such as
+/// "cat/dianmao:walk" means. See <see cref="Look.Family"/>.
+/// </summary>
 public interface IStills
 {
     bool Knows(Look look);
 
-    /// <summary>What a look covers when it is drawn for this box.</summary>
+    /// <summary>Returns the area that a look covers when it is drawn for this box.</summary>
     Box Reach(Look look, Box box, LookDetail detail);
 
     /// <param name="box">in canvas units</param>

@@ -6,8 +6,8 @@ namespace Velmora.Screen.Looks;
 public enum LookKind { None, Piece, Still, Fill, Clock, Ticks, Pips, Hole }
 
 /// <summary>
-/// What a widget shows, as the tables write it: "btn_gold" is a piece of the widget sheets, "item/1201" or
-/// "cat/baozhu:walk:4" a picture, "fill/#2C1B52 #1C0F34" colours, "pie/0.6 #1A0C2EB8" a clock's face.
+/// The appearance of a widget, as the tables write it: "btn_gold" is a piece of the widget sheets, "item/1201" or "cat/baozhu:walk:4" a
+/// picture, "fill/#2C1B52 #1C0F34" a gradient, "pie/0.6 #1A0C2EB8" a clock's face.
 /// </summary>
 public sealed class Look
 {
@@ -46,33 +46,33 @@ public sealed class Look
         Disabled = play ? "btn_play_disabled" : Rest.StartsWith("btn_round", StringComparison.Ordinal) ? "" : "btn_disabled";
     }
 
-    /// <summary>A button, a ribbon or a tag: what stands on it is a label.</summary>
+    /// <summary>Whether it is a button, a ribbon or a tag, whose text is a label.</summary>
     public bool IsPlate => TextSide > 0 && Rest != "field";
 
-    /// <summary>Room that it needs beside a text, and how far the text stands above its middle.</summary>
+    /// <summary>Room that the look needs on both sides of a text, and how far the text stands above the middle.</summary>
     public float TextSide { get; }
     public float TextLift { get; }
 
-    /// <summary>Names of the looks that a button has under a finger and while it is disabled; empty when it has none.</summary>
+    /// <summary>Names of the looks for a pressed and a disabled button; empty if there is none.</summary>
     public string Pressed { get; } = "";
     public string Disabled { get; } = "";
 
     public string Text { get; }
     public LookKind Kind { get; }
 
-    /// <summary>What stands before the slash, and what behind it.</summary>
+    /// <summary>The text before the slash, and the text after it.</summary>
     public string Family { get; }
     public string Rest { get; }
     public float[] Numbers { get; } = [];
     public Color[] Colors { get; } = [];
 }
 
-/// <summary>What a table adds to a look. Lengths are canvas units.</summary>
+/// <summary>Options that a table adds to a look. Lengths are in canvas units.</summary>
 public sealed record LookDetail
 {
     public static LookDetail None { get; } = new();
 
-    /// <summary>Radius of round corners; of skill pictures the share of their width.</summary>
+    /// <summary>Radius of round corners. For skill pictures, a share of their width.</summary>
     public float? Round { get; init; }
 
     /// <summary>Colours behind a face or a bust.</summary>
@@ -80,23 +80,23 @@ public sealed record LookDetail
     public bool Grey { get; init; }
     public bool NoShadow { get; init; }
 
-    /// <summary>Thickness of a ring in place of a full clock's face.</summary>
+    /// <summary>Thickness of the ring, if a clock has one instead of a full face.</summary>
     public float Ring { get; init; }
 
-    /// <summary>How many marks a bar has, and how many of them are lit.</summary>
+    /// <summary>Number of marks on a bar, and how many of them are lit.</summary>
     public float Of { get; init; } = 5;
     public float Filled { get; init; }
 
-    /// <summary>Of a bust: width of the cat that shows, height of its eyes, shift to the side.</summary>
+    /// <summary>For a bust: the visible width of the cat, the height of its eyes, and the shift to the side.</summary>
     public float Wide { get; init; } = 330;
     public float Eyes { get; init; } = .56f;
     public float Shift { get; init; }
     public float Blur { get; init; }
 
-    /// <summary>Of a scene: the group of its drawing that is left out.</summary>
+    /// <summary>For a scene: the group of its drawing that is left out.</summary>
     public string? Without { get; init; }
 
-    /// <summary>The part of a picture's width in the middle.</summary>
+    /// <summary>Position of the centre in the picture, as a share of its width. Nothing reads it.</summary>
     public float Focus { get; init; } = .5f;
     public float Zoom { get; init; }
     public bool Foe { get; init; }

@@ -3,22 +3,22 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Looks;
 
-/// <summary>Finds the picture of a look in the size in which it is shown, and draws it when it is new.</summary>
+/// <summary>Finds the picture of a look in the size in which it is shown. If there is none yet, draws it.</summary>
 public sealed class LookBook(ArtFiles files, Atlas atlas, IStills stills)
 {
     internal static readonly string[] Sheets = ["ui/ui", "ui/icons", "ui/pieces", "ui/match", "ui/pethome", "ui/petroom"];
 
-    /// <summary>Pixels that a blur reaches over.</summary>
+    /// <summary>Width in pixels that a blur has in its reduced picture.</summary>
     const float Sharpness = 3;
 
     readonly Dictionary<(string, int, int, LookDetail), Picture> drawn = [];
     Dictionary<string, Part>? pieces;
 
-    /// <summary>Changes when all pictures have to be asked for again.</summary>
+    /// <summary>Changes when all pictures have to be requested again.</summary>
     public int Edition { get; private set; }
     public Atlas Atlas => atlas;
 
-    /// <summary>A widget or icon of the sheets; null when there is none of this name.</summary>
+    /// <summary>Returns a widget or icon from the sheets, or null if there is none of this name.</summary>
     public Part? Piece(string name) => (pieces ??= Read()).GetValueOrDefault(name);
 
     Dictionary<string, Part> Read()
@@ -29,8 +29,8 @@ public sealed class LookBook(ArtFiles files, Atlas atlas, IStills stills)
         return found;
     }
 
-    /// <summary>A look as one picture of this size in pixels; null when the art has none.</summary>
-    /// <param name="pixels">pixels of a canvas unit in it</param>
+    /// <summary>Returns a look as one picture of this size in pixels, or null if there is no art for it.</summary>
+    /// <param name="pixels">pixels per canvas unit</param>
     public Picture? Get(Look look, int width, int height, float pixels, LookDetail detail)
     {
         var key = (look.Text, width, height, detail);
@@ -48,7 +48,8 @@ public sealed class LookBook(ArtFiles files, Atlas atlas, IStills stills)
         }, new(reach.X / all.Width, reach.Y / all.Height, reach.Width / all.Width, reach.Height / all.Height));
     }
 
-    // What is out of focus needs few pixels: the card stretches them, and the edge, where that shows, lies outside.
+    // A blurred picture needs few pixels, because the graphics card stretches
+    // them. Its edge would be visible, so it lies outside of the box.
     Picture DrawSoft(Look look, int width, int height, float pixels, LookDetail detail)
     {
         float few = Math.Min(pixels, Sharpness / detail.Blur);
@@ -60,7 +61,7 @@ public sealed class LookBook(ArtFiles files, Atlas atlas, IStills stills)
         }, new(-1f / wide, -1f / high, 1 + 2f / wide, 1 + 2f / high));
     }
 
-    /// <summary>A piece in its own size, to be stretched as a nine patch.</summary>
+    /// <summary>Returns a piece in its original size, to be stretched as a nine-patch.</summary>
     public Picture Whole(Part piece, float pixels)
     {
         var size = piece.Rect!.Value.Size * pixels;
@@ -68,7 +69,7 @@ public sealed class LookBook(ArtFiles files, Atlas atlas, IStills stills)
         return drawn.TryGetValue(key, out var picture) ? picture : drawn[key] = DrawWhole(piece, -key.Item2, -key.Item3);
     }
 
-    // Apart, because a method that holds a closure makes it on every call.
+    // A separate method, because one that contains a closure allocates it on every call.
     Picture DrawWhole(Part piece, int width, int height) =>
         atlas.Draw(width, height, canvas => Cell(canvas, piece.Picture, piece.Rect!.Value, new(0, 0, width, height)));
 

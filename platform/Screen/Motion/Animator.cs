@@ -3,8 +3,8 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Motion;
 
 /// <summary>
-/// Named states of a node's motion, and triggers that lead into them; switches are only remembered. A state is a step that gets
-/// the share of its time, from 0 to 1.
+/// The animation states of a node, and triggers that start them. A state calls its
+/// step function with its progress, from 0 to 1. Switches are only stored.
 /// </summary>
 public sealed class Animator : Component
 {
@@ -19,7 +19,7 @@ public sealed class Animator : Component
     public bool IsOn { get; set; } = true;
     public string Current { get; private set; } = "";
 
-    /// <summary>The share of the current state that has passed.</summary>
+    /// <summary>The progress of the current state, from 0 to 1.</summary>
     public float Share => current == null ? 0 : Math.Min(at / current.Seconds, 1);
 
     public Animator Add(string state, float seconds, Action<float> step, bool loops = false)
@@ -28,7 +28,7 @@ public sealed class Animator : Component
         return this;
     }
 
-    /// <summary>A trigger plays a state.</summary>
+    /// <summary>Makes a trigger start a state.</summary>
     public Animator On(string trigger, string state)
     {
         triggers[trigger] = state;

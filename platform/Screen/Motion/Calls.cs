@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Motion;
 
-/// <summary>Calls that wait for their time. They belong to an owner and are cancelled with it.</summary>
+/// <summary>Delayed and repeated calls. Each belongs to an owner, and is cancelled with it.</summary>
 public sealed class Calls
 {
     sealed record Call(object Owner, Action Action, float Every) { public float Left; public bool Gone; }
@@ -21,7 +21,7 @@ public sealed class Calls
 
     public void Update(float time)
     {
-        int now = waiting.Count;                       // a call made by a call waits for the next picture
+        int now = waiting.Count;                       // calls that are added meanwhile wait for the next rendered frame
         for (int i = 0; i < now; i++)
         {
             var c = waiting[i];

@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Motion;
 
-/// <summary>How a value runs from 0 to 1 while time does.</summary>
+/// <summary>The course of a value from 0 to 1 over time.</summary>
 public enum Ease { Linear, In, Out, InOut, OutBack, InBack, OutElastic, Hold }
 
 public static class Eases

@@ -1,11 +1,11 @@
 namespace Velmora.Screen.Motion;
 
-/// <summary>A value that follows its target like a weight on a damped spring, the same at any picture rate.</summary>
+/// <summary>A value that follows its target like a weight on a damped spring. The motion is the same at any frame rate.</summary>
 public struct Spring(float value, float frequency = 4, float damping = 1)
 {
     public float Value = value, Speed, Target = value;
 
-    /// <summary>Swings in a second, and how soon they die down: below 1 it overshoots.</summary>
+    /// <summary>Oscillations per second, and the damping ratio: below 1, the value overshoots its target.</summary>
     public float Frequency = frequency, Damping = damping;
 
     public float Update(float time)
@@ -20,12 +20,12 @@ public struct Spring(float value, float frequency = 4, float damping = 1)
     }
 }
 
-/// <summary>A place or size on two springs.</summary>
+/// <summary>A position or size that follows its target on two springs.</summary>
 public struct Spring2(float frequency = 4, float damping = 1)
 {
     Spring x = new(0, frequency, damping), y = new(0, frequency, damping);
 
-    /// <summary>Setting it puts it there at rest.</summary>
+    /// <summary>Setting the value stops the motion.</summary>
     public Vector2 Value
     {
         readonly get => new(x.Value, y.Value);

@@ -3,14 +3,14 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Motion;
 
 /// <summary>
-/// Values that move by themselves: <c>Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack)</c>.
-/// A tween ends with its owner; <see cref="Kill"/> drops all of one owner where they stand.
+/// Animates values: <c>Tweens.Run(panel, .2f, t => panel.Scale = .92f + .08f * t, Ease.OutBack)</c>.
+/// A tween ends with its owner. <see cref="Kill"/> stops all tweens of an owner where they are.
 /// </summary>
 public sealed class Tweens
 {
     readonly List<Tween> running = [];
 
-    /// <param name="step">gets the eased share, from 0 to 1; some eases overshoot</param>
+    /// <param name="step">gets the eased progress, from 0 to 1; some eases overshoot</param>
     /// <param name="wait">seconds before it begins</param>
     public Tween Run(object owner, float seconds, Action<float> step, Ease ease = Ease.Out, float wait = 0, Action? then = null)
     {
@@ -20,7 +20,7 @@ public sealed class Tweens
         return tween;
     }
 
-    /// <summary>It comes out of nothing, and is a little too large for a moment. Before that it isn't seen.</summary>
+    /// <summary>Makes a node appear: it grows from nothing and is slightly too large for a moment. Until then it is invisible.</summary>
     public Tween Enter(Node node, float seconds, float wait = 0)
     {
         node.Alpha = 0;
@@ -54,7 +54,7 @@ public sealed class Tween(object owner, float seconds, Action<float> step, Ease 
     public object Owner => owner;
     public bool IsRunning { get; private set; } = true;
 
-    /// <summary>Stops where it is; what should follow does not.</summary>
+    /// <summary>Stops the tween where it is, without calling the action that should follow.</summary>
     public void Kill() => IsRunning = false;
 
     internal void Advance(float time)

@@ -14,7 +14,7 @@ public readonly record struct Box(float X, float Y, float Width, float Height)
 
     public bool Contains(Vector2 point) => point.X >= X && point.Y >= Y && point.X < Right && point.Y < Bottom;
 
-    /// <summary>Smaller by this much at each edge.</summary>
+    /// <summary>Returns the box reduced by these margins.</summary>
     public Box Inside(float left, float top, float right, float bottom) => new(X + left, Y + top, Width - left - right, Height - top - bottom);
 
     public Box Meet(Box other)

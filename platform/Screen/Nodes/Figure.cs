@@ -4,10 +4,12 @@ using Velmora.Screen.Scenes;
 
 namespace Velmora.Screen.Nodes;
 
-/// <summary>A cat that moves, standing on the middle of its lower edge and 500 units of its drawing high: the chosen one of a screen.</summary>
+/// <summary>
+/// An animated hero. It stands on the middle of the node's lower edge. The height of the node corresponds to 500 units of the drawing.
+/// </summary>
 public sealed class Figure : Node
 {
-    /// <summary>So many units of its drawing a cat's place is high, whatever reaches beyond.</summary>
+    /// <summary>Height of the node in units of the drawing. Some parts of a hero extend beyond it.</summary>
     public const float Tall = 500;
 
     sealed class Playing(SpriteClipPlayer player) : Component
@@ -23,7 +25,7 @@ public sealed class Figure : Node
 
     public SpriteClipPlayer Player { get; }
 
-    /// <summary>Puts a moving cat in the place of a still one of the tables.</summary>
+    /// <summary>Replaces a hero's still picture from the tables with an animated one.</summary>
     public static Figure InPlaceOf(Widget still, Puppet look, string sequence = "idle")
     {
         var figure = new Figure(look, sequence)

@@ -4,10 +4,9 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// One piece of the widget tree. Lengths are canvas units: the root is at least 1920 x 1080, with x to the right and
-/// y down. A node lies at a point of its parent (<see cref="Anchor"/>), with a point of its own (<see cref="Pivot"/>),
-/// <see cref="At"/> away from there. The whole tree is laid out before every picture, so any field may change at any
-/// time and nothing has to be told.
+/// An element of the widget tree. Lengths are in canvas units: the root is at least 1920 x 1080, with x to the right and y down. The node's
+/// <see cref="Pivot"/> lies at the <see cref="Anchor"/> of its parent, shifted by <see cref="At"/>. The whole tree is laid out before every
+/// rendered frame, so any field can change at any time.
 /// </summary>
 public class Node
 {
@@ -15,46 +14,52 @@ public class Node
     string? table;
     List<Component>? components;
 
-    /// <summary>The names by which code finds this node; a node may have several.</summary>
+    /// <summary>The IDs by which code finds this node. It may have several.</summary>
     public string[] Ids = [];
     public Vector2 Anchor = new(.5f), Pivot = new(.5f), At, Size;
 
-    /// <summary>Per direction 1 when the node grows with its parent; <see cref="Drawn"/> is the parent's size for which it was placed.</summary>
+    /// <summary>
+    /// 1 for each direction in which the node grows with its parent. The parent's <see cref="Drawn"/> is the size for which it was placed.
+    /// </summary>
     public Vector2 Grow;
 
-    /// <summary>The size for which the places of the kids were written. Zero: the size it has.</summary>
+    /// <summary>The size for which the children were placed. Zero: the node's current size.</summary>
     public Vector2 Drawn;
 
-    /// <summary>Hidden nodes and all in them are neither placed, drawn, touched nor updated.</summary>
+    /// <summary>Whether the node is shown. Hidden nodes and their children are neither laid out, drawn, touched nor updated.</summary>
     public bool Visible = true;
 
-    /// <summary>A disabled node still takes its touches, but does nothing with them.</summary>
+    /// <summary>Whether the node reacts to touches. A disabled one still takes them, but ignores them.</summary>
     public bool Enabled = true;
 
-    /// <summary>Disabled while its last tap is being carried out, whatever <see cref="Enabled"/> becomes meanwhile.</summary>
+    /// <summary>Disables the node while its last tap is being handled, regardless of <see cref="Enabled"/>.</summary>
     public bool Busy;
 
-    /// <summary>Takes the touches inside it.</summary>
+    /// <summary>Whether the node takes the touches inside it.</summary>
     public bool Solid;
 
-    /// <summary>Draws and takes touches only inside its own box.</summary>
+    /// <summary>Whether the node draws and takes touches only inside its own box.</summary>
     public bool Clip;
 
-    /// <summary>For the whole subtree, about the pivot. The layout of neighbours does not see them.</summary>
+    /// <summary>Alpha and scale of the whole subtree. It is scaled about the pivot, and other nodes keep their places.</summary>
     public float Alpha = 1, Scale = 1;
 
-    /// <summary>A lasting scale, as tables have it. Unlike <see cref="Scale"/> it is not for motion: texts and pictures are made anew for it.</summary>
+    /// <summary>
+    /// A permanent scale, as in tables. Unlike <see cref="Scale"/>, it isn't for animation, because texts and pictures are redrawn for it.
+    /// </summary>
     public float Zoom = 1;
 
-    /// <summary>How much of its front one sees while it is turned over, as a card: 0 is its edge. Touches and texts know nothing of it.</summary>
+    /// <summary>
+    /// Visible share of the width while the node is flipped like a card; 0 is its edge. Doesn't affect touches and the layout of texts.
+    /// </summary>
     public float Front = 1;
 
-    /// <summary>How fast time passes for its kids: 0 stops them.</summary>
+    /// <summary>The speed at which time passes for the children; 0 stops them.</summary>
     public float Pace = 1;
 
     public string Name => Ids.Length > 0 ? Ids[0] : "";
 
-    /// <summary>The file that it was made from, for whoever misses something in it.</summary>
+    /// <summary>The file from which the node was built. Error messages name it.</summary>
     public string? Table
     {
         get => table ?? Parent?.Table;
@@ -66,13 +71,16 @@ public class Node
     public Scene? Scene { get; internal set; }
     public bool IsDestroyed { get; private set; }
 
-    /// <summary>What the last layout found: place and size in the window, in canvas units; the scales and alpha of all parents with its own.</summary>
+    /// <summary>
+    /// The results of the last layout: position and size in the window, in canvas
+    /// units; scale, zoom and alpha, multiplied with those of all parents.
+    /// </summary>
     public Box Place { get; private set; }
     public float TotalScale { get; private set; } = 1;
     public float TotalZoom { get; private set; } = 1;
     public float TotalAlpha { get; private set; } = 1;
 
-    /// <summary>It and all its parents are visible and it has not been destroyed.</summary>
+    /// <summary>Whether the node and all its parents are visible, and it hasn't been destroyed.</summary>
     public bool IsShown
     {
         get
@@ -82,7 +90,7 @@ public class Node
         }
     }
 
-    /// <summary>It and all its parents are enabled, and have time.</summary>
+    /// <summary>Whether the node and all its parents are enabled and not busy.</summary>
     public bool IsActive
     {
         get
@@ -94,7 +102,7 @@ public class Node
 
     public T Add<T>(T kid) where T : Node => Insert(kids.Count, kid);
 
-    /// <summary>Gives the parent another child, right behind this one.</summary>
+    /// <summary>Adds a sibling that is drawn directly behind this node.</summary>
     public T AddBehind<T>(T other) where T : Node => Parent!.Insert(Parent.kids.IndexOf(this), other);
 
     public T Insert<T>(int index, T kid) where T : Node
@@ -102,7 +110,7 @@ public class Node
         if (kid.Parent != null)
         {
             if (kid.Parent == this && kids.IndexOf(kid) < index) index--;
-            kid.table ??= kid.Parent.Table;                     // what it was made from it takes along
+            kid.table ??= kid.Parent.Table;                     // it keeps the file from which it was built
             kid.Parent.kids.Remove(kid);
         }
         kid.Parent = this;
@@ -111,7 +119,7 @@ public class Node
         return kid;
     }
 
-    /// <summary>Takes it out of its parent; it can be added elsewhere.</summary>
+    /// <summary>Removes the node from its parent. It can be added elsewhere.</summary>
     public void Remove()
     {
         Parent?.kids.Remove(this);
@@ -119,7 +127,7 @@ public class Node
         if (Scene != null) Enter(null);
     }
 
-    /// <summary>Removes it for good: its components end, its tweens and delayed calls are dropped.</summary>
+    /// <summary>Removes the node for good. Its components end, and its tweens and delayed calls are cancelled.</summary>
     public void Destroy()
     {
         if (IsDestroyed) return;
@@ -142,7 +150,7 @@ public class Node
         }
     }
 
-    /// <summary>Last among its siblings, so drawn over them.</summary>
+    /// <summary>Moves the node to the end of its siblings, so that it is drawn over them.</summary>
     public void ToFront()
     {
         if (Parent is { } p && p.kids[^1] != this)
@@ -167,14 +175,14 @@ public class Node
         return component;
     }
 
-    /// <summary>The first component of this kind on this node.</summary>
+    /// <summary>Returns the first component of this type on this node, or null.</summary>
     public T? Component<T>() where T : class
     {
         if (components != null) foreach (var c in components) if (c is T found && !c.HasLeft) return found;
         return null;
     }
 
-    /// <summary>The first component of this kind on this node or below it, hidden nodes included.</summary>
+    /// <summary>Returns the first component of this type on this node or below it, or null. Hidden nodes are included.</summary>
     public T? ComponentBelow<T>() where T : class
     {
         if (Component<T>() is { } own) return own;
@@ -182,7 +190,7 @@ public class Node
         return null;
     }
 
-    /// <summary>The first node of this name in or below this one, hidden ones included; null when there is none.</summary>
+    /// <summary>Returns the first node with this ID in the subtree, or null. Hidden nodes are included.</summary>
     public Node? Seek(string id)
     {
         if (Array.IndexOf(Ids, id) >= 0) return this;
@@ -190,7 +198,9 @@ public class Node
         return null;
     }
 
-    /// <summary>The first of this name. Where one is missing the fault is told, and whoever needs it goes on with one that nobody sees.</summary>
+    /// <summary>
+    /// Returns the first node with this ID. If there is none, reports the error and returns an invisible one, so that the caller can go on.
+    /// </summary>
     public Node Find(string id) => Seek(id) ?? StandIn<Widget>(id);
 
     public T Find<T>(string id) where T : Node
@@ -204,13 +214,13 @@ public class Node
         var fault = new KeyNotFoundException($"{Where} has no widget \"{id}\"");
         if (!Faults.Bear(Where, fault)) throw fault;
         var unseen = Activator.CreateInstance<T>();
-        (unseen.Ids, unseen.Clip) = ([id], true);               // it has no size, so nothing of it is drawn
+        (unseen.Ids, unseen.Clip) = ([id], true);               // it has no size, so nothing of it is visible
         return this is ScrollList ? unseen : Add(unseen);
     }
 
     internal string Where => Table == null ? $"\"{Name}\"" : $"\"{Name}\" in {Table}";
 
-    /// <summary>All nodes of this name, in the order of the tree.</summary>
+    /// <summary>Returns all nodes with this ID, in the order of the tree.</summary>
     public List<T> FindAll<T>(string id) where T : Node
     {
         var found = new List<T>();
@@ -224,7 +234,7 @@ public class Node
         foreach (var kid in kids) kid.Collect(id, found);
     }
 
-    /// <summary>Lays out this node and all in it. <paramref name="size"/> is its size in canvas units.</summary>
+    /// <summary>Lays out this node and its children. <paramref name="size"/> is its size in canvas units.</summary>
     internal void Lay(Vector2 at, Vector2 size, float scale, float zoom, float alpha)
     {
         Place = new(at, size * scale);
@@ -247,12 +257,12 @@ public class Node
         kid.Lay(Place.At + at * TotalScale, size, TotalScale * own, TotalZoom * kid.Zoom, TotalAlpha * kid.Alpha);
     }
 
-    /// <summary>The size that the layout gave it, in its own units.</summary>
+    /// <summary>The size that the last layout gave the node, in its own units.</summary>
     public Vector2 Inner => Place.Size / TotalScale;
 
     public virtual bool Contains(Vector2 at) => Place.Contains(at);
 
-    /// <summary>The uppermost node that takes a touch at this point.</summary>
+    /// <summary>Returns the topmost node that takes a touch at this point, or null.</summary>
     public virtual Node? Hit(Vector2 at)
     {
         if (!Visible || Clip && !Place.Contains(at)) return null;
@@ -262,12 +272,12 @@ public class Node
 
     protected internal virtual void OnTouch(in Touch touch) { }
 
-    /// <summary>A list takes a finger away from what it went down on when it has moved far enough.</summary>
+    /// <summary>Whether to take over a finger from the child on which it went down. A list does so when the finger has moved far enough.</summary>
     protected internal virtual bool Steals(in Touch touch) => false;
 
     protected virtual void Draw(Painter painter) { }
 
-    /// <summary>What is written on it. No shine covers that: it is read as well as without.</summary>
+    /// <summary>Draws the text of the node. A shine is drawn before it, so that the text stays readable.</summary>
     protected virtual void DrawWords(Painter painter) { }
 
     internal void DrawAlone(Painter painter)
@@ -298,7 +308,7 @@ public class Node
             if (painter.Lens.Shine > 0) DrawShine(painter);
             DrawWords(painter);
         }
-        catch (Exception fault) when (Faults.Bear($"the picture of {Where}", fault)) { }
+        catch (Exception fault) when (Faults.Bear($"drawing {Where}", fault)) { }
         if (kids.Count == 0) return;
         if (Clip) painter.PushClip(Place);
         for (int i = 0; i < kids.Count; i++) if (kids[i].Visible) kids[i].DrawAll(painter);

@@ -3,9 +3,9 @@ using Velmora.Screen.Scenes;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// A list that scrolls by dragging and by the wheel. It holds only the rows in sight; a row keeps its widgets while it is
-/// visible, and <see cref="Refresh"/> fills those again. Set <see cref="Count"/> and <see cref="Bind"/>. A list whose entries
-/// stand in one line (no step down) scrolls to the side.
+/// A list that scrolls by dragging and with the mouse wheel. It only has nodes for the visible rows. Set
+/// <see cref="Count"/> and <see cref="Bind"/>, which fills a row. <see cref="Refresh"/> fills the
+/// visible rows again. A list with all entries in one line (no step down) scrolls to the side.
 /// </summary>
 public sealed class ScrollList : Node
 {
@@ -24,7 +24,7 @@ public sealed class ScrollList : Node
     float offset, speed, last, moved, ahead;
     int finger = -1;
 
-    // How cards stand in a window that is taller than their table.
+    // How cards are arranged in a window that is taller than the design.
     int? inLine;
     float larger = 1, top;
 
@@ -33,11 +33,11 @@ public sealed class ScrollList : Node
     public Func<Node> Make = static () => new Node();
     public Action<Node, int> Bind = static (_, _) => { };
 
-    /// <summary>From one entry to the next: to the right, and down.</summary>
+    /// <summary>The distance from one entry to the next, to the right and down.</summary>
     public Vector2 Step;
     public int Across = 1, Count;
 
-    /// <summary>How far the list has moved up, or to the left, in canvas units.</summary>
+    /// <summary>How far the list has scrolled up, or to the left, in canvas units.</summary>
     public float Offset
     {
         get => offset;
@@ -49,13 +49,13 @@ public sealed class ScrollList : Node
     int InLine => IsSideways ? 1 : inLine ?? Across;
     float Pitch => IsSideways ? Step.X : Step.Y > 0 ? Step.Y * larger : Size.Y;
 
-    // Between the last card and the edge there is no gap.
+    // There is no gap after the last entry.
     float Length => IsSideways && Kids.Count > 0 ? (Count - 1) * Pitch + Kids[0].Size.X : (Count + InLine - 1) / InLine * Pitch;
     float Longest => Math.Max(0, Length - Along(Place.Size) / TotalScale);
 
     /// <summary>
-    /// Fewer cards in a line, and larger ones, fill a tall window; what room is left lies around them. Only those do so that all
-    /// stay in sight.
+    /// Arranges cards in a tall window: fewer in a line, larger, and with the
+    /// remaining room around them. This is only done if all cards stay visible.
     /// </summary>
     void Spread(float height)
     {
@@ -68,13 +68,16 @@ public sealed class ScrollList : Node
 
     float Along(Vector2 way) => IsSideways ? way.X : way.Y;
 
-    /// <summary>Fills all rows in sight again.</summary>
+    /// <summary>Fills all visible rows again.</summary>
     public void Refresh() => isStale = true;
 
-    /// <summary>What a tap on a row does, or on one of its widgets; it is told which entry the row shows.</summary>
+    /// <summary>Handles taps on a row, or on one of its widgets. The action gets the index of the entry.</summary>
     public void OnTap(Action<int> tap, string? widget = null) => taps.Add((widget, tap));
 
-    /// <summary>What was tapped of this entry takes no touch until it is let go, wherever the list has scrolled to. Everything else does.</summary>
+    /// <summary>
+    /// Disables an entry, or one of its widgets, while its tap is being handled,
+    /// wherever the list has scrolled to. Other entries stay enabled.
+    /// </summary>
     /// <param name="widget">as in <see cref="OnTap"/></param>
     public void Hold(int entry, string? widget, bool isHeld)
     {
@@ -83,7 +86,7 @@ public sealed class ScrollList : Node
         if (shown.IndexOf(entry) is >= 0 and var i) Tapped(Kids[i], widget).Busy = isHeld;
     }
 
-    /// <summary>Where entries have come or gone nobody knows any more which one was meant.</summary>
+    /// <summary>Enables all entries again if entries have been added or removed, because the indexes may belong to others now.</summary>
     void LetGo()
     {
         if (counted != Count) foreach (var (entry, widget) in held.ToArray()) Hold(entry, widget, isHeld: false);
@@ -103,7 +106,7 @@ public sealed class ScrollList : Node
         return row;
     }
 
-    /// <summary>Where an entry goes, the next one takes its place: it isn't meant by a double click.</summary>
+    /// <summary>If a tap removes its entry, the next one takes its place. A double click must not hit that one.</summary>
     void Tap(Action<int> tap, int entry)
     {
         int count = Count;
@@ -111,7 +114,7 @@ public sealed class ScrollList : Node
         if (Count != count) Scene?.App.Stage.Exchange();
     }
 
-    /// <summary>Where in the window the row of an entry is that is in sight: something can open beside it.</summary>
+    /// <summary>Returns the middle of a visible entry in the window, so that something can open beside it.</summary>
     public Vector2 MiddleOf(int entry) => (shown.IndexOf(entry) is >= 0 and var i ? Kids[i] : this).Place.Middle;
 
     int EntryOf(Node row)
@@ -120,7 +123,7 @@ public sealed class ScrollList : Node
         return -1;
     }
 
-    /// <summary>A finger moves it, or it still runs on.</summary>
+    /// <summary>Whether a finger moves the list, or it is still scrolling.</summary>
     public bool IsMoving => finger >= 0 || speed != 0 || ahead != 0;
 
     public bool IsAtEnd => offset >= Longest - 1;
@@ -131,7 +134,7 @@ public sealed class ScrollList : Node
         if (AreCards) Spread(size.Y);
         else (inLine, larger, top) = (null, 1, 0);
         offset = Math.Clamp(offset, 0, Longest);
-        Solid = Longest > 0;                                // what shows all it has leaves the touches to others
+        Solid = Longest > 0;                                // a list that doesn't scroll leaves touches to others
         LetGo();
         int first = (int)(offset / Pitch) * InLine, want = Math.Min(Count, ((int)(Along(size) / Pitch) + 2) * InLine);
         while (Kids.Count < want)
@@ -163,7 +166,7 @@ public sealed class ScrollList : Node
         isStale = false;
     }
 
-    // After the finger has lifted the list runs on for a moment.
+    // The list scrolls on for a moment after the finger has lifted.
     void Glide(float time)
     {
         if (ahead != 0)
@@ -184,7 +187,9 @@ public sealed class ScrollList : Node
         if (Math.Abs(speed) < 20) speed = 0;
     }
 
-    /// <summary>By steps of the mouse wheel, or parts of them from a touchpad: each the same way, however high the rows are.</summary>
+    /// <summary>
+    /// Scrolls by steps of the mouse wheel, or fractions of them from a touchpad. Each step is equally far, however high the rows are.
+    /// </summary>
     public void Wheel(float steps) => ahead = Math.Clamp(offset + ahead - steps * Notch / TotalScale, 0, Longest) - offset;
 
     protected internal override bool Steals(in Touch touch) => Longest > 0 && Math.Abs(Along(touch.At - touch.Start)) > DragStart * TotalScale;

@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Nodes;
 
-/// <summary>A value from 0 to 1 that is dragged: a knob on a bar, with the part before it filled.</summary>
+/// <summary>A slider for a value from 0 to 1: a knob on a bar that is filled up to the knob.</summary>
 public sealed class Slider
 {
     readonly Widget bar, fill, knob;
@@ -23,7 +23,7 @@ public sealed class Slider
     public float Value { get; private set; }
     public event Action<float>? Changed;
 
-    /// <param name="silent">shows the value without telling anybody</param>
+    /// <param name="silent">shows the value without raising <see cref="Changed"/></param>
     public void Set(float value, bool silent = false)
     {
         value = float.IsNaN(value) ? 0 : Math.Clamp(value, 0, 1);

@@ -1,15 +1,14 @@
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// The root of all widgets, and the way of every pointer: a finger belongs to the node it went down on until it
-/// lifts, which alone lets several fingers hold several things. Needs no window, so a test lays a stage out, taps it
-/// and looks at what happened.
+/// The root of all widgets. It also assigns pointers to nodes: a finger belongs to the node on which it went down until it lifts, so
+/// several fingers can hold several nodes. A stage needs no window, so tests can lay it out and tap it.
 /// </summary>
 public sealed class Stage
 {
     public static readonly Vector2 Design = new(1920, 1080);
 
-    /// <summary>Seconds after a click, and how near to it, in which another one is the second half of a double click.</summary>
+    /// <summary>The second half of a double click comes within this time in seconds, and this distance in canvas units.</summary>
     const float DoubleClick = .4f, Near = 30;
 
     readonly Dictionary<int, (Node Node, Vector2 Start)> held = [];
@@ -17,26 +16,26 @@ public sealed class Stage
     Widget? hovered;
     bool hasMouse;
 
-    // The last click: where, how long ago, and all that lay there then.
+    // The last click: its position, the seconds since then, and all nodes that were there.
     readonly HashSet<Node> under = [];
     Vector2 clicked;
     float since = float.MaxValue;
 
     public Node Root { get; } = new() { Ids = ["stage"], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Design };
 
-    /// <summary>Pixels of a canvas unit.</summary>
+    /// <summary>Pixels per canvas unit.</summary>
     public float K { get; private set; } = 1;
 
-    /// <summary>Where the mouse is, in canvas units.</summary>
+    /// <summary>The position of the mouse, in canvas units.</summary>
     public Vector2 Mouse { get; private set; }
 
-    /// <summary>Who gets what is typed.</summary>
+    /// <summary>Receives keyboard input.</summary>
     public IFocus? Focus { get; private set; }
 
-    /// <summary>A finger went down; null when it met nothing.</summary>
+    /// <summary>Raised when a finger goes down, with the node that it hit, or null.</summary>
     public event Action<Node?>? Pressed;
 
-    /// <summary>A button has done what it does.</summary>
+    /// <summary>Raised after a button has handled a click.</summary>
     public event Action<Widget>? Clicked;
 
     public Stage() => Resize(1920, 1080);
@@ -74,18 +73,18 @@ public sealed class Stage
         {
             if (held.ContainsKey(id)) Pointer(id, Phase.Cancel, at * K);
             var hit = Root.Hit(at);
-            // Who clicks twice means what was there before: what has come up since may ask for money.
+            // A double click is meant for what was there before. What has appeared since may cost money.
             if (hit != null && since < DoubleClick && Vector2.Distance(at, clicked) < Near && !under.Contains(hit)) return;
             if (Focus != null && hit != Focus.Node) SetFocus(null);
             Pressed?.Invoke(hit);
             if (hit == null) return;
             held[id] = (hit, at);
-            Tell(hit, new(id, phase, at, at));
+            Send(hit, new(id, phase, at, at));
             return;
         }
         if (!held.TryGetValue(id, out var h))
         {
-            hasMouse |= id == 0;                            // a finger doesn't move without having come down
+            hasMouse |= id == 0;                            // only a mouse moves without having been pressed
             return;
         }
         var touch = new Touch(id, phase, at, h.Start);
@@ -94,14 +93,14 @@ public sealed class Stage
             held.Remove(id);
             return;
         }
-        if (!h.Node.IsShown) touch = touch with { Phase = phase = Phase.Cancel };      // it was hidden under the finger
+        if (!h.Node.IsShown) touch = touch with { Phase = phase = Phase.Cancel };      // the node was hidden under the finger
         if (phase == Phase.Move)
             for (var p = h.Node.Parent; p != null; p = p.Parent)
                 if (p.Steals(touch))
                 {
-                    Tell(h.Node, touch with { Phase = Phase.Cancel });
+                    Send(h.Node, touch with { Phase = Phase.Cancel });
                     held[id] = h = (p, h.Start);
-                    Tell(p, touch with { Phase = Phase.Down });
+                    Send(p, touch with { Phase = Phase.Down });
                     break;
                 }
         if (phase is Phase.Up or Phase.Cancel) held.Remove(id);
@@ -109,36 +108,36 @@ public sealed class Stage
         {
             (clicked, since) = (at, 0);
             under.Clear();
-            Look(Root);
+            CollectUnderClick(Root);
         }
-        Tell(h.Node, touch);
+        Send(h.Node, touch);
     }
 
     internal void Click(Widget button) => Clicked?.Invoke(button);
 
-    void Look(Node node)
+    void CollectUnderClick(Node node)
     {
         if (!node.Visible || node.Clip && !node.Place.Contains(clicked)) return;
         if (node.Solid && node.Contains(clicked)) under.Add(node);
-        foreach (var kid in node.Kids) Look(kid);
+        foreach (var kid in node.Kids) CollectUnderClick(kid);
     }
 
-    /// <summary>What lies under the finger means something else from now on, though it is the same widget.</summary>
+    /// <summary>Ignores the second half of a double click, because the widget under the finger has changed its meaning.</summary>
     public void Exchange() => under.Clear();
 
     internal void Pass(float time)
     {
         since += time;
-        if (since >= DoubleClick) under.Clear();            // or it would keep a page that has gone since
+        if (since >= DoubleClick) under.Clear();            // otherwise it would keep removed pages in memory
     }
 
-    static void Tell(Node node, in Touch touch)
+    static void Send(Node node, in Touch touch)
     {
         try { node.OnTouch(touch); }
         catch (Exception fault) when (Faults.Bear($"a tap on {node.Where}", fault)) { }
     }
 
-    /// <summary>Turns the list under the mouse.</summary>
+    /// <summary>Scrolls the list under the mouse.</summary>
     public void Wheel(float steps)
     {
         for (var n = Root.Hit(Mouse); n != null; n = n.Parent) if (n is ScrollList list)
@@ -148,7 +147,7 @@ public sealed class Stage
         }
     }
 
-    /// <summary>The window lost the attention: nothing stays pressed.</summary>
+    /// <summary>Releases all fingers, because the window has lost the focus.</summary>
     public void ReleaseAll()
     {
         ids.AddRange(held.Keys);
@@ -156,7 +155,7 @@ public sealed class Stage
         ids.Clear();
     }
 
-    /// <summary>Presses and lifts a finger on a widget, as a player would. Fails when something lies over it.</summary>
+    /// <summary>Presses and lifts a finger on a widget, as a player would. Throws if another widget covers it.</summary>
     public void Tap(string id) => Tap(Root.Find(id));
 
     public void Tap(Node node)
@@ -166,14 +165,14 @@ public sealed class Stage
         var hit = Root.Hit(at);
         if (!node.IsShown) throw new InvalidOperationException($"\"{node.Name}\" is hidden");
         for (var n = hit; n != node; n = n.Parent)
-            if (n == null) throw new InvalidOperationException($"\"{node.Name}\" lies under \"{hit?.Name}\"");
+            if (n == null) throw new InvalidOperationException($"\"{node.Name}\" is covered by \"{hit?.Name}\"");
         Pointer(0, Phase.Down, at * K);
         Pointer(0, Phase.Up, at * K);
-        Pass(DoubleClick);                                  // the next one is meant, wherever it goes
+        Pass(DoubleClick);                                  // the next tap is no double click
     }
 }
 
-/// <summary>Takes what is typed while it has the attention.</summary>
+/// <summary>Receives keyboard input while it has the focus.</summary>
 public interface IFocus
 {
     Node Node { get; }

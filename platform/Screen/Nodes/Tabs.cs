@@ -2,13 +2,13 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Screen.Nodes;
 
-/// <summary>Several buttons of which one is chosen. The looks of a chosen and of a free one are taken from how they are at the start.</summary>
+/// <summary>A group of buttons of which one is selected. The looks for the selected and the other buttons are taken from the table.</summary>
 public sealed class Tabs
 {
     readonly IReadOnlyList<Widget> buttons;
     readonly (string Look, TextStyle Style) chosen, free;
 
-    /// <param name="first">the button that the table shows as chosen</param>
+    /// <param name="first">the button that the table shows as selected</param>
     public Tabs(IReadOnlyList<Widget> buttons, int first = 0)
     {
         this.buttons = buttons;
@@ -25,7 +25,7 @@ public sealed class Tabs
     public int Chosen { get; private set; }
     public event Action<int>? Changed;
 
-    /// <param name="silent">shows the choice without telling anybody</param>
+    /// <param name="silent">shows the choice without raising <see cref="Changed"/></param>
     public void Choose(int index, bool silent = false)
     {
         for (int i = 0; i < buttons.Count; i++) (buttons[i].Look, buttons[i].Style) = i == index ? chosen : free;

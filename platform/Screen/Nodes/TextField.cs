@@ -5,8 +5,8 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// Makes a field take what is typed. What the table wrote there stays as a hint while the widget is empty. A limit
-/// counts UTF-16 units and never cuts a character.
+/// Turns a widget into a text field. The widget's text in the table is the hint, shown while
+/// the field is empty. The limit counts UTF-16 units, but never splits a character.
 /// </summary>
 public sealed class TextField : IFocus
 {
@@ -19,7 +19,7 @@ public sealed class TextField : IFocus
     readonly float left, right;
     int at, from;
 
-    /// <summary>What the game wrote here is chosen as a whole: the first character takes its place.</summary>
+    /// <summary>Whether the whole text is selected, so that the first character replaces it; whether the player has typed it.</summary>
     bool isChosen, isTyped;
 
     public TextField(Widget widget, int most = 200)
@@ -39,16 +39,16 @@ public sealed class TextField : IFocus
     public Node Node => widget;
     public int Most { get; }
 
-    /// <summary>Whether there is room for such a text, where not all letters are alike.</summary>
+    /// <summary>Whether a text fits, for fields in which some characters count more than others.</summary>
     public Func<string, bool> Fits { get; init; } = static _ => true;
 
     public string Text { get; private set; } = "";
     public event Action<string>? Changed;
 
-    /// <summary>Enter was pressed, or the attention went elsewhere: what is there is meant.</summary>
+    /// <summary>Raised when the field loses the focus, also by Enter. Its text is final.</summary>
     public event Action<string>? Ended;
 
-    /// <summary>Enter was pressed. The attention is gone by then: who wants another line asks for it again.</summary>
+    /// <summary>Raised when Enter is pressed. The field has lost the focus by then, and can take it back for another line.</summary>
     public event Action<string>? Sent;
 
     public void Set(string text)
@@ -113,7 +113,7 @@ public sealed class TextField : IFocus
 
     void Leave() => widget.Scene?.App.Stage.SetFocus(null);
 
-    // A long text shows the part around the caret.
+    // Shows the text. Of a long one, only the part around the caret is visible.
     void Show()
     {
         float room = widget.Size.X - left - right;

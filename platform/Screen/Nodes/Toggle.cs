@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Nodes;
 
-/// <summary>A switch: a tap on one widget turns it, another shows it.</summary>
+/// <summary>A switch. Tapping one widget changes it, and another widget shows its state.</summary>
 public sealed class Toggle
 {
     readonly Widget shown;
@@ -16,7 +16,7 @@ public sealed class Toggle
     public bool IsOn { get; private set; }
     public event Action<bool>? Changed;
 
-    /// <param name="silent">shows the value without telling anybody</param>
+    /// <param name="silent">shows the value without raising <see cref="Changed"/></param>
     public void Set(bool value, bool silent = false)
     {
         shown.Look = value ? on : off;

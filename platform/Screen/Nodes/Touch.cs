@@ -2,5 +2,5 @@ namespace Velmora.Screen.Nodes;
 
 public enum Phase { Down, Move, Up, Cancel }
 
-/// <summary>What one finger does. <see cref="Id"/> 0 is the mouse, real fingers count from 1; places are canvas units.</summary>
+/// <summary>What one finger does. <see cref="Id"/> is 0 for the mouse and counts from 1 for fingers. Positions are in canvas units.</summary>
 public readonly record struct Touch(int Id, Phase Phase, Vector2 At, Vector2 Start);

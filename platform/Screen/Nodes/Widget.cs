@@ -6,8 +6,8 @@ using Velmora.Screen.Text;
 namespace Velmora.Screen.Nodes;
 
 /// <summary>
-/// A node that shows a picture, a text or both, and can be tapped. All widgets of the tables are of this kind: code
-/// finds one by its id and sets what changes.
+/// A node that shows a picture, a text or both, and can be tapped. All widgets in the tables are of this type: code
+/// finds one by its ID and sets what changes.
 /// <code>
 /// var level = hud.Find&lt;Widget&gt;("Level");
 /// level.Text = "7";
@@ -16,7 +16,7 @@ namespace Velmora.Screen.Nodes;
 /// </summary>
 public class Widget : Node
 {
-    /// <summary>How bright it is under a finger; how much larger and brighter under the mouse.</summary>
+    /// <summary>Brightness under a finger; scale and added brightness under the mouse.</summary>
     const float Held = .88f, Raised = 1.03f, Shine = .1f;
 
     readonly TextBlock block = new();
@@ -25,7 +25,7 @@ public class Widget : Node
     Part? piece;
     (Look Look, int Width, int Height, int Edition, LookDetail Detail, bool Flat) drawn;
 
-    /// <summary>What it shows; see <see cref="Looks.Look"/>.</summary>
+    /// <summary>What the widget shows, see <see cref="Looks.Look"/>.</summary>
     public string Look
     {
         get => look.Text;
@@ -34,60 +34,60 @@ public class Widget : Node
 
     public LookDetail Detail = LookDetail.None;
 
-    /// <summary>Colour over the picture.</summary>
+    /// <summary>The colour by which the picture is multiplied.</summary>
     public Color Tint = Color.White;
 
     /// <summary>
-    /// The share of the picture that shows: from the left, below zero from the right, with <see cref="Pie"/> round from the top. Of
-    /// a clock's face: what is left.
+    /// The visible share of the picture: from the left, or from the right if negative. With <see cref="Pie"/>, clockwise from the top. For
+    /// a clock's face, the share that is left.
     /// </summary>
     public float Fill = 1;
     public bool Pie;
     public bool Flip;
 
-    /// <summary>Shows only some cells of the picture.</summary>
+    /// <summary>The cells of the picture to show; null: all.</summary>
     public CellMask? Mask;
 
-    /// <summary>Degrees clockwise, for its own picture.</summary>
+    /// <summary>Rotation of the picture in degrees, clockwise.</summary>
     public float Turn;
 
     public string Text = "";
     public TextStyle Style = new(28, Colours.Parse("#2C1838"));
 
-    /// <summary>l, c or r.</summary>
+    /// <summary>l, c or r for left, centre and right.</summary>
     public char Align = 'l';
 
-    /// <summary>The text begins at the upper edge in place of the middle.</summary>
+    /// <summary>Whether the text begins at the upper edge instead of the middle.</summary>
     public bool Top;
 
-    /// <summary>Room around the text: left, top, right, bottom. Null: as its look needs it.</summary>
+    /// <summary>Room around the text: left, top, right, bottom. Null: the look's own.</summary>
     public Vector4? Pad;
 
-    /// <summary>Takes touches only inside its circle.</summary>
+    /// <summary>Whether touches count only inside the widget's circle.</summary>
     public bool IsRound;
 
     Action? clicked;
 
-    /// <summary>A finger that went down on it lifts over it. Whoever listens makes it take touches.</summary>
+    /// <summary>Raised when a finger that went down on the widget lifts over it. Adding a handler makes the widget take touches.</summary>
     public event Action? Clicked
     {
         add => (clicked, Solid) = (clicked + value, true);
         remove => clicked -= value;
     }
 
-    /// <summary>Everything a finger does that went down on it; also while the widget is disabled.</summary>
+    /// <summary>Raised for everything a finger does that went down on the widget, even if it is disabled.</summary>
     public event Action<Touch>? Touched;
 
-    /// <summary>What it does is heard otherwise: it makes no click.</summary>
+    /// <summary>Whether the widget makes no click sound, because its action has a sound of its own.</summary>
     public bool IsQuiet;
 
-    /// <summary>A finger is on it.</summary>
+    /// <summary>Whether a finger is on the widget.</summary>
     public bool IsPressed { get; private set; }
 
-    /// <summary>The mouse is over it, and nothing lies between.</summary>
+    /// <summary>Whether the mouse is over the widget, with nothing in between.</summary>
     public bool IsHovered { get; internal set; }
 
-    /// <summary>How large it is under a finger. 1: it shows that in a way of its own.</summary>
+    /// <summary>Scale under a finger. 1 is for widgets that react in a way of their own.</summary>
     public float Yield = .96f;
 
     public override bool Contains(Vector2 at) => base.Contains(at) && (!IsRound || Vector2.DistanceSquared(at, Place.Middle) <= Place.Width * Place.Width / 4);
@@ -103,15 +103,17 @@ public class Widget : Node
     public void Click()
     {
         if (clicked == null) return;
-        var stage = Scene?.App.Stage;                        // its page may be gone afterwards
+        var stage = Scene?.App.Stage;                        // the page may be gone afterwards
         clicked();
         if (!IsQuiet) stage?.Click(this);
     }
 
-    /// <summary>A tap on it does something.</summary>
+    /// <summary>Whether a tap on the widget does something.</summary>
     public bool IsButton => clicked != null;
 
-    /// <summary>What fills the window isn't one thing that could be pressed.</summary>
+    /// <summary>
+    /// Whether the widget shows that it is hovered or pressed. One that fills the window doesn't, because it isn't a single object.
+    /// </summary>
     bool IsPressable => IsButton && IsActive && Place.Width * Place.Height < Stage.Design.X * Stage.Design.Y / 3;
 
     public override void DrawAll(Painter painter)
@@ -145,17 +147,17 @@ public class Widget : Node
         block.Draw(painter, painter.Glyphs, at, Align, Top, TotalZoom, motion, TotalAlpha, Color.White);
     }
 
-    /// <summary>The text fits into its room; only known once it was drawn or measured.</summary>
+    /// <summary>Lays out the text and returns whether it fits.</summary>
     public bool Measure()
     {
         block.Set(Text, Style, TextRoom(Inner).Size, isLabel: look.IsPlate, isEven: Align == 'c');
         return block.Fits;
     }
 
-    /// <summary>How small its text is printed, in canvas units; only known once it was drawn or measured.</summary>
+    /// <summary>The smallest font size in the text, in canvas units. Only valid after the text has been drawn or measured.</summary>
     public float Print => block.Smallest * TotalZoom;
 
-    /// <summary>Where in the window its text is printed; only known once it was drawn or measured.</summary>
+    /// <summary>The area of the text in the window. Only valid after the text has been drawn or measured.</summary>
     public Box Printed
     {
         get
@@ -167,10 +169,10 @@ public class Widget : Node
         }
     }
 
-    /// <summary>Where a link of its text leads at that point of the window; null: there is none.</summary>
+    /// <summary>Returns the target of the link at a point of the window, or null.</summary>
     public string? LinkAt(Vector2 at) => block.LinkAt((at - Place.At) / TotalScale - TextRoom(Inner).At, Align, Top);
 
-    /// <summary>How large it has to be for its text, if it may be as large as this.</summary>
+    /// <summary>Returns the size that the widget needs for its text, up to the given one.</summary>
     public Vector2 SizeFor(Vector2 most)
     {
         var room = TextRoom(most).Size;
@@ -187,7 +189,7 @@ public class Widget : Node
 
     bool Down => IsPressed && IsActive;
 
-    // Buttons have looks of their own for a finger on them and for being disabled.
+    // Buttons have looks of their own for being pressed or disabled.
     Look Shown(Painter painter)
     {
         var other = !Enabled || Busy ? look.Disabled : Down ? look.Pressed : "";
@@ -231,7 +233,7 @@ public class Widget : Node
         if (painter.Book.Get(piece, side, side, painter.K, LookDetail.None) is { } pip) painter.Picture(pip, box, tint);
     }
 
-    /// <summary>The picture of a look in its size; it is looked for only when something has changed.</summary>
+    /// <summary>Finds the picture of a look in the right size, if anything has changed.</summary>
     internal void Find(Painter painter, Look shown)
     {
         float pixels = painter.K * TotalZoom;
