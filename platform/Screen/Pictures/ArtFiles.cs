@@ -8,16 +8,16 @@ using Svg.Skia;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Reads SVG files. Understanding one takes up to a second, drawing it a millisecond: so what was understood is kept
-/// in the user's folder and read back as long as the file stays the same. Safe from any thread.
+/// Reads SVG files. Parsing one takes up to a second, drawing it a millisecond. Parsed files are therefore kept in the user's folder, and
+/// used as long as the original stays the same. Thread-safe.
 /// </summary>
-/// <param name="heroes">the folder of all heroes: what only one of them has lies in his own</param>
+/// <param name="heroes">the folder of all heroes: drawings that belong to one hero lie in its own folder</param>
 public sealed partial class ArtFiles(string art, string? kept = null, string? heroes = null)
 {
     static readonly XNamespace svg = "http://www.w3.org/2000/svg";
     static readonly ParallelOptions half = new() { MaxDegreeOfParallelism = Math.Max(1, Environment.ProcessorCount / 2) };
 
-    // The colours of sides: drawn in those of the own one, replaced for the other.
+    // The colours of the teams. Drawings have those of the player's team, which are replaced for the opponents.
     static readonly Dictionary<string, string> foe = new() { ["#A9DCFF"] = "#FFC2A8", ["#3C93FF"] = "#FF5A48", ["#1C4FC2"] = "#B01E3A" };
 
     readonly ConcurrentDictionary<string, Lazy<Artwork>> read = new();
@@ -25,16 +25,16 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
     readonly Dictionary<string, string> ofHeroes = heroes == null ? [] : FindOwn(heroes);
     readonly SkinColours skins = new(heroes);
 
-    /// <summary>What was drawn by nobody here.</summary>
+    /// <summary>Photos from outside the game.</summary>
     public Photos Photos { get; } = new();
 
-    /// <summary>A file of the art folder, without its ending, as one picture.</summary>
+    /// <summary>Reads a file of the art folder as one picture. The name has no extension.</summary>
     public Artwork Whole(string name) => read.GetOrAdd(name, n => new(() => Read(n, true, false))).Value;
 
-    /// <summary>The same with each top-level group apart; <paramref name="ofFoe"/>: in the colours of the other side.</summary>
+    /// <summary>Reads a file with each top-level group as a separate part. <paramref name="ofFoe"/> selects the colours of the opponents.</summary>
     public Artwork Apart(string name, bool ofFoe = false) => read.GetOrAdd((ofFoe ? "!" : "/") + name, _ => new(() => Read(name, false, ofFoe))).Value;
 
-    /// <summary>Understands every drawing that is not yet kept, so that a first start is as quick as any other.</summary>
+    /// <summary>Parses every drawing that isn't kept yet, so that the first start is as fast as any other.</summary>
     public void PrepareAll()
     {
         var shared = Directory.GetFiles(art, "*.svg", SearchOption.AllDirectories).Select(file => Path.GetRelativePath(art, file)[..^4].Replace('\\', '/'));
@@ -47,7 +47,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         });
     }
 
-    /// <summary>Some of it is in the colours of its side, so the other side's looks different.</summary>
+    /// <summary>Whether the drawing has team colours, so that it looks different for the opponents.</summary>
     public bool HasSides(string name) => foe.Keys.Any(File.ReadAllText(PathOf(name, ".svg")).Contains);
 
     public bool Exists(string name) => File.Exists(PathOf(name, ".svg"));
@@ -85,7 +85,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
 
     static Artwork Whole(string text, string name)
     {
-        var picture = Understand(text, name);
+        var picture = Parse(text, name);
         var box = picture.CullRect;
         return new() { Size = new(box.Width, box.Height), Parts = [new() { Id = "", Picture = picture, Bounds = new(0, 0, box.Width, box.Height) }] };
     }
@@ -107,7 +107,7 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
                 + $"{shared}{g.ToString(SaveOptions.DisableFormatting)}</svg>";
             var rect = Numbers(g, "data-rect");
             var slice = Numbers(g, "data-slice");
-            var picture = Understand(alone, name);
+            var picture = Parse(alone, name);
             parts[i] = new()
             {
                 Id = (string)g.Attribute("id")!, Picture = picture, Hidden = hidden, Bounds = rect == null ? Covered(picture) : default,
@@ -123,20 +123,20 @@ public sealed partial class ArtFiles(string art, string? kept = null, string? he
         };
     }
 
-    static SKPicture Understand(string text, string name)
+    static SKPicture Parse(string text, string name)
     {
         using var file = new SKSvg();
         return file.FromSvg(text) is { } picture ? Copy(picture) : throw new InvalidDataException($"{name}.svg can't be drawn");
     }
 
-    // Disposing the reader ends its picture, and keeping the reader keeps its whole document.
+    // Returns a copy, because disposing the reader disposes its picture, too, and keeping it would keep the whole document in memory.
     static SKPicture Copy(SKPicture picture)
     {
         using var data = picture.Serialize();
         return SKPicture.Deserialize(data);
     }
 
-    // Drawn at half its size to see where anything is.
+    // Returns the area that a picture covers. It is drawn at half its size to find that out.
     static unsafe Box Covered(SKPicture picture)
     {
         int width = (int)picture.CullRect.Width / 2 + 1, height = (int)picture.CullRect.Height / 2 + 1;

@@ -5,8 +5,8 @@ using SkiaSharp;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Keeps understood drawings, one small file for each: those that came with the program, and those that this machine had to
-/// work out. Losing them costs a slower start, so no fault here stops the game.
+/// Stores parsed drawings, one small file for each: those that came with the program, and those parsed on this machine. Losing them only
+/// makes the start slower, so no error in here stops the game.
 /// </summary>
 sealed class ArtStore(string? folder)
 {

@@ -2,42 +2,42 @@ using SkiaSharp;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>One top-level group of a drawing, with what the art says about it.</summary>
+/// <summary>A top-level group of a drawing, with the attributes from its file.</summary>
 public sealed class Part
 {
     public required string Id { get; init; }
     public required SKPicture Picture { get; init; }
 
-    /// <summary>Place of a widget or icon on its sheet, and its margins that do not stretch: left, top, right, bottom.</summary>
+    /// <summary>Position of a widget or icon on its sheet, and its margins that don't stretch: left, top, right, bottom.</summary>
     public Box? Rect { get; init; }
     public Vector4? Slice { get; init; }
 
-    /// <summary>What it covers of the drawing.</summary>
+    /// <summary>The area of the drawing that the part covers.</summary>
     public required Box Bounds { get; init; }
 
-    /// <summary>The joint it turns about.</summary>
+    /// <summary>The joint about which the part rotates.</summary>
     public Vector2? Pivot { get; init; }
 
-    /// <summary>Hidden until a clip shows it; lies flat on the ground.</summary>
+    /// <summary>Whether the part is hidden until a clip shows it; whether it lies flat on the ground.</summary>
     public bool Hidden { get; init; }
     public bool Flat { get; init; }
 
-    /// <summary>Lies over the units, not under them.</summary>
+    /// <summary>Whether the part is drawn over the units instead of below them.</summary>
     public bool IsAbove => Id is "motes" or "front" || Id.EndsWith("_front");
 }
 
-/// <summary>A drawing made of lines: drawn at any size without loss.</summary>
+/// <summary>A vector drawing.</summary>
 public sealed class Artwork
 {
     public required Vector2 Size { get; init; }
 
-    /// <summary>Where it stands or hits.</summary>
+    /// <summary>The point on which a figure stands, or which an effect hits.</summary>
     public Vector2? Ground { get; init; }
 
-    /// <summary>What else the file says, as its "metadata" element.</summary>
+    /// <summary>The text of the file's "metadata" element.</summary>
     public string Notes { get; init; } = "";
     public required Part[] Parts { get; init; }
 
-    /// <summary>The drawing as one picture; only of files read by <see cref="ArtFiles.Whole(string)"/>.</summary>
+    /// <summary>The drawing as one picture. Only for files that were read by <see cref="ArtFiles.Whole(string)"/>.</summary>
     public SKPicture Picture => Parts[0].Picture;
 }

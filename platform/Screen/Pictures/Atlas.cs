@@ -10,13 +10,16 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
 {
     const int Side = 2048;
 
-    /// <summary>To make a large page takes longer than a picture may, so one is got ready in a calm moment. Who can't wait for that gets a small one.</summary>
+    /// <summary>
+    /// Creating a large page takes longer than a rendered frame may, so one is
+    /// prepared in a quiet moment. If none is ready, a small one is created.
+    /// </summary>
     const int SmallSide = 1024;
 
-    /// <summary>So many pictures of the screen without a new one are a calm moment.</summary>
+    /// <summary>Number of rendered frames without a new picture that count as a quiet moment.</summary>
     const int Calm = 30;
 
-    /// <summary>96 MB: home with some screens, and a match.</summary>
+    /// <summary>96 MB, enough for home with some screens, and a match.</summary>
     const int MostPixels = 24 << 20;
 
     readonly List<Page> pages = [], large = [];
@@ -24,21 +27,23 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
     readonly Queue<Picture> coming = new();
     readonly List<Picture> promised = [];
 
-    /// <summary>A picture that is no larger, as a letter, is painted at once: to hand it over would take longer.</summary>
+    /// <summary>
+    /// Buffer for small pictures, such as characters. They are painted at once, because passing them to another thread would take longer.
+    /// </summary>
     readonly uint[] small = new uint[48 * 48];
     int calm;
 
-    /// <summary>So much is kept that a new scene had better start anew.</summary>
+    /// <summary>Whether the atlas holds so much that it should be emptied before a new scene.</summary>
     public bool IsFull => pages.Concat(large).Sum(static page => (int)(page.Size.X * page.Size.Y)) > MostPixels;
 
-    /// <summary>Pictures asked for now are wanted later: they are painted beside the game's own thread.</summary>
+    /// <summary>Whether pictures are requested ahead of time. Those are painted by other threads.</summary>
     internal bool IsAhead { get; set; }
 
-    /// <summary>How many of them have no place yet.</summary>
+    /// <summary>Number of pictures drawn ahead of time that have no place yet.</summary>
     internal int Coming => coming.Count;
 
-    /// <summary>Draws a picture of this size in pixels and keeps it, with an empty edge around so that no neighbour shines in.</summary>
-    /// <param name="isApart">with a texture of its own</param>
+    /// <summary>Draws a picture of this size in pixels and keeps it. An empty border prevents neighbours from showing at its edge.</summary>
+    /// <param name="isApart">whether the picture gets a texture of its own</param>
     public Picture Draw(int width, int height, Action<SKCanvas> draw, Box? reach = null, bool isApart = false)
     {
         width = Math.Max(1, width);
@@ -78,7 +83,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         }
     }
 
-    /// <summary>Places pictures that were drawn ahead and are done, for so many seconds.</summary>
+    /// <summary>Places finished pictures that were drawn ahead of time, for at most the given number of seconds.</summary>
     internal void Land(double seconds)
     {
         for (long start = Stopwatch.GetTimestamp(); coming.TryPeek(out var next)
@@ -91,20 +96,25 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         Reserve();
     }
 
-    /// <summary>Somebody needs a picture that is on its way. Who draws ahead does not: he gets an empty one.</summary>
+    /// <summary>
+    /// Places a picture that was drawn ahead of time and is needed now. While
+    /// more are being drawn ahead, it can wait, because nothing is shown.
+    /// </summary>
     internal void Settle(Picture picture)
     {
         if (!IsAhead) Promise(picture);
     }
 
-    /// <summary>It has its place at once, and its pixels before the card hears of it.</summary>
+    /// <summary>Gives the picture its place at once. Its pixels follow before the graphics card draws.</summary>
     void Promise(Picture picture)
     {
         Place(picture);
         promised.Add(picture);
     }
 
-    /// <summary>The card is going to draw: whatever it needs is painted now. What the others haven't begun is done here, from the end.</summary>
+    /// <summary>
+    /// Paints everything that the graphics card is about to draw. This thread starts at the end, because the others start at the beginning.
+    /// </summary>
     internal void Keep()
     {
         for (int i = promised.Count - 1; i >= 0; i--) Fill(promised[i]);
@@ -128,7 +138,7 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         calm = 0;
     }
 
-    // Only on the last pages: what is shown together shall lie together, or the card has to be called more often.
+    // Only looks at the last pages: pictures that are shown together should be on the same page, because that saves draw calls.
     Page Room(bool isApart, int wide, int high, out (int X, int Y) corner)
     {
         if (!isApart)
@@ -143,13 +153,13 @@ public sealed class Atlas(GraphicsDevice device) : IDisposable
         return page;
     }
 
-    /// <summary>Sees to it that the next screen finds an empty page.</summary>
+    /// <summary>Prepares an empty page for the next screen in a quiet moment.</summary>
     void Reserve()
     {
         if (++calm > Calm && spare.Count == 0) spare.Push(new(device, Side, Side));
     }
 
-    /// <summary>Forgets all pictures; large pages are used again.</summary>
+    /// <summary>Forgets all pictures. Large pages are used again.</summary>
     public void Clear()
     {
         coming.Clear();

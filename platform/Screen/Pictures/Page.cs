@@ -3,7 +3,7 @@ using Microsoft.Xna.Framework.Graphics;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>One texture of the atlas. Its pictures stand on shelves, each with others of about its height.</summary>
+/// <summary>One texture of the atlas. Its pictures are arranged on shelves, each for pictures of about the same height.</summary>
 sealed class Page(GraphicsDevice device, int width, int height)
 {
     struct Shelf
@@ -23,8 +23,8 @@ sealed class Page(GraphicsDevice device, int width, int height)
         used = 0;
     }
 
-    /// <summary>Room on the shelf that fits best, or on a new one.</summary>
-    /// <param name="isTight">nothing of the page may be left over: a high shelf will do for a low picture</param>
+    /// <summary>Finds room on the shelf that fits best, or on a new one. Returns false if there is none.</summary>
+    /// <param name="isTight">whether the page is nearly full, so that a low picture may use a high shelf</param>
     public bool Take(int wide, int high, bool isTight, out (int X, int Y) corner)
     {
         int best = -1;
@@ -36,7 +36,7 @@ sealed class Page(GraphicsDevice device, int width, int height)
         }
         if (best < 0 && wide <= width && used + high <= height)
         {
-            int room = Math.Min(high + high / 8, height - used);                // for the next one, which may be a little higher
+            int room = Math.Min(high + high / 8, height - used);                // slightly higher, so that other pictures fit, too
             shelves.Add(new() { Top = used, Height = room });
             used += room;
             best = shelves.Count - 1;

@@ -3,7 +3,7 @@ using SkiaSharp;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>Pictures made of dots that come from outside, such as players' portraits. The look "photo/NAME" shows one.</summary>
+/// <summary>Bitmaps from outside the game, such as players' portraits. The look "photo/NAME" shows one.</summary>
 public sealed class Photos
 {
     const int Widest = 2048;
@@ -16,7 +16,7 @@ public sealed class Photos
 
     public SKImage? Get(string name) => known.GetValueOrDefault(name);
 
-    /// <summary>Null when the file is no picture, or one so large that it could only do harm.</summary>
+    /// <summary>Reads an image file. Returns null if it isn't one, or if it is so large that it could exhaust the memory.</summary>
     public static SKImage? Read(byte[] file)
     {
         using var data = SKData.CreateCopy(file);

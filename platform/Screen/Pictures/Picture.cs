@@ -4,16 +4,18 @@ using SkiaSharp;
 
 namespace Velmora.Screen.Pictures;
 
-/// <summary>A picture on an atlas page. One that was drawn ahead of time gets its place when it is done, or when somebody asks.</summary>
+/// <summary>A picture on an atlas page. One that is drawn ahead of time gets its place when it has been painted, or when it is needed.</summary>
 public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
 {
     Texture2D? texture;
     Vector4 uv;
 
-    /// <summary>In pixels.</summary>
+    /// <summary>The size in pixels.</summary>
     public Vector2 Size => size;
 
-    /// <summary>What it covers, in shares of the box that it is drawn for: a cat's tail reaches beyond its widget.</summary>
+    /// <summary>
+    /// The area that the picture covers, in shares of the box for which it is drawn. A cat's tail, for example, extends beyond its widget.
+    /// </summary>
     public Box Reach => reach;
 
     public Texture2D Texture
@@ -37,18 +39,17 @@ public sealed class Picture(Atlas atlas, Vector2 size, Box reach)
 
     internal bool IsApart { get; init; }
 
-    /// <summary>What is still to be painted.</summary>
+    /// <summary>The drawing that is still to be painted, or null.</summary>
     internal Sketch? Sketch;
 
-    /// <summary>Its upper left corner on the page, with the empty edge.</summary>
+    /// <summary>Upper left corner on the page, including the empty border.</summary>
     internal (int X, int Y) Corner { get; private set; }
 
     internal void Put(Texture2D page, Vector4 place, (int, int) corner) => (texture, uv, Corner) = (page, place, corner);
 }
 
 /// <summary>
-/// Lines that wait for their pixels. They are painted in bands, by as many threads as come: those beside the game's, and
-/// whoever needs them now.
+/// A drawing that is being painted. It is divided into bands, which are painted by other threads and by the one that needs the picture.
 /// </summary>
 sealed class Sketch : IThreadPoolWorkItem
 {
@@ -87,7 +88,7 @@ sealed class Sketch : IThreadPoolWorkItem
         }
     }
 
-    /// <summary>The pixels, row by row; give them back to the shared pool.</summary>
+    /// <summary>Finishes the painting and returns the pixels, row by row. Return them to the shared pool.</summary>
     public uint[] Paint()
     {
         Execute();

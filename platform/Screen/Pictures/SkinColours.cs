@@ -3,8 +3,8 @@ using System.Text.Json;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// What a hero throws goes with what he wears: "skin_1.json" in his folder says which of his effects have other colours in
-/// his first skin. Their names end like the skin's: "fx/furball_1" is "fx/furball" in them.
+/// The colours of effects that match a hero's skin. "skin_1.json" in the hero's folder lists the effects that have other colours with the
+/// first skin. Their names end like the skin's: "fx/furball_1" is "fx/furball" in those colours.
 /// </summary>
 sealed class SkinColours(string? heroes)
 {
@@ -12,7 +12,7 @@ sealed class SkinColours(string? heroes)
 
     public IEnumerable<string> Names => all.Value.Keys;
 
-    /// <summary>The drawing behind a name.</summary>
+    /// <summary>Returns the name of the drawing for an effect.</summary>
     public string EffectOf(string name) => Find(name)?.Effect ?? name;
 
     public Dictionary<string, string>? ColoursOf(string name) => Find(name)?.Colours;

@@ -5,9 +5,8 @@ using Microsoft.Xna.Framework.Graphics;
 namespace Velmora.Screen.Pictures;
 
 /// <summary>
-/// Speaks to the driver itself where that saves time. Drawing without a graphics card has a quick road for textures with blue
-/// as the first colour alone: a picture of a match takes a third less. And who fills a texture need not wait until the
-/// picture before is done.
+/// Calls the graphics driver directly where that saves time. Without a graphics card, only textures in BGRA order are drawn fast, which
+/// saves a third of the time for a rendered frame in a match. Filling a texture in here doesn't wait until the previous frame is done.
 /// </summary>
 static unsafe class TextureMemory
 {
@@ -22,7 +21,7 @@ static unsafe class TextureMemory
 
     static readonly delegate* unmanaged<void> finish = (delegate* unmanaged<void>)Find("glFinish\0"u8);
 
-    // The framework tells nobody by which number the driver knows a texture. Whoever updates it sees at the first picture whether it still keeps it there.
+    // The framework hides the driver's ID of a texture in this field. If an update renames it, the first rendered frame fails.
     [UnsafeAccessor(UnsafeAccessorKind.Field, Name = "glTexture")] static extern ref int Id(Texture texture);
     [DllImport("SDL2")] static extern nint SDL_GL_GetProcAddress(byte* name);
 
@@ -39,14 +38,17 @@ static unsafe class TextureMemory
         return before;
     }
 
-    /// <summary>The same target, empty and with its colours in the quick order. Who reads it notices nothing.</summary>
+    /// <summary>Gives the target new, empty memory in BGRA order. That makes no difference for code that reads it.</summary>
     public static RenderTarget2D WithBlueFirst(this RenderTarget2D target)
     {
         Make(target, target.Width, target.Height);
         return target;
     }
 
-    /// <summary>A texture to be filled by <see cref="Fill"/>. It doesn't know its own size: having it made twice would take twice as long.</summary>
+    /// <summary>
+    /// Creates a texture to be filled by <see cref="Fill"/>. Its <c>Width</c> and
+    /// <c>Height</c> stay 1, because setting them would allocate the memory twice.
+    /// </summary>
     public static Texture2D New(GraphicsDevice device, int width, int height)
     {
         var texture = new Texture2D(device, 1, 1, false, SurfaceFormat.Color);
@@ -54,13 +56,13 @@ static unsafe class TextureMemory
         return texture;
     }
 
-    /// <summary>Waits until everything is drawn. What no window ever shows, the driver otherwise keeps to do later, without end.</summary>
+    /// <summary>Waits until everything is drawn. If there is no window to show it, the driver would otherwise queue more and more.</summary>
     public static void Finish() => finish();
 
     /// <summary>
-    /// Without a graphics card textures lie in the program's own memory. The system's C library would keep the holes that large ones
-    /// leave, more and more of them; told so, it gives them back at once. But what each picture takes and leaves at the end of the heap it
-    /// shall keep: to get that anew for each took a third of the time.
+    /// Configures how the C library returns memory. Without a graphics card, textures are in the process's own memory. The gaps that large
+    /// ones leave would accumulate, so they are returned to the system at once. Free memory at the end of the heap is kept: requesting it
+    /// again for each rendered frame took a third of the time.
     /// </summary>
     public static void ReturnHoles()
     {
@@ -79,7 +81,7 @@ static unsafe class TextureMemory
         bind(Flat, before);
     }
 
-    /// <param name="pixels">blue first, row by row</param>
+    /// <param name="pixels">in BGRA order, row by row</param>
     public static void Fill(this Texture2D texture, int x, int y, int width, int height, uint[] pixels)
     {
         int before = Bind(texture);

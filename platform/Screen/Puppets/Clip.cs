@@ -3,10 +3,10 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Screen.Puppets;
 
-/// <summary>What a part does in a clip: shift, turn, scale, alpha, and steps forward in the drawing order.</summary>
+/// <summary>The animated properties of a part: position, rotation, scale, alpha, and steps forward in the drawing order.</summary>
 enum Property { X, Y, Turn, Wide, High, Alpha, Order }
 
-/// <summary>One value over time: it runs between the keys that name it.</summary>
+/// <summary>A value over time, interpolated between its keys.</summary>
 readonly struct Curve(float[] frames, float[] values, Ease[] eases)
 {
     public float At(float frame, float rest)
@@ -20,7 +20,7 @@ readonly struct Curve(float[] frames, float[] values, Ease[] eases)
         return values[next - 1] + (values[next] - values[next - 1]) * eases[next].At(t);
     }
 
-    /// <summary>The last value given; it does not run to the next.</summary>
+    /// <summary>Returns the value of the last key, without interpolation.</summary>
     public float Held(float frame)
     {
         if (frames == null) return 0;
@@ -35,7 +35,7 @@ sealed class Track
     public readonly Curve[] Curves = new Curve[7];
 }
 
-/// <summary>A sequence of motion: what each named part does over its frames.</summary>
+/// <summary>An animation: what each named part does over its frames.</summary>
 public sealed class Clip
 {
     readonly List<(float Frame, string Face)> faces = [];
@@ -45,7 +45,7 @@ public sealed class Clip
     public bool Loops { get; init; }
     internal Dictionary<string, Track> Tracks { get; } = [];
 
-    /// <summary>The face at a frame.</summary>
+    /// <summary>Returns the name of the face at a frame.</summary>
     internal string Face(float frame)
     {
         var face = "face";

@@ -2,21 +2,23 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Puppets;
 
-/// <summary>The parts of puppets as pictures on the atlas, drawn when first seen, larger than they are shown so that turning does not blur them.</summary>
+/// <summary>
+/// The pictures of puppets' parts. They are drawn when first needed, and larger than they are shown, so that rotation doesn't blur them.
+/// </summary>
 public sealed class PartPictures(Atlas atlas)
 {
     /// <summary>
-    /// Pixels of a unit in a cat that fills the screen. Its parts have textures of their own: a new page of the atlas would take
-    /// longer than a picture may.
+    /// Pixels per unit above which parts get textures of their own, such as those of a hero that fills the screen. A new page of the atlas
+    /// would take longer than a rendered frame may.
     /// </summary>
     const float Large = .6f;
 
     readonly Dictionary<(Puppet, int), Picture?[]> drawn = [];
 
-    /// <summary>While a camera zooms: how much larger everything will be when it rests. Drawing it anew for each step would take too long.</summary>
+    /// <summary>While the camera zooms: how much larger everything will be at the end. Redrawing it for each step would take too long.</summary>
     public float Zoom { get; set; } = 1;
 
-    /// <param name="pixels">pixels on screen of a unit of the drawing</param>
+    /// <param name="pixels">pixels on the screen per unit of the drawing</param>
     internal Picture?[] Get(Puppet puppet, float pixels)
     {
         int step = Step(pixels);
@@ -43,7 +45,8 @@ public sealed class PartPictures(Atlas atlas)
         if (pictures[part] == null && !puppet.Parts[part].Bounds.IsEmpty) Draw(pictures, new() { Part = puppet.Parts[part], Index = part }, pixels);
     }
 
-    // Twice the size for what is small, a little more than needed for what is large; in steps, so that sizes close to each other share.
+    // Small parts are drawn at twice their size, large ones a little larger than
+    // needed. The sizes come in steps, so that similar ones share a picture.
     int Step(float pixels)
     {
         pixels *= Zoom;

@@ -2,7 +2,7 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Puppets;
 
-/// <summary>Where a part is at a moment: carries its drawing's units to the puppet's ground point at zero.</summary>
+/// <summary>The placement of a part at a moment. The matrix maps units of the drawing to positions relative to the puppet's ground point.</summary>
 public struct Placed
 {
     public Part Part;
@@ -13,19 +13,19 @@ public struct Placed
 }
 
 /// <summary>
-/// Works out where the parts of a puppet are at a frame of one clip. Only parts that the clip can show take part; parents
-/// come before their children, so each is worked out once. Not for several threads at a time.
+/// Calculates where the parts of a puppet are at a frame of one clip. Parts that the clip can't show are left out. Parents come before
+/// their children, so each is calculated once. Not thread-safe.
 /// </summary>
 public sealed class Pose
 {
     sealed class Joint
     {
         public required string Id;
-        public int Part = -1, Parent = -1;               // −1: no drawing of its own; hangs on the ground
+        public int Part = -1, Parent = -1;               // −1: no drawing of its own; attached to the ground
         public Vector2 Pivot;
         public float Rest = 1;
         public bool Flat, Face, Shadow, Shown;
-        public bool IsTip, BearsTip;                     // of head, ears and hat; hangs a tip on it, or is it one?
+        public bool IsTip, BearsTip;                     // head, ear or hat; or a joint to which one of them is attached
         public Track? Track;
     }
 
@@ -77,8 +77,8 @@ public sealed class Pose
         return joints.Count - 1;
     }
 
-    /// <summary>All parts to draw at a frame, in drawing order. The span is used again by the next call.</summary>
-    /// <param name="face">another one than the clip shows</param>
+    /// <summary>Returns all parts to draw at a frame, in drawing order. The next call overwrites the span.</summary>
+    /// <param name="face">replaces the face from the clip</param>
     public ReadOnlySpan<Placed> At(float frame, bool shadow = true, string? face = null)
     {
         face ??= clip?.Face(frame) ?? "face";
@@ -97,8 +97,8 @@ public sealed class Pose
         return placed.AsSpan(0, count);
     }
 
-    /// <summary>Works out where a joint is, after the one that it hangs on.</summary>
-    /// <returns>how far it comes forward in its clip</returns>
+    /// <summary>Calculates where a joint is. Its parent has to be calculated first.</summary>
+    /// <returns>steps forward in the drawing order</returns>
     float Place(int i, float frame)
     {
         var j = joints[i];
@@ -119,14 +119,14 @@ public sealed class Pose
         if (j.Parent >= 0)
         {
             to *= places[j.Parent];
-            // A face that is hidden at rest takes the alpha of the head it lies on.
+            // A face that is hidden by default takes the alpha of its head.
             alpha = (j.Face && j.Rest == 0 ? 1 : alpha) * alphas[j.Parent];
         }
         (places[i], alphas[i]) = (to, alpha);
         return order;
     }
 
-    /// <summary>How far below its ground point the highest tip of head, ears and hat is at a frame: mostly less than zero.</summary>
+    /// <summary>Returns how far the highest tip of head, ears and hat is below the ground point at a frame. The value is usually negative.</summary>
     public float TopOfHead(float frame)
     {
         float top = 0;
@@ -141,10 +141,13 @@ public sealed class Pose
         return top;
     }
 
-    /// <summary>The same at its first frame, worked out once.</summary>
+    /// <summary>The same value at the first frame, calculated once.</summary>
     public float FirstTopOfHead => firstTop ??= TopOfHead(0);
 
-    /// <summary>The box around all parts at a frame, or those whose names begin so, from the ground point.</summary>
+    /// <summary>
+    /// Returns the box around all parts at a frame, relative to the ground
+    /// point. <paramref name="parts"/> limits it to IDs with this prefix.
+    /// </summary>
     public Box Cover(float frame, string parts = "")
     {
         Vector2 from = new(float.MaxValue), to = new(float.MinValue);

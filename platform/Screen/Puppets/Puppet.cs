@@ -4,8 +4,8 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Puppets;
 
 /// <summary>
-/// A look whose parts move: its drawing, the joints between the parts and all its clips. Shared by everybody who looks
-/// like this; who plays a clip is a <see cref="SpriteClipPlayer"/>.
+/// An animated look: its drawing, the joints between its parts and all its clips. All figures with this look share it. A
+/// <see cref="SpriteClipPlayer"/> plays the clips.
 /// </summary>
 public sealed class Puppet
 {
@@ -26,12 +26,12 @@ public sealed class Puppet
     public string Name { get; }
     public IReadOnlyCollection<string> Sequences => clips.Keys;
 
-    /// <summary>Where it stands, in units of its drawing.</summary>
+    /// <summary>The point on the ground on which the figure stands, in units of the drawing.</summary>
     public Vector2 Ground { get; }
     internal Part[] Parts { get; }
     internal Dictionary<string, string> Parents { get; }
 
-    /// <summary>What it does besides its clips: names of components with their fields.</summary>
+    /// <summary>Additional behaviour: names of components with their fields.</summary>
     public IReadOnlyDictionary<string, JsonElement> Components { get; }
 
     public bool Has(string sequence) => clips.ContainsKey(sequence);
@@ -44,7 +44,10 @@ public sealed class Puppet
 
     public Clip? Find(string sequence) => clips.GetValueOrDefault(sequence);
 
-    /// <summary>What it covers at a frame, or those of its parts whose names begin so, from its ground point, in units of its drawing.</summary>
+    /// <summary>
+    /// Returns the box around the figure at a frame, relative to the ground point, in units of the drawing. <paramref name="parts"/> limits
+    /// it to parts whose IDs have this prefix.
+    /// </summary>
     public Box Cover(string sequence = "idle", float frame = 0, string parts = "") => Pose(sequence).Cover(frame, parts);
 
     public Pose Pose(string sequence)
@@ -55,7 +58,8 @@ public sealed class Puppet
 }
 
 /// <summary>
-/// The looks of the art folder: "puppets/dianmao", "battle/tower", "fx/claw"; with "!" behind it in the colours of foes.
+/// Reads the looks of the art folder, such as "puppets/dianmao", "battle/tower" or
+/// "fx/claw". A "!" at the end selects the colours of the opponents.
 /// </summary>
 public sealed class PuppetFiles(ArtFiles files)
 {

@@ -2,17 +2,17 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Screen.Puppets;
 
-/// <summary>What of an effect to draw: some parts lie under the units, some over them.</summary>
+/// <summary>The parts of an effect to draw: some lie below the units, some above them.</summary>
 public enum Layer { All, Below, Above }
 
 /// <summary>
-/// Plays the clips of one look: heroes, mice, buildings, effects. <see cref="Play"/> starts a sequence by name,
-/// <see cref="Update"/> runs it, <see cref="Draw(Painter, Vector2, float, float, Layer, float)"/> shows it with its ground point at a place.
+/// Plays the clips of a hero, minion, building or effect. <see cref="Play"/> starts a sequence by name,
+/// <see cref="Update"/> runs it, <see cref="Draw(Painter, Vector2, float, float, Layer, float)"/> draws it at a position.
 /// <code>
 /// var cat = new SpriteClipPlayer(app.Looks.Get("puppets/dianmao"));
 /// cat.Play("walk");
-/// cat.Update(time);                                   // once for every picture
-/// cat.Draw(painter, at, .3f);                         // 0.3 is the size of heroes in a match
+/// cat.Update(time);                                   // once per rendered frame
+/// cat.Draw(painter, at, .3f);                         // 0.3 is the scale of heroes in a match
 /// </code>
 /// </summary>
 public sealed class SpriteClipPlayer
@@ -29,7 +29,7 @@ public sealed class SpriteClipPlayer
         Play(sequence);
     }
 
-    /// <summary>Another look goes on with the sequence of the old one, if it has it.</summary>
+    /// <summary>The look to play. A new look continues the current sequence if it has it.</summary>
     public Puppet Look
     {
         get => look;
@@ -45,46 +45,49 @@ public sealed class SpriteClipPlayer
     public string Sequence { get; private set; } = "";
     public int FrameCount => clip?.Frames ?? 1;
 
-    /// <summary>Frames may be fractions. Setting it tells nobody.</summary>
+    /// <summary>The current frame, which may be a fraction. Setting it doesn't raise <see cref="FrameChanged"/>.</summary>
     public float Frame
     {
         get => frame;
         set => frame = Math.Clamp(value, 0, FrameCount);
     }
 
-    /// <summary>1: as fast as it was drawn.</summary>
+    /// <summary>The playback speed; 1 is the original speed.</summary>
     public float Rate { get; set; } = 1;
     public bool Loops { get; set; }
 
-    /// <summary>Holds the picture until it is cleared; then it goes on.</summary>
+    /// <summary>Whether the animation is paused.</summary>
     public bool Frozen { get; set; }
 
-    /// <summary>A sequence that does not loop has shown its last frame.</summary>
+    /// <summary>Whether a sequence that doesn't loop has shown its last frame.</summary>
     public bool IsEnded { get; private set; }
 
-    /// <summary>Colour over the look, and how much of it is seen.</summary>
+    /// <summary>The colour by which the look is multiplied, and its opacity.</summary>
     public Color Tint { get; set; } = Color.White;
     public float Alpha { get; set; } = 1;
 
-    /// <summary>Faces left.</summary>
+    /// <summary>Whether the figure faces left.</summary>
     public bool Flip { get; set; }
     public bool Shadow { get; set; } = true;
 
-    /// <summary>Shown instead of what the clip says, if the look has it.</summary>
+    /// <summary>Replaces the face from the clip, if the look has this one.</summary>
     public string? Face { get; set; }
 
-    /// <summary>Another whole frame is shown, by playing on.</summary>
+    /// <summary>Raised when playing reaches another whole frame.</summary>
     public event Action<int>? FrameChanged;
 
-    /// <summary>The last frame of a sequence that does not loop has passed.</summary>
+    /// <summary>Raised when a sequence that doesn't loop has shown its last frame.</summary>
     public event Action? Ended;
 
     public bool Has(string sequence) => look.Has(sequence);
 
-    /// <summary>How much higher than at rest the tips of its ears and hat are now, in units of its drawing: in a leap, or on tiptoe.</summary>
+    /// <summary>Returns how much higher the tips of ears and hat are than at rest, in units of the drawing.</summary>
     public float Rise() => look.Pose("idle").FirstTopOfHead - pose.TopOfHead(frame);
 
-    /// <summary>Starts a sequence at a frame; it loops as it was drawn unless told otherwise. False when the look has none of this name.</summary>
+    /// <summary>
+    /// Starts a sequence at a frame. Unless <paramref name="loops"/> is set, its file
+    /// decides whether it loops. Returns false if the look has no such sequence.
+    /// </summary>
     public bool Play(string sequence, float from = 0, bool? loops = null)
     {
         if (look.Find(sequence) is not { } found) return false;
@@ -110,13 +113,13 @@ public sealed class SpriteClipPlayer
         if (IsEnded) Ended?.Invoke();
     }
 
-    /// <param name="at">where its ground point is, in canvas units</param>
-    /// <param name="scale">of the drawing: 0.30 for heroes, 0.26 for mice, 0.5 for buildings</param>
-    /// <param name="turn">radians clockwise, for what flies</param>
+    /// <param name="at">the position of the ground point, in canvas units</param>
+    /// <param name="scale">the scale of the drawing: 0.30 for heroes, 0.26 for minions, 0.5 for buildings</param>
+    /// <param name="turn">rotation in radians, clockwise, for projectiles</param>
     public void Draw(Painter painter, Vector2 at, float scale, float turn = 0, Layer layer = Layer.All, float alpha = 1) =>
         Draw(painter, Matrix3x2.CreateScale(Flip ? -scale : scale, scale) * Matrix3x2.CreateRotation(turn) * Matrix3x2.CreateTranslation(at), layer, alpha);
 
-    /// <param name="to">carries units of the drawing, its ground point at zero, into canvas units</param>
+    /// <param name="to">maps units of the drawing, relative to the ground point, to canvas units</param>
     public void Draw(Painter painter, in Matrix3x2 to, Layer layer = Layer.All, float alpha = 1)
     {
         alpha *= Alpha;
@@ -128,7 +131,7 @@ public sealed class SpriteClipPlayer
         {
             var box = part.Part.Bounds;
             if (box.IsEmpty || layer != Layer.All && layer == Layer.Above != part.Part.IsAbove) continue;
-            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");       // it had better be prepared
+            if (pictures[part.Index] == null && Trace.IsOn) Trace.Line($"paints {look.Name} {part.Part.Id}");       // should have been prepared
             var picture = pictures[part.Index] ?? painter.Parts.Draw(pictures, part, pixels);
             var place = new Matrix3x2(box.Width, 0, 0, box.Height, box.X, box.Y) * part.To * to;
             painter.Picture(picture, place, Tint * (part.Alpha * alpha));

@@ -3,16 +3,16 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// Behaviour on a node of a scene. Steps in order: <see cref="OnCreate"/> when its node comes into a scene,
-/// <see cref="OnStart"/> before its first update, then <see cref="OnUpdate"/> and <see cref="OnLateUpdate"/> for every
-/// picture while the node is shown, <see cref="OnShow"/> and <see cref="OnHide"/> when that changes,
-/// <see cref="OnDestroy"/> once at the end. One with a fault leaves, and the others go on.
+/// Behaviour that is attached to a node. <see cref="OnCreate"/> is called when the node enters a scene, <see cref="OnStart"/> before the
+/// first update, <see cref="OnUpdate"/> and <see cref="OnLateUpdate"/> for every rendered frame while the node is shown,
+/// <see cref="OnShow"/> and <see cref="OnHide"/> when that changes, and <see cref="OnDestroy"/> once at the end. A component that throws an
+/// exception is removed, and the others go on.
 /// </summary>
 public abstract class Component
 {
     bool created, started, shown, ended;
 
-    /// <summary>It had a fault: nobody finds it any more.</summary>
+    /// <summary>Whether the component was removed because of an exception.</summary>
     internal bool HasLeft { get; private set; }
 
     public Node Node { get; internal set; } = null!;
@@ -20,7 +20,7 @@ public abstract class Component
     public App App => Scene.App;
     public bool IsDestroyed => ended;
 
-    /// <summary>It is gone.</summary>
+    /// <summary>Raised when the component has ended.</summary>
     internal event Action? Ended;
 
     protected virtual void OnCreate() { }

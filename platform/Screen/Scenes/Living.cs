@@ -3,7 +3,7 @@ using Velmora.Running;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// The one component of its kind that a game has, as long as it lives:
+/// Holds the only component of a type that a game has, as long as it exists:
 /// <code>
 /// static readonly Living&lt;Shop&gt; own = new();
 /// public static Shop? Instance { get => own.Value; private set => own.Value = value; }       // set in its OnCreate
@@ -13,7 +13,7 @@ public sealed class Living<T> where T : Component
 {
     readonly PerGame<T?> own = new();
 
-    /// <summary>The newest. It is forgotten when it ends.</summary>
+    /// <summary>The newest component, or null if it has ended.</summary>
     public T? Value
     {
         get => own.Value;

@@ -4,10 +4,10 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Scenes;
 
 /// <summary>
-/// What is on the screen: widgets under <see cref="Root"/> and, below them, whatever <see cref="OnDraw"/> paints.
-/// Steps: <see cref="OnCreate"/> when it is loaded, <see cref="OnStart"/> before its first update, then for every
-/// picture <see cref="OnUpdate"/>, <see cref="OnLateUpdate"/> (after all updates) and <see cref="OnDraw"/>; at the end
-/// <see cref="OnDestroy"/>.
+/// The content of the screen: widgets under <see cref="Root"/> and, behind them, what <see cref="OnDraw"/>
+/// paints. <see cref="OnCreate"/> is called when the scene is loaded, <see cref="OnStart"/> before the first
+/// update. Then, for every rendered frame, follow <see cref="OnUpdate"/>, <see cref="OnLateUpdate"/> (after
+/// all updates) and <see cref="OnDraw"/>. <see cref="OnDestroy"/> comes at the end.
 /// </summary>
 public abstract class Scene
 {
@@ -15,7 +15,7 @@ public abstract class Scene
 
     protected Scene() => Root = new Node { Ids = [Name], Anchor = Vector2.Zero, Pivot = Vector2.Zero, Drawn = Stage.Design, Scene = this };
 
-    /// <summary>The name by which it is looked up; its class says it unless it gives another.</summary>
+    /// <summary>The name by which the scene is found. By default, it is that of the class.</summary>
     public virtual string Name => GetType().Name;
     public Node Root { get; }
     public App App { get; private set; } = null!;

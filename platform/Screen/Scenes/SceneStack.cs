@@ -2,19 +2,19 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Screen.Scenes;
 
-/// <summary>The loaded scenes, the oldest lowest. Changes asked for during an update happen after it.</summary>
+/// <summary>The loaded scenes. Each is drawn over the ones before it. Changes that are requested during an update are made after it.</summary>
 public sealed class SceneStack(App app)
 {
     readonly List<Scene> scenes = [];
-    readonly List<Action> asked = [];
+    readonly List<Action> requested = [];
     bool busy;
 
     public IReadOnlyList<Scene> All => scenes;
 
-    /// <summary>A scene was loaded or ended.</summary>
+    /// <summary>Raised when a scene has been loaded or removed.</summary>
     public event Action? Changed;
 
-    /// <summary>Ends every scene and loads this one alone.</summary>
+    /// <summary>Removes all scenes and loads this one.</summary>
     public void Load(Scene scene) => Ask(() =>
     {
         for (int i = scenes.Count - 1; i >= 0; i--) scenes[i].End();
@@ -23,7 +23,7 @@ public sealed class SceneStack(App app)
         Open(scene);
     });
 
-    /// <summary>Loads a scene over the others.</summary>
+    /// <summary>Loads a scene on top of the others.</summary>
     public void Add(Scene scene) => Ask(() => Open(scene));
 
     public void Remove(Scene scene) => Ask(() =>
@@ -40,13 +40,13 @@ public sealed class SceneStack(App app)
     {
         scenes.Add(scene);
         scene.Create(app);
-        app.Stage.Lay();                // whoever starts now knows his size
+        app.Stage.Lay();                // so that the scene knows its size when it starts
         Changed?.Invoke();
     }
 
     void Ask(Action change)
     {
-        if (busy) asked.Add(change);
+        if (busy) requested.Add(change);
         else change();
     }
 
@@ -59,12 +59,12 @@ public sealed class SceneStack(App app)
             for (int i = 0; i < scenes.Count; i++) scenes[i].LateUpdate(time);
         }
         finally { busy = false; }
-        for (int i = 0; i < asked.Count; i++) asked[i]();
-        asked.Clear();
+        for (int i = 0; i < requested.Count; i++) requested[i]();
+        requested.Clear();
         Begin(time);
     }
 
-    /// <summary>A new scene is drawn with this picture already: until its first step it shows what the tables have as samples.</summary>
+    /// <summary>Updates new scenes once before they are drawn. Otherwise they would show the sample texts of their tables for one frame.</summary>
     void Begin(float time)
     {
         busy = true;
