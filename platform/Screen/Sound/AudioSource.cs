@@ -1,9 +1,9 @@
 namespace Velmora.Screen.Sound;
 
-/// <summary>What comes out of a source from now on.</summary>
+/// <summary>How a source sounds from now on.</summary>
 public readonly record struct Heard(AudioSource Source, float Volume, float Pan, float Pitch, bool Ends = false);
 
-/// <summary>A place that plays one sound at a time: a hero's throat, the music player. Starting another sound ends the first.</summary>
+/// <summary>A source that plays one sound at a time, such as a hero's voice or the music. Starting another sound ends the first.</summary>
 public sealed class AudioSource(Speaker speaker)
 {
     uint voice;
@@ -11,29 +11,29 @@ public sealed class AudioSource(Speaker speaker)
     Loaded? sound;
     float at, fade = 1, fadeSpeed;
 
-    /// <summary>Name of the sound, as "heroes/dianmao/attack".</summary>
+    /// <summary>Name of the sound, such as "heroes/dianmao/attack".</summary>
     public string Clip { get; set; } = "";
     public float Volume { get; set; } = 1;
 
-    /// <summary>−1 to 1: octaves up or down.</summary>
+    /// <summary>Pitch change in octaves, −1 to 1.</summary>
     public float Pitch { get; set; }
     public float Pan { get; set; }
     public bool Loops { get; set; }
 
-    /// <summary>Where it comes from in the world; null: from everywhere.</summary>
+    /// <summary>The position in the world. Null: the sound comes from everywhere.</summary>
     public Vector2? Place { get; set; }
 
-    /// <summary>Whatever is said is speech by itself.</summary>
+    /// <summary>The kind of sound. Speech is recognised by the name of the sound.</summary>
     public SoundKind Kind { get; set; }
     public bool IsPlaying { get; private set; }
 
-    /// <summary>How loud it is where the listener stands, whatever he has set and whatever else he hears.</summary>
-    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place && !ConcernsHim ? speaker.Hear(place).Volume : 1);
+    /// <summary>The volume at the listener's position, before the player's settings and the effects of other sounds.</summary>
+    internal float Strength => Volume * fade * speaker.Mix[Kind] * (Place is { } place && !ConcernsOwnHero ? speaker.Hear(place).Volume : 1);
 
-    /// <summary>From afar, too.</summary>
-    bool ConcernsHim => Kind is SoundKind.Own or SoundKind.Pain;
+    /// <summary>Whether the sound belongs to the player's hero, so that it is heard from any distance.</summary>
+    bool ConcernsOwnHero => Kind is SoundKind.Own or SoundKind.Pain;
 
-    /// <summary>Made by the speaker for one sound, which takes it back.</summary>
+    /// <summary>Whether the speaker made this source for one sound and uses it again afterwards.</summary>
     internal bool IsOwned { get; init; }
 
     public void Play()
@@ -60,17 +60,17 @@ public sealed class AudioSource(Speaker speaker)
         voice = 0;
     }
 
-    /// <summary>There is another device: it goes on there, from where it is by then.</summary>
+    /// <summary>Goes on with another audio device, at the position that the sound has reached.</summary>
     internal void Move()
     {
         voice = 0;
         file = speaker.Read(Clip);
     }
 
-    /// <summary>Gets quieter over this time, then stops.</summary>
+    /// <summary>Fades out over this time, then stops.</summary>
     public void Fade(float seconds) => fadeSpeed = 1 / Math.Max(seconds, .01f);
 
-    // Files are read beside the game: a sound that is not there yet starts with the next picture that finds it.
+    // Files are read on other threads. A sound that isn't loaded yet starts with the first rendered frame after that.
     void Begin()
     {
         (sound, file) = (file!.Result, null);

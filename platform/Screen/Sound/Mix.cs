@@ -2,52 +2,54 @@ using System.Text.Json;
 
 namespace Velmora.Screen.Sound;
 
-/// <summary>What a sound is to who hears it.</summary>
+/// <summary>What a sound means to the player, which determines its volume.</summary>
 public enum SoundKind
 {
-    /// <summary>Buttons, news and whatever else is for him alone.</summary>
+    /// <summary>Buttons, news and everything else that only this player hears.</summary>
     Screen,
 
-    /// <summary>What others do to each other.</summary>
+    /// <summary>What other units do to each other.</summary>
     Around,
 
-    /// <summary>What his own hero does.</summary>
+    /// <summary>What the player's own hero does.</summary>
     Own,
 
-    /// <summary>What is done to his own hero.</summary>
+    /// <summary>What is done to the player's own hero.</summary>
     Pain,
 
-    /// <summary>The herald and the calls of friends: to be understood.</summary>
+    /// <summary>The announcer and the signals of team mates. They have to be understood.</summary>
     Speech,
     Music,
 }
 
 /// <summary>
-/// How loud each kind of sound is, as a share of what its file has, and which gives way to which. <c>velmora sound listen</c> measures what
-/// comes of it.
+/// The volume of each kind of sound, as a share of that in its file, and which sounds
+/// are lowered for others. <c>velmora sound listen</c> measures the result.
 /// </summary>
 public sealed class Mix
 {
-    /// <summary>Seconds in which what gives way would fall silent, and come back from there: after speech, and after a blow.</summary>
+    /// <summary>Seconds for fading out completely, and for fading in again after speech and after a blow.</summary>
     const float HushTime = .05f, BackTime = .5f, CalmTime = 3;
 
-    /// <summary>So long after a blow another one may come: what gives way waits for it, or it would swell between any two.</summary>
+    /// <summary>Seconds to wait for the next blow before other sounds fade in again. Otherwise they would swell between two blows.</summary>
     const float NextBlow = 1.2f;
 
     readonly float[] shares = [.. Enum.GetValues<SoundKind>().Select(static _ => 1f)];
 
     public float this[SoundKind kind] => shares[(int)kind];
 
-    /// <summary>However great the fight around is, all of it together is no louder than one sound at this volume.</summary>
+    /// <summary>Limit for all surrounding sounds together: as loud as one sound at this volume.</summary>
     public float Crowd { get; private set; } = 1;
 
-    /// <summary>What is left to it, and to the music, while the own hero strikes or is struck, or somebody speaks.</summary>
+    /// <summary>Volume of the surrounding sounds and the music while the player's hero strikes or is struck, or somebody speaks.</summary>
     public float BesideOwn { get; private set; } = 1;
 
-    /// <summary>While somebody speaks, all the others together are as loud as one sound at this volume: a quiet garden needn't give way.</summary>
+    /// <summary>
+    /// Limit for all other sounds together while somebody speaks: as loud as one sound at this volume. Quieter ones aren't lowered.
+    /// </summary>
     public float BesideSpeech { get; private set; } = .85f;
 
-    /// <summary>Where there is no such file, everything is as loud as its own.</summary>
+    /// <summary>Reads the volumes from a file. If there is none, no sound is lowered.</summary>
     public static Mix Read(string path)
     {
         var mix = new Mix();
@@ -55,7 +57,7 @@ public sealed class Mix
         using var file = JsonDocument.Parse(File.ReadAllText(path), new() { CommentHandling = JsonCommentHandling.Skip });
         foreach (var row in file.RootElement.EnumerateObject())
         {
-            if (!row.Value.TryGetSingle(out float share) || share is < 0 or > 1) throw new FormatException($"{row.Name} is a share from 0 to 1");
+            if (!row.Value.TryGetSingle(out float share) || share is < 0 or > 1) throw new FormatException($"{row.Name} must be from 0 to 1");
             if (row.Name == nameof(Crowd)) mix.Crowd = share;
             else if (row.Name == nameof(BesideOwn)) mix.BesideOwn = share;
             else if (row.Name == nameof(BesideSpeech)) mix.BesideSpeech = share;
@@ -65,14 +67,17 @@ public sealed class Mix
         return mix;
     }
 
-    /// <summary>What is left of all that isn't speech, of each sound around because there are so many, and of them and the music beside the own hero.</summary>
+    /// <summary>
+    /// Current volume of everything but speech; of surrounding sounds, because
+    /// there are many; of these and the music, because of the player's hero.
+    /// </summary>
     float hush = 1, crowd = 1, besideOwn = 1;
 
-    /// <summary>Seconds until the own hero has been quiet for long.</summary>
+    /// <summary>Seconds until the sounds beside the player's hero fade in again.</summary>
     float busy;
 
-    /// <summary>Goes by what plays now.</summary>
-    /// <param name="volume">of all but the music: what nobody hears makes nothing softer</param>
+    /// <summary>Adjusts the volumes to what is playing now.</summary>
+    /// <param name="volume">of everything except the music; at 0, nothing is lowered for sounds that nobody hears</param>
     internal void Follow(List<AudioSource> playing, float seconds, float volume)
     {
         bool isSpoken = false;
@@ -87,18 +92,18 @@ public sealed class Mix
             else others += power;
             if (source.Kind is SoundKind.Own or SoundKind.Pain or SoundKind.Speech) busy = NextBlow;
         }
-        Turn(ref crowd, Within(around, Crowd), BackTime);
-        Turn(ref besideOwn, busy > 0 ? BesideOwn : 1, CalmTime);
+        Fade(ref crowd, Within(around, Crowd), BackTime);
+        Fade(ref besideOwn, busy > 0 ? BesideOwn : 1, CalmTime);
         float share = crowd * besideOwn;
-        Turn(ref hush, isSpoken ? Within(others + around * share * share, BesideSpeech) : 1, BackTime);
+        Fade(ref hush, isSpoken ? Within(others + around * share * share, BesideSpeech) : 1, BackTime);
 
-        void Turn(ref float now, float to, float back) => now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
+        void Fade(ref float now, float to, float back) => now += Math.Clamp(to - now, -seconds / HushTime, seconds / back);
     }
 
-    /// <summary>By how much all must be softer to be together as loud as one sound at this volume.</summary>
+    /// <summary>Returns the factor that makes several sounds together as loud as one at this volume.</summary>
     static float Within(float power, float most) => power > most * most ? most / MathF.Sqrt(power) : 1;
 
-    /// <summary>What the others leave to a sound of this kind at this moment.</summary>
+    /// <summary>Returns the current volume of a kind of sound, which may be lowered for others.</summary>
     internal float ShareOf(SoundKind kind) => kind switch
     {
         SoundKind.Speech => 1, SoundKind.Music => hush * besideOwn, SoundKind.Around => hush * besideOwn * crowd, _ => hush,

@@ -3,9 +3,7 @@ using System.Runtime.InteropServices;
 
 namespace Velmora.Screen.Sound;
 
-/// <summary>
-/// Where all sounds come together: a device that plays them, or memory. One that has gone away keeps silent, whatever is asked of it.
-/// </summary>
+/// <summary>Mixes all sounds and plays them on a device, or into memory. If the device has been removed, all calls are ignored.</summary>
 public sealed unsafe partial class Output : IDisposable
 {
     const string Library = "openal";
@@ -13,7 +11,7 @@ public sealed unsafe partial class Output : IDisposable
     const int Mono16 = 0x1101, Stereo16 = 0x1103, Pitch = 0x1003, Position = 0x1004, Looping = 0x1007, Buffer = 0x1009, Gain = 0x100A, Second = 0x1024;
     const int DefaultChanged = 0x19D6, PlaybackDevice = 0x19D4;
 
-    /// <summary>How often the player has turned to another device. The system tells it to the whole program.</summary>
+    /// <summary>Number of times that the default device has changed. The system reports this to the whole process.</summary>
     static volatile int changes;
 
     readonly IntPtr device, context;
@@ -27,24 +25,24 @@ public sealed unsafe partial class Output : IDisposable
         context = alcCreateContext(device, wanted);
     }
 
-    /// <returns>null: the machine has none at the moment. To look for one may take long.</returns>
+    /// <returns>null if the machine has no device at the moment. The search may take long.</returns>
     public static Output? OfMachine()
     {
         try
         {
-            HearOfChanges();
+            WatchDefaultDevice();
             IntPtr device = alcOpenDevice(null);
             if (device != 0) return new(device);
-            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);          // it has said why, and would again at each look
+            if (OperatingSystem.IsLinux()) snd_lib_error_set_handler(&Ignore);          // it has logged the reason already
         }
-        catch (TypeLoadException) { }                          // there isn't even a sound library
+        catch (TypeLoadException) { }                          // there is no sound library
         return null;
     }
 
     [UnmanagedCallersOnly(CallConvs = [typeof(CallConvCdecl)])]
     static void Ignore(byte* file, int line, byte* function, int number, byte* why) { }
 
-    static void HearOfChanges()
+    static void WatchDefaultDevice()
     {
         var call = (delegate* unmanaged[Cdecl]<delegate* unmanaged[Cdecl]<int, int, IntPtr, int, byte*, IntPtr, void>, IntPtr, void>)
             alcGetProcAddress(0, "alcEventCallbackSOFT");
@@ -61,14 +59,14 @@ public sealed unsafe partial class Output : IDisposable
         if (kind == PlaybackDevice) changes++;
     }
 
-    /// <summary>Plays into memory, as fast as it is read and as loud as it gets.</summary>
+    /// <summary>Creates an output that plays into memory as fast as it is read, without a limiter.</summary>
     public static Output InMemory(int rate)
     {
         int* wanted = stackalloc int[] { Frequency, rate, Channels, Stereo, Type, Float, Limiter, 0, 0 };
         return new(alcLoopbackOpenDeviceSOFT(null), wanted);
     }
 
-    /// <summary>The device is still there, and still the one that the player wants to hear.</summary>
+    /// <summary>Whether the device is still there, and is still the one that the player has chosen.</summary>
     public bool IsRight
     {
         get
@@ -79,7 +77,9 @@ public sealed unsafe partial class Output : IDisposable
         }
     }
 
-    /// <summary>Gives it a sound to keep. For a song that takes longer than a picture may; any thread can do it.</summary>
+    /// <summary>
+    /// Loads a sound into the device and returns its ID. A song takes longer than a rendered frame may, so this can run on any thread.
+    /// </summary>
     public uint Keep(Recording recording)
     {
         alcSetThreadContext(context);
@@ -91,8 +91,8 @@ public sealed unsafe partial class Output : IDisposable
         return sound;
     }
 
-    /// <param name="from">seconds of it that are over</param>
-    /// <returns>its number while it plays; 0: too much is to be heard at once</returns>
+    /// <param name="from">position in the sound at which to start, in seconds</param>
+    /// <returns>the ID of the voice while it plays; 0 if too many sounds are playing</returns>
     public uint Start(uint sound, in Heard heard, float from = 0)
     {
         alcSetThreadContext(context);
@@ -112,7 +112,7 @@ public sealed unsafe partial class Output : IDisposable
         Turn(voice, heard);
     }
 
-    // All come from a half circle before the listener: so what is beside him is no louder than what he does himself.
+    // All sounds come from a half circle in front of the listener, so that those at the side aren't louder than the others.
     static void Turn(uint voice, in Heard heard)
     {
         alSourcef(voice, Gain, heard.Volume);
@@ -128,7 +128,7 @@ public sealed unsafe partial class Output : IDisposable
         spare.Push(voice);
     }
 
-    /// <summary>The next moment of what is played into memory: left and right by turns.</summary>
+    /// <summary>Renders the next samples into memory, left and right alternately.</summary>
     public void Render(float[] into)
     {
         fixed (float* samples = into) alcRenderSamplesSOFT(device, samples, into.Length / 2);

@@ -1,12 +1,13 @@
 namespace Velmora.Screen.Sound;
 
 /// <summary>
-/// What comes in hundreds is a little higher or deeper each time, and never about the same twice in a row: twenty blows are no machine.
+/// Varies the pitch of a sound that is repeated often, so that many blows in a
+/// row don't sound mechanical. Two consecutive pitches are never similar.
 /// </summary>
-/// <param name="spread">how far it may be from the sound's own, in octaves</param>
+/// <param name="spread">maximum difference from the sound's own pitch, in octaves</param>
 public sealed class Pitches(float spread = .06f)
 {
-    /// <summary>The golden ratio: steps of that length never come back to where they have been.</summary>
+    /// <summary>The golden ratio: steps of this length never come back to the same position.</summary>
     const float Step = .618034f;
 
     float at = Random.Shared.NextSingle();

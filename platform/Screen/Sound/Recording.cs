@@ -6,7 +6,7 @@ namespace Velmora.Screen.Sound;
 /// <summary>A sound file, decoded to 16 bits.</summary>
 public sealed class Recording
 {
-    /// <summary>Bytes of an Ogg file's page, and of what stands before the list of its pieces.</summary>
+    /// <summary>Maximum size of a page in an Ogg file, and the size of its header, in bytes.</summary>
     const int LongestPage = 65_307, PageHead = 27;
 
     public required int Rate { get; init; }
@@ -16,11 +16,11 @@ public sealed class Recording
 
     public static Recording Read(string file) => file.EndsWith(".wav") ? ReadWave(file) : ReadOgg(file);
 
-    /// <summary>In seconds. To unpack a song takes long, and where nobody hears it, this is all that counts.</summary>
+    /// <summary>Returns the length in seconds without decoding the sound, which takes long for a song. Silent games need nothing else.</summary>
     public static float LengthOf(string file)
     {
         if (file.EndsWith(".wav")) return ReadWave(file).Seconds;
-        // Its first page says how many samples a second has, and each how many have passed by its end.
+        // The first page contains the sample rate, and each page the number of samples up to its end.
         using var stream = File.OpenRead(file);
         var page = new byte[Math.Min(LongestPage, stream.Length)];
         stream.ReadExactly(page);
@@ -28,14 +28,14 @@ public sealed class Recording
         stream.Seek(-page.Length, SeekOrigin.End);
         stream.ReadExactly(page);
         int last = page.AsSpan().LastIndexOf("OggS"u8);
-        if (last < 0 || rate <= 0) throw new InvalidDataException($"{file} is no Ogg file");
+        if (last < 0 || rate <= 0) throw new InvalidDataException($"{file} isn't an Ogg file");
         return (float)BinaryPrimitives.ReadInt64LittleEndian(page.AsSpan(last + 6)) / rate;
     }
 
     static Recording ReadOgg(string file)
     {
         using var reader = new VorbisReader(file);
-        // Some files hand out a little more than they say they hold: that is no sound.
+        // Some files return a few more samples than their header says. Those are noise.
         var samples = new byte[reader.TotalSamples * reader.Channels * 2];
         var part = new float[8192 * reader.Channels];
         for (int at = 0, got; at < samples.Length && (got = reader.ReadSamples(part, 0, part.Length)) > 0;)
@@ -62,6 +62,6 @@ public sealed class Recording
             if (kind.SequenceEqual("data"u8) && rate > 0) return new() { Rate = rate, Channels = channels, Samples = bytes[at..(at + size)] };
             at += size + size % 2;
         }
-        throw new InvalidDataException($"{file}: only sounds of 16 bits without compression can be played");
+        throw new InvalidDataException($"{file}: only uncompressed 16-bit sounds can be played");
     }
 }

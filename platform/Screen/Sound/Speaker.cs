@@ -1,21 +1,21 @@
 namespace Velmora.Screen.Sound;
 
-/// <summary>A sound in the hands of the sound device; none has it in a silent game.</summary>
+/// <summary>A sound that has been loaded into the audio device. In a silent game, it has no device.</summary>
 sealed record Loaded(float Seconds, Output? Output = null, uint Kept = 0);
 
 /// <summary>
-/// All that is heard. Files lie in data/sounds and are named without their ending: <c>app.Sound.Play("ui/SaleSound")</c>.
-/// What belongs to a thing lies beside it and is named from the top: "heroes/lizi/attack".
-/// Whoever needs to stop, fade or wait for a sound keeps an <see cref="AudioSource"/>. Without a sound device everything
-/// runs as always, in silence; <paramref name="silent"/> asks for that.
+/// Plays all sounds. Files are in data/sounds and named without extension: <c>app.Sound.Play("ui/SaleSound")</c>.
+/// The sounds of a hero are in its folder, such as "heroes/lizi/attack".
+/// To stop or fade a sound, or to wait for it, use an <see cref="AudioSource"/>. Without an audio device, the game
+/// runs as always, but in silence. <paramref name="silent"/> does the same on purpose.
 /// </summary>
-/// <param name="find">looks for the sound device; usually the machine's</param>
+/// <param name="find">finds the audio device; by default, that of the machine</param>
 public sealed class Speaker(string data, bool silent = false, Func<Output?>? find = null) : IDisposable
 {
-    const int MostAlike = 3;
-    const double Shortest = .05;
+    const int MostAlike = 3;           // maximum number of equal sounds at a time
+    const double Shortest = .05;        // minimum seconds between the starts of two equal sounds
 
-    /// <summary>Seconds between two looks whether there is a device.</summary>
+    /// <summary>Seconds between two searches for an audio device.</summary>
     const double LooksEvery = 1;
 
     readonly Dictionary<string, Task<Loaded?>> files = [];
@@ -28,26 +28,26 @@ public sealed class Speaker(string data, bool silent = false, Func<Output?>? fin
 
     public Mix Mix { get; } = Mix.Read(Path.Combine(data, "sounds", "mix.json"));
 
-    /// <summary>Hears all that a player hears, also in a silent game: each source again for every picture.</summary>
+    /// <summary>Receives everything that the player hears, even in a silent game. Called for each source in every rendered frame.</summary>
     public Action<Heard>? Listener { get; set; }
 
-    /// <summary>The herald and the calls of friends are to be understood.</summary>
+    /// <summary>Whether a sound is spoken by the announcer, or is a team mate's signal.</summary>
     internal static bool IsSpeech(string name) =>
         name.StartsWith("announcer/", StringComparison.Ordinal) || name.StartsWith("signals/", StringComparison.Ordinal);
 
-    /// <summary>0 to 1, for all sounds but the music.</summary>
+    /// <summary>Volume of all sounds except the music, 0 to 1.</summary>
     public float Volume { get; set; } = 1;
 
-    /// <summary>Where the listener is, in units of the world. Sounds with a place get quieter away from here, and come from its side.</summary>
+    /// <summary>Position of the listener in the world. Sounds with a position become quieter with distance, and come from their direction.</summary>
     public Vector2 Ear { get; set; }
 
-    /// <summary>The distance at which a sound is no longer heard, and up to which it is as loud as it gets.</summary>
+    /// <summary>The distance from which a sound can't be heard any more, and the one up to which it is loudest.</summary>
     public float Far { get; set; } = 24;
     public float Near { get; set; } = 8;
 
     public bool Has(string name) => FileOf(name) != null;
 
-    /// <summary>Plays a sound once. Too many alike at a time, or too soon after each other, are left out: then it gives null.</summary>
+    /// <summary>Plays a sound once. Returns null if the same one has only just started, or is already playing several times.</summary>
     public AudioSource? Play(string name, float volume = 1, Vector2? place = null, float pitch = 0, SoundKind kind = SoundKind.Screen)
     {
         if (!MayStart(name)) return null;
@@ -66,10 +66,10 @@ public sealed class Speaker(string data, bool silent = false, Func<Output?>? fin
         return source;
     }
 
-    /// <summary>Two equal waves at once are one that is twice as loud.</summary>
+    /// <summary>Whether a sound may start now. Two equal ones at once would only be a single one that is twice as loud.</summary>
     internal bool MayStart(string name) => !started.TryGetValue(name, out double last) || time - last >= Shortest;
 
-    /// <summary>Reads files before they are needed.</summary>
+    /// <summary>Loads sounds before they are needed.</summary>
     public Task Prepare(params IEnumerable<string> names) => Task.WhenAll([.. names.Select(Read)]);
 
     string? FileOf(string name)
@@ -84,7 +84,7 @@ public sealed class Speaker(string data, bool silent = false, Func<Output?>? fin
     {
         if (files.TryGetValue(name, out var task)) return task;
         var to = output;
-        // A silent game reads no more than a few bytes, and hears the same on every machine: whatever still waited would take the place of others.
+        // A silent game reads only a few bytes, and waits for them: that way, it plays the same sounds on every machine.
         return files[name] = silent ? Task.FromResult(Load(name, null)) : Task.Run(() => Load(name, to));
     }
 
@@ -111,14 +111,14 @@ public sealed class Speaker(string data, bool silent = false, Func<Output?>? fin
         if (Trace.IsOn) Trace.Line($"sound {source.Clip}");
     }
 
-    /// <summary>How loud a place is heard, and from which side.</summary>
+    /// <summary>Returns how loud a position is heard, and from which side.</summary>
     internal (float Volume, float Pan) Hear(Vector2 place)
     {
         var way = place - Ear;
         return (1 - Math.Clamp((way.Length() - Near) / (Far - Near), 0, 1), Math.Clamp(way.X / Far, -.8f, .8f));
     }
 
-    /// <summary>How much of its strength is heard of a sound of this kind at this moment.</summary>
+    /// <summary>Returns the current volume of a kind of sound, including the player's settings.</summary>
     internal float ShareOf(SoundKind kind) => Mix.ShareOf(kind) * (kind == SoundKind.Music ? 1 : Volume);
 
     public void Update(float seconds)
@@ -136,7 +136,9 @@ public sealed class Speaker(string data, bool silent = false, Func<Output?>? fin
         }
     }
 
-    /// <summary>Headphones are pulled, a device is switched off or comes late: whatever plays then goes on where it can be heard.</summary>
+    /// <summary>
+    /// Finds another device if there is none, or if the current one has been removed, such as headphones. Playing sounds go on there.
+    /// </summary>
     void KeepDevice()
     {
         if (looking is { IsCompleted: true })

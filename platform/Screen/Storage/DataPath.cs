@@ -1,8 +1,7 @@
 namespace Velmora.Screen.Storage;
 
 /// <summary>
-/// Where pictures, sounds, texts and tables lie: in the folder named by VELMORA_DATA, or else in "data" beside the program
-/// or above it.
+/// The folder of pictures, sounds, texts and tables. It is the one named by VELMORA_DATA, or else "data" beside the program or above it.
 /// </summary>
 public static class DataPath
 {

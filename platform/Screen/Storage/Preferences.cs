@@ -4,9 +4,9 @@ using Velmora.Running;
 namespace Velmora.Screen.Storage;
 
 /// <summary>
-/// What this device remembers: numbers and texts by name, in one file of the user's settings folder. The file is
-/// replaced as a whole, so a crash leaves the old one or the new one. A file that can't be read is set aside. Several windows
-/// share it: each writes only what it has changed.
+/// The settings of this device: numbers and texts by name, in one file in the user's settings folder. The
+/// file is replaced as a whole, so that a crash leaves the old one or the new one. A file that can't be
+/// read is set aside. Several windows share it, so each writes only what it has changed.
 /// </summary>
 public sealed class Preferences
 {
@@ -35,10 +35,10 @@ public sealed class Preferences
         if (values.Remove(key)) changed.Add(key);
     }
 
-    /// <summary>Writes what has changed. The window does so once a second and at its end.</summary>
+    /// <summary>Writes the changes. The window calls this once a second and when it closes.</summary>
     public void Save()
     {
-        // Who can't read what is there would write over it.
+        // If the file can't be read at the moment, writing it would lose the settings in it.
         if (changed.Count == 0 || Read() is not { } now) return;
         foreach (string key in changed)
             if (values[key] is { } value) now[key] = value.DeepClone();
@@ -49,12 +49,12 @@ public sealed class Preferences
             var fresh = file + ".new";
             File.WriteAllText(fresh, now.ToJsonString());
             File.Move(fresh, file, true);
-            changed.Clear();                                    // not before: what isn't there yet is written the next time
+            changed.Clear();                                    // only now, so that a failed attempt is repeated
             hasFailed = false;
         }
         catch (Exception e) when (e is IOException or UnauthorizedAccessException)
         {
-            if (!hasFailed) Console.Error.WriteLine($"The settings can't be kept: {e.Message}");
+            if (!hasFailed) Console.Error.WriteLine($"The settings can't be saved: {e.Message}");
             hasFailed = true;
         }
     }
@@ -69,7 +69,7 @@ public sealed class Preferences
         changed.Add(key);
     }
 
-    /// <summary>Null: another program holds the file at the moment.</summary>
+    /// <summary>Returns null if another program is using the file.</summary>
     JsonObject? Read()
     {
         if (!File.Exists(file)) return [];

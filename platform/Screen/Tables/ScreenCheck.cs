@@ -8,10 +8,10 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Screen.Tables;
 
-/// <summary>Whether all that the tables of screens name is there: parts, widgets, looks, styles and terms.</summary>
+/// <summary>Checks that everything named in the tables of the screens exists: parts, widgets, looks, styles and terms.</summary>
 public sealed partial class ScreenCheck
 {
-    /// <summary>A match draws that itself.</summary>
+    /// <summary>A look that the match draws itself.</summary>
     const string Garden = "field";
 
     readonly string folder;
@@ -19,8 +19,8 @@ public sealed partial class ScreenCheck
     readonly IStills stills;
     readonly HashSet<string> pieces, found = [];
 
-    /// <param name="data">the folder of all the game's data, each file of which can be read</param>
-    /// <param name="stills">made for the art of that folder</param>
+    /// <param name="data">the folder of all game data, which must be readable</param>
+    /// <param name="stills">creates the renderer for the art in that folder</param>
     public ScreenCheck(string data, Func<ArtFiles, PuppetFiles, IStills> stills)
     {
         string art = Path.Combine(data, "art"), heroes = Path.Combine(data, "heroes");
@@ -31,14 +31,14 @@ public sealed partial class ScreenCheck
         pieces = [.. LookBook.Sheets.Select(sheet => Path.Combine(art, sheet + ".svg")).Where(File.Exists).SelectMany(PiecesOf)];
     }
 
-    /// <summary>Writes all tables as they should be.</summary>
+    /// <summary>Formats all tables.</summary>
     public static void Tidy(string data)
     {
         foreach (string file in Directory.GetFiles(Path.Combine(data, "screens"), "*.json"))
             if (File.ReadAllText(file) is var table && TableWriter.Write(table) is var written && written != table) File.WriteAllText(file, written);
     }
 
-    /// <returns>a line for each breach, with file, line and mend</returns>
+    /// <returns>an error message for each problem, with file, line and fix</returns>
     public IEnumerable<string> Run()
     {
         foreach (string file in Directory.GetFiles(folder, "*.json"))
@@ -46,8 +46,8 @@ public sealed partial class ScreenCheck
             string table = File.ReadAllText(file), written = TableWriter.Write(table);
             if (table == written) continue;
             int line = table.Split('\n').Zip(written.Split('\n')).TakeWhile(static pair => pair.First == pair.Second).Count() + 1;
-            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget has a line of its own, so that changes can be read; "
-                + "`velmora check --tidy` writes it so");
+            found.Add($"data/screens/{Path.GetFileName(file)}:{line}: each widget needs a line of its own, so that diffs are readable; "
+                + "`velmora check --tidy` formats the file");
         }
         var screens = new Screens(folder, texts);
         foreach (string screen in screens.Names)
@@ -64,7 +64,7 @@ public sealed partial class ScreenCheck
         return found.Order(StringComparer.Ordinal);
     }
 
-    /// <summary>Pieces have a place of their own on their sheet.</summary>
+    /// <summary>Returns the pieces of a sheet. Only they have a position there.</summary>
     static IEnumerable<string> PiecesOf(string sheet) =>
         XDocument.Load(sheet).Root!.Elements().Where(part => part.Attribute("data-rect") != null).Select(part => (string?)part.Attribute("id") ?? "");
 
@@ -93,7 +93,7 @@ public sealed partial class ScreenCheck
         foreach (var kid in widget["kids"] as JsonArray ?? []) Check(table, kid!.AsObject());
     }
 
-    /// <summary>The art has what a widget shows.</summary>
+    /// <summary>Whether there is art for a look.</summary>
     public bool Knows(string text) =>
         Look.Of(text) is var look
             && look.Kind switch { LookKind.Piece => pieces.Contains(look.Rest), LookKind.Still => look.Family == Garden || stills.Knows(look), _ => true };

@@ -5,8 +5,8 @@ using System.Text.Json.Nodes;
 namespace Velmora.Screen.Tables;
 
 /// <summary>
-/// Reads the tables of screens: each is a tree of widgets with their places, looks and texts. Shared parts are put in
-/// here ("use"), changed by id ("set"), and lists get their sample rows ("rows").
+/// Reads the table of a screen: a tree of widgets with their positions, looks and texts. Shared parts are inserted ("use") and changed by
+/// ID ("set"), and lists get sample rows ("rows").
 /// </summary>
 public sealed class ScreenTable
 {
@@ -29,23 +29,23 @@ public sealed class ScreenTable
     public IEnumerable<string> Parts => (table["parts"] as JsonObject)?.Select(part => part.Key) ?? [];
     public IEnumerable<string> States => (table["states"] as JsonObject)?.Select(s => s.Key) ?? [];
 
-    /// <summary>The whole screen. <paramref name="below"/>: with the other screen that the table puts behind it.</summary>
+    /// <summary>Returns the whole screen. <paramref name="below"/> adds the other screen that the table puts behind it.</summary>
     public JsonObject Tree(string? state = null, bool samples = true, bool below = true)
     {
         var root = Expand(new() { ["at"] = new JsonArray(0f, 0f, 1920f, 1080f), ["to"] = "lrtb", ["kids"] = table["widgets"]!.DeepClone() }, samples, below);
-        if (state != null) Turn(root, state);
+        if (state != null) ChangeState(root, state);
         if (!samples) Clear(root);
         return root;
     }
 
-    void Turn(JsonObject root, string state)
+    void ChangeState(JsonObject root, string state)
     {
         if (table["states"]?[state] is not JsonObject changes) throw new InvalidDataException($"{name}.json has no state \"{state}\"");
         foreach (var (id, change) in changes)
             if (id != "about" && !Set(root, id, change)) throw Fault(id, $"no widget \"{id}\" for the state {state}");
     }
 
-    /// <summary>One of the parts by itself, as rows and other things are made from.</summary>
+    /// <summary>Returns one of the parts by itself, for rows and other copies.</summary>
     public JsonObject Part(string part, bool samples = false)
     {
         var made = Expand(new() { ["use"] = part }, samples, false);
@@ -53,7 +53,7 @@ public sealed class ScreenTable
         return made;
     }
 
-    /// <summary>What is counted or typed the game has yet to find out: until then it says nothing.</summary>
+    /// <summary>Removes sample texts. The game sets the real ones when it knows them.</summary>
     static void Clear(JsonObject widget)
     {
         if (widget["values"] != null || (string?)widget["text"] is { } text && text.Split('|').Any(static part => part is ['[', .., ']'])) widget["text"] = "";
@@ -70,7 +70,7 @@ public sealed class ScreenTable
 
     string PathOf(string file) => Path.Combine(folder, file + ".json");
 
-    /// <summary>File and line of what the table names.</summary>
+    /// <summary>Returns file and line of something that the table names.</summary>
     public string Where(string named)
     {
         string written = JsonSerializer.Serialize(named, plain);
@@ -141,7 +141,10 @@ public sealed class ScreenTable
             if (!Set(root, id, change) && Fault(id, $"no widget \"{id}\" in {where}") is var fault && !Faults.Bear(name, fault)) throw fault;
     }
 
-    /// <summary>Text for a widget that has text, a look for one that has none, true or false to show or hide it, or several fields.</summary>
+    /// <summary>
+    /// Changes the widget with this ID: its text, or its look if it has no text; true or false shows or hides it; an object sets several
+    /// fields. Returns whether there is such a widget.
+    /// </summary>
     bool Set(JsonObject n, string id, JsonNode? change)
     {
         if (id == "*" || ((string?)n["id"] ?? "").Split(' ').Contains(id))

@@ -8,9 +8,9 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Tables;
 
 /// <summary>
-/// Makes the widgets of a screen from its table in data/screens.
+/// Builds the widgets of a screen from its table in data/screens.
 /// <code>
-/// var hud = scene.Root.Add(app.Screens.Build("hud"));          // all widgets, found by their ids
+/// var hud = scene.Root.Add(app.Screens.Build("hud"));          // all widgets, found by their IDs
 /// var line = app.Screens.Part("hud", "noteLine");               // one of its parts, for rows and other copies
 /// </code>
 /// </summary>
@@ -21,8 +21,8 @@ public sealed class Screens(string folder, TextTable texts)
     public IEnumerable<string> Names => Directory.GetFiles(folder, "*.json").Select(f => Path.GetFileNameWithoutExtension(f)!).Where(n => n != "parts").Order();
     public IEnumerable<string> States(string screen) => Table(screen).States;
 
-    /// <param name="state">one of the other faces that the table knows</param>
-    /// <param name="samples">fills lists with their sample rows, and shows the screen that lies behind</param>
+    /// <param name="state">one of the states that the table defines</param>
+    /// <param name="samples">fills lists with their sample rows, and adds the screen behind this one</param>
     public Node Build(string screen, string? state = null, bool samples = false)
     {
         var table = Table(screen);
@@ -39,7 +39,7 @@ public sealed class Screens(string folder, TextTable texts)
         return node;
     }
 
-    /// <summary>A button of the tables becomes another one. Its lettering goes with it, in the size that it had.</summary>
+    /// <summary>Gives a button another look, with the matching text style. The font size doesn't change.</summary>
     public void Dress(Widget button, string look)
     {
         if (button.Look != look) (button.Look, button.Style) = (look, Style(tables.Values.First(), [], look) with { Size = button.Style.Size });
@@ -103,7 +103,8 @@ public sealed class Screens(string folder, TextTable texts)
         return widget;
     }
 
-    // The map is 86 x 22 cells of 2 units, from the point -105, -17; on it a cell is 8 wide. "seen" are samples of units that look around.
+    // The map has 86 x 22 cells of 2 world units, starting at -105, -17. On the screen,
+    // a cell is 8 wide. "seen" are sample positions of units that reveal it.
     static CellMask Cells(JsonArray? seen)
     {
         var mask = new CellMask(86, 22, new(-108, -44.5f), new(8));

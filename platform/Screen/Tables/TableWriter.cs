@@ -4,8 +4,8 @@ using System.Text.Json;
 namespace Velmora.Screen.Tables;
 
 /// <summary>
-/// Writes the table of a screen with a line for each widget, part, sample and change, so that a diff shows what has changed. Words,
-/// numbers, comments and blank lines stay as they are.
+/// Formats the table of a screen: each widget, part, sample and change gets a line, so
+/// that diffs are readable. Texts, numbers, comments and blank lines stay as they are.
 /// </summary>
 public ref struct TableWriter
 {
@@ -27,17 +27,17 @@ public ref struct TableWriter
         return writer.written.Append('\n').ToString();
     }
 
-    /// <returns>how many lines further on it begins</returns>
+    /// <returns>the number of line breaks before the next token</returns>
     int Next()
     {
-        int end = (int)reader.BytesConsumed - (reader.TokenType == JsonTokenType.Comment ? 1 : 0);          // comments end with their line
+        int end = (int)reader.BytesConsumed - (reader.TokenType == JsonTokenType.Comment ? 1 : 0);          // a comment includes its line break
         reader.Read();
         return table[end..(int)reader.TokenStartIndex].Count((byte)'\n');
     }
 
     readonly void Copy() => written.Append(Encoding.UTF8.GetString(table[(int)reader.TokenStartIndex..(int)reader.BytesConsumed]).TrimEnd());
 
-    /// <param name="levels">so many, from this value's own entries on, have a line for each entry</param>
+    /// <param name="levels">number of nested levels, from this value on, whose entries get a line each</param>
     void Value(int levels, int indent)
     {
         Copy();
@@ -61,7 +61,7 @@ public ref struct TableWriter
             if (isObject)
             {
                 name = reader.GetString();
-                Copy();                     // with its colon
+                Copy();                     // the name includes its colon
                 written.Append(' ');
                 Next();
             }
@@ -75,7 +75,7 @@ public ref struct TableWriter
 
     readonly void NewLine(bool isAfterBlank, int indent) => written.Append(isAfterBlank ? "\n\n" : "\n").Append(' ', 2 * indent);
 
-    /// <summary>Lists of numbers, and of samples that say nothing of their own, stay in one line.</summary>
+    /// <summary>Whether a value contains fields. Lists of numbers and of empty samples don't, so they stay on one line.</summary>
     static bool HasFields(Utf8JsonReader ahead)
     {
         int depth = ahead.CurrentDepth;

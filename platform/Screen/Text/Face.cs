@@ -6,8 +6,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Screen.Text;
 
 /// <summary>
-/// One weight of the game's typeface, LXGW WenKai: simplified and traditional Chinese and all Latin accents in one
-/// hand. Measuring needs no window.
+/// A weight of the game's typeface, LXGW WenKai. It has simplified and
+/// traditional Chinese and all Latin accents. Measuring needs no window.
 /// </summary>
 public sealed class Face
 {
@@ -18,7 +18,10 @@ public sealed class Face
         Environment.GetFolderPath(Environment.SpecialFolder.Fonts)
     ];
 
-    /// <summary>On Linux the system isn't asked for letters: the first has most alphabets, the others those of India and Thailand.</summary>
+    /// <summary>
+    /// Fallback fonts for Linux, where the system isn't searched for missing characters. The
+    /// first has most alphabets, the others those of India and Thailand.
+    /// </summary>
     static readonly Lazy<SKFont[]> wide = new(static () =>
         [.. new[] { "Bengali", "Devanagari", "Gujarati", "Gurmukhi", "Kannada", "Malayalam", "Oriya", "Sinhala", "Tamil", "Telugu", "Thai" }.Select(
             static script => $"noto/NotoSans{script}-Regular.ttf").Prepend("dejavu/DejaVuSans.ttf").Select(
@@ -32,7 +35,7 @@ public sealed class Face
     readonly SKFont ruler;
     readonly ConcurrentDictionary<int, float> widths = new();
 
-    /// <summary>Players write in all scripts: letters that this typeface lacks come from the system's.</summary>
+    /// <summary>Typefaces for characters that this one doesn't have, because players write in all scripts.</summary>
     readonly ConcurrentDictionary<int, SKTypeface?> others = new();
 
     Face(string weight)
@@ -44,7 +47,7 @@ public sealed class Face
         ruler = Font(face, 1000);
     }
 
-    /// <summary>The one that has this letter.</summary>
+    /// <summary>Returns a font that has this character.</summary>
     public SKFont Font(float size, int rune) => Font(TypefaceOf(rune), size);
 
     internal SKTypeface TypefaceOf(int rune) =>
@@ -58,7 +61,7 @@ public sealed class Face
 
     const ushort Box = 0;
 
-    /// <summary>Its outline. What nobody has a picture of is a box: were it left out, a name with it would look like one without.</summary>
+    /// <summary>Returns the outline of a character. One that no font has becomes a box: if it were left out, two names could look the same.</summary>
     internal SKPath? Draw(int rune, SKFont font, out bool isBox)
     {
         ushort letter = font.GetGlyph(rune);
@@ -70,7 +73,7 @@ public sealed class Face
         return own.GetGlyphPath(Box);
     }
 
-    /// <param name="isKnown">a mark may only say how the letter before it is meant: then typefaces have it, and nothing is drawn</param>
+    /// <param name="isKnown">whether the font has the character; a known mark that modifies the previous character may have no outline</param>
     static bool IsSeen(int rune, bool isKnown) => CharUnicodeInfo.GetUnicodeCategory(rune) switch
     {
         UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.SpaceSeparator
@@ -79,7 +82,7 @@ public sealed class Face
         _ => true
     };
 
-    /// <summary>How far the next letter stands, for letters of size 1.</summary>
+    /// <summary>Returns the distance to the next character, for font size 1.</summary>
     public float Width(int rune) => widths.TryGetValue(rune, out float width) ? width : widths[rune] = Measure(rune);
 
     float Measure(int rune)

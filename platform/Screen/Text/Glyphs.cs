@@ -3,28 +3,30 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Screen.Text;
 
-/// <summary>A drawn letter: its picture, and where that lies from the letter's place on the line, in pixels.</summary>
+/// <summary>A drawn character: its picture, and the position of the picture relative to that of the character on the line, in pixels.</summary>
 readonly record struct Glyph(Picture? Picture, Vector2 At);
 
-/// <summary>Letters drawn once for each size and outline. They are white: the text tints them.</summary>
+/// <summary>Characters, drawn once for each size and outline. They are white, so that a text can give them any colour.</summary>
 sealed class Glyphs(Atlas atlas)
 {
     readonly record struct Key(int Rune, bool Bold, short Size, short Outline, byte Shift);
 
     readonly Dictionary<Key, Glyph> drawn = [];
 
-    /// <summary>For <c>outline</c>: the letter itself, to be shown dark.</summary>
+    /// <summary>Value for <c>outline</c>: the character itself, to be shown in a dark colour.</summary>
     public const float Dark = -1;
 
-    /// <summary>For <c>outline</c>: the letter itself, upon its outline. A line of its own colour keeps it readable there.</summary>
+    /// <summary>
+    /// Value for <c>outline</c>: the character itself, to be shown on its outline. It is drawn bolder, so that it stays readable there.
+    /// </summary>
     public const float Strong = -2;
 
-    /// <summary>Of the letter's size.</summary>
+    /// <summary>Width of the line that makes a character bolder, as a share of its size.</summary>
     const float StrongLine = .06f;
 
-    /// <param name="rune">or a shape of joined letters</param>
-    /// <param name="outline">width of the line around the letter, 0 for the letter itself</param>
-    /// <param name="shift">quarters of a pixel that it stands right of a whole one</param>
+    /// <param name="rune">a character, or a shape of joined letters</param>
+    /// <param name="outline">width of the line around the character, or 0 for the character itself</param>
+    /// <param name="shift">position in quarters of a pixel to the right of a whole one</param>
     public Glyph Get(Face face, int rune, int size, float outline, int shift)
     {
         var key = new Key(rune, face == Face.Bold, (short)size, (short)MathF.Round(outline * 4), (byte)shift);
@@ -48,7 +50,7 @@ sealed class Glyphs(Atlas atlas)
                 { IsAntialias = true, Color = SKColors.White, StrokeJoin = SKStrokeJoin.Round, StrokeWidth = line,
                     Style = outline == Strong ? SKPaintStyle.StrokeAndFill : outline > 0 ? SKPaintStyle.Stroke : SKPaintStyle.Fill };
             canvas.Translate(shift - x, -y);
-            // Light letters drawn as text get a little stronger, as the eye wants them; dark ones and outlines must not.
+            // Characters that are drawn as text become slightly bolder. That is right for light ones, but not for dark ones and outlines.
             if (outline != 0 || rune < 0 || isBox) canvas.DrawPath(path, paint);
             else canvas.DrawText(char.ConvertFromUtf32(rune), 0, 0, SKTextAlign.Left, font, paint);
         });

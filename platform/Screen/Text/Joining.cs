@@ -5,27 +5,24 @@ using SkiaSharp;
 namespace Velmora.Screen.Text;
 
 /// <summary>
-/// Players write in all scripts, and in some the letters join, stack or change places, as in Arabic and Hindi. There a word
-/// is drawn as the shapes that its typeface has for it; all other texts are spared that.
+/// Shapes words in scripts whose letters join, stack or change places, such as Arabic and Hindi. Such words are drawn with the shapes that
+/// the typeface has for them. All other texts skip this.
 /// </summary>
 static class Joining
 {
-    /// <summary>Shapes are measured in these parts of the letters' size.</summary>
+    /// <summary>Units of the font size in which shapes are measured.</summary>
     const int Parts = 1000;
 
     static readonly List<(SKTypeface Face, HarfBuzzSharp.Font Font)> known = [];
 
-    /// <summary>Digits stand alone in all of them, and Thai needs nothing.</summary>
+    /// <summary>Whether a character may join with others. The digits of these scripts don't, and Thai needs no shaping.</summary>
     public static bool IsJoined(int rune) => rune is >= 0x600 and < 0x1800
         && rune is < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0xE00 or >= 0xF00 and < 0x10A0 or >= 0x1780 and < 0x17E0;
 
-    // These have no picture, and say whether their neighbours join.
+    // These two are invisible and control whether their neighbours join.
     static bool GoesOn(int rune) => IsJoined(rune) || rune is 0x200C or 0x200D;
 
-    /// <summary>
-    /// Puts shapes in place of the letters of all joined words, in the order in which they are read. They know their width, for
-    /// letters of size 1.
-    /// </summary>
+    /// <summary>Replaces the letters of all joined words by shapes, in reading order. The width of a shape is for font size 1.</summary>
     public static void Join(List<Letter> letters, Face face)
     {
         for (int from = 0; from < letters.Count; from++)
@@ -74,7 +71,7 @@ static class Joining
         using var file = typeface.OpenStream(out int index);
         var bytes = new byte[file.Length];
         file.Read(bytes, bytes.Length);
-        var memory = Marshal.AllocHGlobal(bytes.Length);              // for as long as the game runs
+        var memory = Marshal.AllocHGlobal(bytes.Length);              // never freed, because the font is used until the game ends
         Marshal.Copy(bytes, 0, memory, bytes.Length);
         var font = new HarfBuzzSharp.Font(new HarfBuzzSharp.Face(new Blob(memory, bytes.Length, MemoryMode.ReadOnly), index));
         font.SetScale(Parts, Parts);
@@ -82,7 +79,7 @@ static class Joining
         return font;
     }
 
-    /// <summary>The typeface of a shape, and its number there.</summary>
+    /// <summary>Returns the typeface of a shape and its glyph there.</summary>
     public static (SKTypeface Face, ushort Glyph) Find(int shape)
     {
         lock (known) return (known[~shape >> 16].Face, (ushort)~shape);

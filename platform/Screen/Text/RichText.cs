@@ -4,24 +4,24 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Screen.Text;
 
-/// <summary>A letter of a text with the colour and size that tags gave it; size is a share of the style's.</summary>
+/// <summary>A character of a text with the colour and size from its tags. The size is a share of the style's.</summary>
 public struct Letter
 {
     public int Rune;
     public Color? Colour;
     public float Size, Width, X;
 
-    /// <summary>What is drawn in place of it where letters join, and how far that stands from its place; 0: the letter itself.</summary>
+    /// <summary>The shape that replaces the character in joined words, and its offset; 0: the character itself.</summary>
     public int Shape;
     public Vector2 Shift;
 
-    /// <summary>The address to which a tap on it leads.</summary>
+    /// <summary>The address that a tap on the character opens.</summary>
     public string? Link;
 }
 
 /// <summary>
-/// Understands whole, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt;, &lt;link=address&gt; and their ends.
-/// Everything else is shown as it was written, whatever players type.
+/// Parses complete, known tags: &lt;color=#RRGGBB&gt;, &lt;color=name&gt;, &lt;size=30&gt;, &lt;link=address&gt; and their ends.
+/// Everything else is shown as written, so players can type anything.
 /// </summary>
 public static class RichText
 {
@@ -36,10 +36,12 @@ public static class RichText
         ["grey"] = Colours.Parse("#808080"), ["gray"] = Colours.Parse("#808080")
     };
 
-    /// <summary>Somebody's words to put into a text: tags in them are shown, and do nothing.</summary>
+    /// <summary>Escapes a player's text before it is put into another one: tags in it are shown as text.</summary>
     public static string Plain(string words) => words.Replace("<", "<" + NoTag);
 
-    /// <summary>Appends the letters of a text. <paramref name="size"/> is the style's, which sizes in tags are compared with.</summary>
+    /// <summary>
+    /// Appends the characters of a text. <paramref name="size"/> is the font size of the style, to which the sizes in tags are compared.
+    /// </summary>
     public static void Read(ReadOnlySpan<char> text, float size, List<Letter> into)
     {
         var colours = new Stack<Color>();
@@ -58,7 +60,7 @@ public static class RichText
                 text = text[1..];
                 continue;
             }
-            Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a character becomes U+FFFD
+            Rune.DecodeFromUtf16(text, out var rune, out int used);      // half a surrogate pair becomes U+FFFD
             into.Add(new() { Rune = rune.Value, Colour = colours.Count > 0 ? colours.Peek() : null, Size = sizes.Count > 0 ? sizes.Peek() : 1, Link = link });
             text = text[used..];
         }

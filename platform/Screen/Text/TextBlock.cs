@@ -4,14 +4,14 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Screen.Text;
 
 /// <summary>
-/// A text laid out in a box: it shrinks to three quarters at most, then breaks into lines. The layout is kept until the
-/// text, its style or the box changes.
+/// A text that is laid out in a box. It shrinks to three quarters at most, then breaks
+/// into lines. The layout is kept until the text, its style or the box changes.
 /// </summary>
 public sealed class TextBlock
 {
     readonly record struct Line(int From, int To, float Width, float Step);
 
-    /// <summary>Twentieths by which a text may shrink.</summary>
+    /// <summary>Number of steps, of 5% each, by which a text may shrink.</summary>
     const int Steps = 5;
 
     readonly List<Letter> letters = [];
@@ -21,10 +21,10 @@ public sealed class TextBlock
     Vector2 box;
     float scale = 1;
 
-    /// <summary>The text fits into its box; otherwise it is as small as it may get and sticks out.</summary>
+    /// <summary>Whether the text fits into its box. If not, it has its smallest size and extends beyond the box.</summary>
     public bool Fits { get; private set; } = true;
 
-    /// <summary>What the text takes, in canvas units.</summary>
+    /// <summary>The size that the text takes, in canvas units.</summary>
     public Vector2 Size
     {
         get
@@ -37,16 +37,17 @@ public sealed class TextBlock
 
     public int Lines => lines.Count;
 
-    /// <summary>Where one writes on, in a text of one line.</summary>
+    /// <summary>Position of the caret behind the text, if it has one line.</summary>
     public float End => letters.Count == 0 ? 0 : letters[^1].X + (IsFromRight(letters[^1].Rune) ? 0 : letters[^1].Width);
     internal IReadOnlyList<Letter> Letters => letters;
 
-    /// <summary>The size of its smallest letters, in canvas units.</summary>
+    /// <summary>The smallest font size in the text, in canvas units.</summary>
     public float Smallest => letters.Count == 0 ? float.MaxValue : letters.Min(static l => l.Size) * style!.Size * scale;
 
-    /// <param name="shrinks">false: the text keeps its size, and only breaks</param>
-    /// <param name="isLabel">it stays on one line if it can</param>
-    /// <param name="isEven">its lines are of like length, as few as they can be: in the middle of something no word stands alone</param>
+    /// <param name="shrinks">if false, the text keeps its size and only breaks into lines</param>
+    /// <param name="isLabel">whether the text stays on one line if it can</param>
+    /// <param name="isEven">whether to make the lines equally long, without adding
+    /// any: in a centred text, no word should be alone on its line</param>
     public void Set(string text, TextStyle style, Vector2 box, bool shrinks = true, bool isLabel = false, bool isEven = false)
     {
         if (text == this.text && style == this.style && box == this.box) return;
@@ -71,7 +72,7 @@ public sealed class TextBlock
                 if (isEven && !one) Even(box.X / scale);
                 else if (!one && Torn is > 0 and var torn)
                 {
-                    // One more line is better than a torn word.
+                    // One more line is better than a clause that is torn apart.
                     Break(box.X / scale, spare: 1);
                     if (Torn >= torn || lines.Sum(static line => line.Step) > room) Break(box.X / scale);
                 }
@@ -95,11 +96,13 @@ public sealed class TextBlock
         }
     }
 
-    /// <summary>Lines that end within a clause, perhaps within a word: Chinese has no blanks.</summary>
+    /// <summary>Number of lines that end within a clause. They may even end within a word, because Chinese has no spaces.</summary>
     int Torn => lines.Count(line => line.To < letters.Count && letters[line.To].Rune is not (' ' or '\n') && letters[line.To - 1].Rune != ' '
         && !IsMark(letters[line.To - 1].Rune));
 
-    /// <summary>As few lines as there can be. Where it takes no more of them than are to spare, they end with a clause.</summary>
+    /// <summary>
+    /// Breaks the text into as few lines as possible. They end with a clause if that takes at most <paramref name="spare"/> more lines.
+    /// </summary>
     void Break(float width, int spare = 0)
     {
         lines.Clear();
@@ -112,7 +115,7 @@ public sealed class TextBlock
         }
     }
 
-    /// <summary>So many lines the rest of a paragraph takes.</summary>
+    /// <summary>Returns how many lines the rest of a paragraph takes.</summary>
     int Count(int from, float width)
     {
         int count = 0;
@@ -120,7 +123,10 @@ public sealed class TextBlock
         return count;
     }
 
-    /// <summary>How far a line may go, and where the last clause in it ends; 0: nowhere, or it needn't break.</summary>
+    /// <summary>
+    /// Returns where a line has to end, and where the last clause in it ends.
+    /// The latter is 0 if there is none, or if the line needn't break.
+    /// </summary>
     (int To, int Clause) Reach(int from, float width)
     {
         int cut = 0, clause = 0, at = from;
@@ -133,10 +139,10 @@ public sealed class TextBlock
         return (at, 0);
     }
 
-    /// <summary>So much of a mark at the end of a line is blank, and may stick out.</summary>
+    /// <summary>Returns the width of the blank part of a punctuation mark, which may extend beyond the end of a line.</summary>
     float Hanging(int at) => "，。、；".Contains((char)Math.Min(letters[at].Rune, 0xffff)) ? letters[at].Width / 2 : 0;
 
-    // Before any Chinese character but closing marks, and after a blank.
+    // A line may break after a space, and before any Chinese character except closing marks.
     static bool MayBreak(int before, int at) => before == ' ' || (at >= 0x2e80 || before >= 0x2e80) && !IsMark(at) && at != ' ';
 
     static bool IsMark(int rune) => "，。！？；：）》、”".Contains((char)Math.Min(rune, 0xffff));
@@ -157,7 +163,7 @@ public sealed class TextBlock
         lines.Add(new(from, to, x, style!.Size * 1.24f * (size > 0 ? size : 1)));
     }
 
-    /// <summary>Hebrew and Arabic words run from right to left, and so do several of them in a row.</summary>
+    /// <summary>Reverses Hebrew and Arabic words, and sequences of them, because they run from right to left.</summary>
     void TurnAround(int from, int to)
     {
         var all = CollectionsMarshal.AsSpan(letters);
@@ -176,7 +182,7 @@ public sealed class TextBlock
     static bool IsFromRight(int rune) =>
         rune is >= 0x590 and < 0x660 or >= 0x66A and < 0x6F0 or >= 0x6FA and < 0x900 or >= 0xFB1D and < 0xFE00 or >= 0xFE70 and < 0xFEFF;
 
-    /// <param name="at">from the upper left corner of the box in which it is laid out</param>
+    /// <param name="at">position relative to the upper left corner of the box</param>
     public string? LinkAt(Vector2 at, char align, bool top)
     {
         float y = top ? 0 : (box.Y - Size.Y) / 2;
@@ -191,8 +197,8 @@ public sealed class TextBlock
 
     /// <param name="place">the box in the window, in canvas units</param>
     /// <param name="align">l, c or r</param>
-    /// <param name="zoom">the lasting scale, for which letters are drawn</param>
-    /// <param name="motion">the passing one, by which they are stretched</param>
+    /// <param name="zoom">the permanent scale, for which characters are redrawn</param>
+    /// <param name="motion">the scale of an animation, which stretches them</param>
     internal void Draw(Painter painter, Glyphs glyphs, Box place, char align, bool top, float zoom, float motion, float alpha, Color tint)
     {
         if (style == null || letters.Count == 0) return;
@@ -200,7 +206,7 @@ public sealed class TextBlock
         var outline = style.Outline;
         bool coloured = outline != null;
         if (!coloured && style.Colour.R < 90) foreach (var l in letters) coloured |= l.Colour != null;
-        // An outline fades first: through a pale letter it would be seen, and make it brown.
+        // The outline fades faster. Otherwise it would show through translucent characters and make them brown.
         for (int pass = coloured ? 0 : 1; pass < 2; pass++)
         {
             float y = top ? place.Y : place.Y + (place.Height - Size.Y * zoom * motion) / 2;

@@ -1,6 +1,6 @@
 namespace Velmora.Screen.Text;
 
-/// <summary>How a text looks. Sizes are canvas units; <see cref="Width"/> is that of the outline.</summary>
+/// <summary>The style of a text. Sizes are in canvas units. <see cref="Width"/> is that of the outline.</summary>
 public sealed record TextStyle(float Size, Color Colour, Color? Outline = null, float Width = 0, bool Bold = false)
 {
     internal Face Face => Bold ? Face.Bold : Face.Regular;

@@ -10,14 +10,14 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// The window of the game: feeds the app with fingers, keys and time, and draws it. Its maker says what loads
-/// the first scene. With a script, time runs in even steps, so that a run can be repeated to the picture.
+/// The window of the game. It passes touches, keys and time to the app, and draws it. The caller's <c>started</c> loads the first scene.
+/// With a script, time runs in equal steps, so that every run renders the same frames.
 /// </summary>
 public sealed class GameWindow : Game
 {
     const float Step = 1 / 60f;
 
-    /// <summary>So many pictures may wait for the driver when there is no window.</summary>
+    /// <summary>Number of rendered frames that the driver may queue if there is no window.</summary>
     const int Unfinished = 8;
 
     [DllImport("SDL2")] static extern nint SDL_GetCurrentVideoDriver();
@@ -43,7 +43,7 @@ public sealed class GameWindow : Game
     bool isUnseen;
     IFocus? written;
 
-    /// <param name="size">draws in this size whatever the window has: for pictures of a run</param>
+    /// <param name="size">renders in this size instead of the window's, for screenshots</param>
     public GameWindow(App app, string title, IStills stills, Action started, ScriptPlayer? script = null, (int Width, int Height)? size = null)
     {
         (this.app, this.stills, this.started, this.script) = (app, stills, started, script);
@@ -53,7 +53,7 @@ public sealed class GameWindow : Game
         var (width, height) = size ?? kept!.First();
         graphics = new(this) { GraphicsProfile = GraphicsProfile.HiDef, PreferredDepthStencilFormat = DepthFormat.None,
             PreferredBackBufferWidth = width, PreferredBackBufferHeight = height, SynchronizeWithVerticalRetrace = script == null };
-        // A part of the picture may be drawn apart and put into it.
+        // Keeps the contents of a frame while parts of it are drawn to a texture.
         graphics.PreparingDeviceSettings += static (_, e) =>
             e.GraphicsDeviceInformation.PresentationParameters.RenderTargetUsage = RenderTargetUsage.PreserveContents;
         IsFixedTimeStep = false;
@@ -67,13 +67,13 @@ public sealed class GameWindow : Game
         Window.KeyDown += (_, e) =>
         {
             if (script != null) return;
-            if (e.Key == Key.Enter) Write();                 // in a slow picture the letters before it still wait
+            if (e.Key == Key.Enter) Write();                 // after a slow frame, the characters typed before it are still waiting
             app.Keys.Down(e.Key);
         };
         Window.KeyUp += (_, e) => { if (script == null) app.Keys.Up(e.Key); };
         Activated += (_, _) => app.IsActive = true;
         Deactivated += (_, _) => { app.IsActive = false; app.Stage.ReleaseAll(); app.Keys.ReleaseAll(); };
-        // What a scene saves at its end has to go out while the program still speaks to others.
+        // Scenes save data when they end. They have to do so while there still is a connection.
         Exiting += (_, _) => { app.Close(); app.Scenes.End(); };
     }
 
@@ -84,7 +84,9 @@ public sealed class GameWindow : Game
         finally { SDL_free(text); }
     }
 
-    /// <summary>Somebody ends the program from outside: it closes as by its cross, with all saved. Who asks twice doesn't wait for that.</summary>
+    /// <summary>
+    /// Closes the game as if by its close button, with everything saved, when the system ends the process. A second signal ends it at once.
+    /// </summary>
     void End(PosixSignalContext signal)
     {
         signal.Cancel = !app.IsClosing;
@@ -97,7 +99,7 @@ public sealed class GameWindow : Game
         atlas = new(GraphicsDevice);
         painter = new(GraphicsDevice, new LookBook(app.Art, atlas, stills));
         pace = new();
-        isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";     // then the window's own size is never the one that was asked for
+        isUnseen = Marshal.PtrToStringUTF8(SDL_GetCurrentVideoDriver()) == "offscreen";     // its window never has the requested size
         if (script != null) script.Finish = TextureMemory.Finish;
         app.Scenes.Changed += () => { if (atlas.IsFull) Renew(); };
         Fit();
@@ -109,7 +111,7 @@ public sealed class GameWindow : Game
     Point Buffer => new(GraphicsDevice.PresentationParameters.BackBufferWidth, GraphicsDevice.PresentationParameters.BackBufferHeight);
     Point Size => asked ?? Buffer;
 
-    // While the window is being pulled the old pictures are stretched; once it rests they are drawn anew.
+    // While the window is being resized, the old pictures are stretched. They are redrawn afterwards.
     void Fit()
     {
         var size = Size;
@@ -159,7 +161,7 @@ public sealed class GameWindow : Game
         while (SdlInput.Typed.TryDequeue(out var text)) if (script == null) app.Keys.Type(text);
     }
 
-    /// <summary>What is typed goes into a field, or nowhere.</summary>
+    /// <summary>Typed text goes into the focused field. Without one, text input is off.</summary>
     void Listen()
     {
         var focus = app.Keys.IsTyping ? app.Stage.Focus : null;
@@ -180,7 +182,7 @@ public sealed class GameWindow : Game
         var size = Size;
         while (SdlInput.Pointers.TryDequeue(out var p))
         {
-            if (script != null) continue;                  // the script alone has the hands
+            if (script != null) continue;                  // only the script controls the game
             if (p.Kind == Pointing.Wheel)
             {
                 app.Stage.Wheel(p.Y);

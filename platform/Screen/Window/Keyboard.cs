@@ -2,34 +2,31 @@ using Velmora.Screen.Nodes;
 
 namespace Velmora.Screen.Window;
 
-/// <summary>
-/// The keys of the match and its menus. While something is typed into a field they are all up, so that a name casts no
-/// skills.
-/// </summary>
+/// <summary>The state of the keys. While the player types into a field, all keys count as released, so that a name casts no skills.</summary>
 public sealed class Keyboard(Stage stage)
 {
     readonly HashSet<Key> held = [], pressed = [], released = [];
 
-    /// <summary>What the player has copied, here or elsewhere: Ctrl and V type it.</summary>
+    /// <summary>Returns the text in the clipboard, which Ctrl+V pastes.</summary>
     public Func<string> Copied { get; set; } = static () => "";
 
     public bool IsTyping => stage.Focus is { Node.IsShown: true };
     public bool IsDown(Key key) => !IsTyping && held.Contains(key);
 
-    /// <summary>It went down since the last picture.</summary>
+    /// <summary>Whether the key went down since the last rendered frame.</summary>
     public bool IsPressed(Key key) => !IsTyping && pressed.Contains(key);
 
-    /// <summary>Whoever it was meant for has heard it: for all others it isn't pressed.</summary>
+    /// <summary>Marks the key press as handled, so that nothing else reacts to it.</summary>
     public void Answer(Key key) => pressed.Remove(key);
 
     public bool IsReleased(Key key) => released.Contains(key);
 
-    /// <summary>It went down while Ctrl was held, whether or not something is typed.</summary>
+    /// <summary>Whether the key went down while Ctrl was held, even in a text field.</summary>
     public bool IsCommand(Key key) => HasControl && pressed.Contains(key);
 
     bool HasControl => held.Any(IsControl);
 
-    /// <summary>On a Mac it is the Command key, as players are used to.</summary>
+    /// <summary>On a Mac, the Command key counts, too.</summary>
     static bool IsControl(Key key) => key is Key.LeftControl or Key.RightControl
         || OperatingSystem.IsMacOS() && key is Key.LeftWindows or Key.RightWindows;
 
@@ -38,12 +35,12 @@ public sealed class Keyboard(Stage stage)
         bool isCommand = IsControl(key) || HasControl && key is >= Key.A and <= Key.Z;
         if (IsTyping && !isCommand)
         {
-            Tell(field => field.KeyDown(key));
+            Send(field => field.KeyDown(key));
             return;
         }
         if (!held.Add(key)) return;
         pressed.Add(key);
-        if (IsTyping && key == Key.V && Copied() is { Length: > 0 } text) Type(text);          // at once: in a slow picture Ctrl may be up before it ends
+        if (IsTyping && key == Key.V && Copied() is { Length: > 0 } text) Type(text);          // now: Ctrl may be up when a slow frame ends
     }
 
     internal void Up(Key key)
@@ -53,10 +50,10 @@ public sealed class Keyboard(Stage stage)
 
     internal void Type(string text)
     {
-        if (IsTyping) Tell(field => field.Typed(text));
+        if (IsTyping) Send(field => field.Typed(text));
     }
 
-    void Tell(Action<IFocus> what)
+    void Send(Action<IFocus> what)
     {
         var field = stage.Focus!;
         Faults.Spare(field.Node.Where, () => what(field));
@@ -68,7 +65,7 @@ public sealed class Keyboard(Stage stage)
         held.Clear();
     }
 
-    /// <summary>The picture has seen what was pressed.</summary>
+    /// <summary>Forgets the key presses of this rendered frame.</summary>
     internal void Seen()
     {
         pressed.Clear();

@@ -3,7 +3,8 @@ using System.Runtime.InteropServices;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Why the game can't begin, or had to end, also for who opened it by a double click: he sees no console.
+/// Tells the player why the game can't start, or had to end. A message box reaches
+/// players who opened the game by a double click, because they see no console.
 /// </summary>
 public static class LastWords
 {
@@ -13,7 +14,7 @@ public static class LastWords
     static extern int SDL_ShowSimpleMessageBox(
         uint flags, [MarshalAs(UnmanagedType.LPUTF8Str)] string title, [MarshalAs(UnmanagedType.LPUTF8Str)] string message, nint window);
 
-    /// <summary>Somebody has started the game from a console, or nobody could press a button: this is no desktop.</summary>
+    /// <summary>Whether the game was started from a console, or there is no desktop on which anybody could click a button.</summary>
     public static bool AreReadThere => OperatingSystem.IsLinux()
         && (!Console.IsInputRedirected || string.IsNullOrEmpty(Environment.GetEnvironmentVariable("XDG_CURRENT_DESKTOP")));
 
@@ -26,6 +27,6 @@ public static class LastWords
             SdlInput.FindLibrary();
             SDL_ShowSimpleMessageBox(IsError, "Velmora", text, 0);
         }
-        catch (DllNotFoundException) { }                           // then this is what is wrong, and only the console can tell
+        catch (DllNotFoundException) { }                           // SDL itself is missing, so only the console can show the text
     }
 }

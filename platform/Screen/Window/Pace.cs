@@ -4,8 +4,8 @@ using System.Runtime.InteropServices;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Keeps to the display's own rate where the driver does not wait for it, as software rendering does: more pictures than
-/// can be shown only make the machine hot.
+/// Limits the frame rate to that of the display if the driver doesn't, as in
+/// software rendering. More frames than can be shown only waste power.
 /// </summary>
 sealed class Pace
 {
@@ -21,7 +21,7 @@ sealed class Pace
     public void Wait()
     {
         double now = clock.Elapsed.TotalSeconds;
-        next = Math.Max(next + each * .99, now);           // a little short, so that it never fights a driver that does wait
+        next = Math.Max(next + each * .99, now);           // slightly short, so that it never conflicts with a driver that does wait
         if (next - now is > .0005 and var left) Thread.Sleep(TimeSpan.FromSeconds(left));
     }
 }

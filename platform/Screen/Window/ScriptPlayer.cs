@@ -5,35 +5,35 @@ using Velmora.Screen.Nodes;
 namespace Velmora.Screen.Window;
 
 /// <summary>
-/// Plays a run of the game from a text file: fingers, keys, pictures, lines. One action a line, at a time in seconds since
-/// the start, or "+1.5" after the line before. Places are canvas units (1920 x 1080) from the upper left corner; a widget's
-/// id stands for its middle, "id+x,y" for a point beside it. "#" begins a comment. Time runs in steps of 1/60 s, whatever
-/// the machine.
+/// Plays a script from a text file: touches, keys, screenshots. Each line has one action and its time, in seconds since
+/// the start, or "+1.5" after the previous line. Positions are canvas units (1920 x 1080) from the upper left corner. The
+/// ID of a widget is its middle, "id+x,y" a point beside it. "#" begins a comment. Time runs in steps of 1/60 s, however
+/// slow the machine is.
 /// <code>
-/// 0.5  tap shopBtn              # a finger presses and lifts; fails when something lies over the widget
-/// 1    down 1 Skill0            # finger 1 goes down, moves in 0.2 s, lifts
+/// 0.5  tap shopBtn              # presses and lifts a finger; fails if another widget covers this one
+/// 1    down 1 Skill0            # finger 1 goes down, then moves for 0.2 s, then lifts
 /// +0.1 move 1 1500,700 0.2
 /// +0.3 up 1
-/// 1.5  wait agree               # time stands still for this file until the widget is seen: others play at their own pace
-/// 1.5  wait !agree              # until it is gone
-/// 1.5  wait agree 20            # fails after 20 seconds; without a number after five minutes
-/// 2    key Space 0.3            # held so long; without a time for one picture
+/// 1.5  wait agree               # pauses the script until the widget is visible; the game goes on
+/// 1.5  wait !agree              # until it isn't visible
+/// 1.5  wait agree 20            # fails after 20 seconds; the default is five minutes
+/// 2    key Space 0.3            # held for 0.3 s; the default is one frame
 /// 2.5  type 喵
 /// 3    shot /tmp/hud.png
-/// 3    print now the shop       # with "{id}" for what a widget says
-/// 3    trace on                 # from here on the game tells what it does
-/// 4    pictures off             # runs on without drawing, much faster, until "pictures on" or a shot
-/// 60   speed                    # pictures a second, what each takes, and the longest, since the last "speed"
-/// 60   time tap shopBtn         # does the rest of the line, and tells how long the picture took that shows it
-/// 60   pace on                  # from here on no faster than for a player, until "pace off"
-/// 60   clock                    # counts the seconds from here to each "clock NAME"
+/// 3    print now the shop       # "{id}" is replaced by the text of that widget
+/// 3    trace on                 # from here on, the game prints what it does
+/// 4    pictures off             # runs without drawing, which is much faster, until "pictures on" or a shot
+/// 60   speed                    # prints the frame rate, the time per frame and the longest one since the last "speed"
+/// 60   time tap shopBtn         # does the rest of the line, and prints the time until its result is drawn
+/// 60   pace on                  # from here on, time passes as for a player, until "pace off"
+/// 60   clock                    # each later "clock NAME" prints the seconds since then
 /// 61   end
 /// </code>
 /// </summary>
 public sealed class ScriptPlayer
 {
-    /// <summary>In seconds: for a machine that does much besides.</summary>
-    const float Patience = 300;
+    /// <summary>Default timeout of "wait" in seconds. It is long, because the machine may be busy.</summary>
+    const float DefaultTimeout = 300;
 
     readonly record struct Line(double At, string Word, string[] Rest, int Number);
     readonly record struct Drag(int Id, Vector2 From, Vector2 To, double Start, double End);
@@ -53,7 +53,7 @@ public sealed class ScriptPlayer
     long since;
     (string What, long Since)? timed;
 
-    /// <summary>What other parts of the game add: words of their own, with the words behind them.</summary>
+    /// <summary>Additional commands from other parts of the game. They get the words that follow on the line.</summary>
     public Dictionary<string, Action<string[]>> Words { get; } = [];
 
     public ScriptPlayer(string file, IEnumerable<string> text)
@@ -76,14 +76,14 @@ public sealed class ScriptPlayer
 
     public static ScriptPlayer Read(string file) => new(file, File.ReadAllLines(file));
 
-    /// <summary>The file that the next picture is saved to.</summary>
+    /// <summary>The file to which the next rendered frame is saved.</summary>
     public string? Shot { get; internal set; }
     public bool NeedsPictures => !off || Shot != null;
 
-    /// <summary>Time passes as it does for a player.</summary>
+    /// <summary>Whether time passes as it does for a player.</summary>
     internal bool IsPaced { get; private set; }
 
-    /// <summary>Waits until all pictures are drawn: without a window they would go on being drawn later.</summary>
+    /// <summary>Waits until all frames are drawn. Without a window, the driver would do that later.</summary>
     internal Action Finish { get; set; } = static () => { };
 
     internal void Update(App app, float step)
@@ -97,7 +97,7 @@ public sealed class ScriptPlayer
             Console.WriteLine($"{press.What} took {Stopwatch.GetElapsedTime(press.Since).TotalMilliseconds:0} ms");
             timed = null;
         }
-        if (Shot != null) return;                                           // the picture comes first
+        if (Shot != null) return;                                           // the screenshot comes first
         foreach (var d in drags) Move(app.Stage, d.Id, Vector2.Lerp(d.From, d.To, (float)Math.Clamp((time - d.Start) / (d.End - d.Start), 0, 1)));
         drags.RemoveAll(d => time >= d.End);
         foreach (var (key, until) in keys) if (time >= until) app.Keys.Up(key);
@@ -108,8 +108,8 @@ public sealed class ScriptPlayer
                 if (lines[next].Word == "wait" && IsSeen(app.Stage, lines[next].Rest[0].TrimStart('!')) == (lines[next].Rest[0][0] == '!'))
                 {
                     waited.Start();
-                    if (waited.Elapsed.TotalSeconds < (lines[next].Rest.Length > 1 ? Number(lines[next].Rest[1]) : Patience)) return;
-                    throw new TimeoutException("that never comes");
+                    if (waited.Elapsed.TotalSeconds < (lines[next].Rest.Length > 1 ? Number(lines[next].Rest[1]) : DefaultTimeout)) return;
+                    throw new TimeoutException("timed out");
                 }
                 waited.Reset();
                 Do(app, lines[next]);
@@ -167,7 +167,7 @@ public sealed class ScriptPlayer
                 break;
             case "end": app.Close(); break;
             default:
-                if (!Words.TryGetValue(line.Word, out var own)) throw new FormatException("no such word");
+                if (!Words.TryGetValue(line.Word, out var own)) throw new FormatException("unknown command");
                 own(rest);
                 break;
         }
@@ -181,7 +181,7 @@ public sealed class ScriptPlayer
     static float Number(string text) => float.Parse(text, CultureInfo.InvariantCulture);
 
     static Vector2 Point(string text) =>
-        text.Split(',') is [var x, var y] ? new(Number(x), Number(y)) : throw new FormatException($"\"{text}\" is no place: write x,y");
+        text.Split(',') is [var x, var y] ? new(Number(x), Number(y)) : throw new FormatException($"\"{text}\" isn't a position: write x,y");
 
     static Vector2 Place(Stage stage, string text)
     {
@@ -192,7 +192,7 @@ public sealed class ScriptPlayer
 
     static bool IsSeen(Stage stage, string id) => stage.Root.FindAll<Node>(id).Exists(static n => n.IsShown);
 
-    // Of several widgets of one name the first that is seen.
+    // Returns the first visible widget with this ID, or a hidden one if all are hidden.
     static Node Shown(Stage stage, string id)
     {
         stage.Lay();

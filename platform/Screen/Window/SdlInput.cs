@@ -7,18 +7,21 @@ namespace Velmora.Screen.Window;
 enum Pointing { Down, Up, Move, Wheel }
 
 /// <summary>
-/// Fingers, the mouse, nameless keys and whole typed characters as SDL itself reports them, each event by itself: a click between two
-/// pictures is not lost.
+/// Reads touches, the mouse, keys without a name and typed characters directly from SDL.
+/// Each event is queued, so that a click between two rendered frames isn't lost.
 /// </summary>
 static unsafe class SdlInput
 {
     public const long Mouse = -1;
 
-    /// <summary>Places are pixels for the mouse, shares of the window for fingers; of the wheel Y is the steps, and parts of them from a touchpad.</summary>
+    /// <summary>
+    /// Positions are pixels for the mouse, and shares of the window for fingers. For
+    /// the wheel, Y is the number of steps; a touchpad also sends fractions.
+    /// </summary>
     public static readonly ConcurrentQueue<(Pointing Kind, long Id, float X, float Y)> Pointers = new();
     public static readonly ConcurrentQueue<string> Typed = new();
 
-    /// <summary>Those that have no name by what they write, see <see cref="NameByPlace"/>.</summary>
+    /// <summary>Keys that can't be named after the character that they write, see <see cref="NameByPlace"/>.</summary>
     public static readonly ConcurrentQueue<(Key Key, bool IsDown)> Keys = new();
 
     [DllImport("SDL2")] static extern void SDL_AddEventWatch(delegate* unmanaged[Cdecl]<void*, byte*, int> watch, void* data);
@@ -27,23 +30,23 @@ static unsafe class SdlInput
     [DllImport("SDL2")] static extern void SDL_StopTextInput();
     [DllImport("SDL2")] static extern void SDL_SetTextInputRect(int[] place);
 
-    // Its file has another name on each system.
+    // The library's file has a different name on each system.
     static SdlInput() => NativeLibrary.SetDllImportResolver(typeof(SdlInput).Assembly, static (name, assembly, path) => name != "SDL2" ? 0 : NativeLibrary.Load(
         OperatingSystem.IsWindows() ? "SDL2.dll" : OperatingSystem.IsMacOS() ? "libSDL2-2.0.0.dylib" : "libSDL2-2.0.so.0", assembly, path));
 
-    /// <summary>Whoever asks SDL before there is a window calls this first.</summary>
+    /// <summary>Makes the library available. Needed before SDL is called without a window.</summary>
     public static void FindLibrary() { }
 
-    /// <summary>Once, when the window's program object exists.</summary>
+    /// <summary>Starts watching the events. To be called once, after the window object has been created.</summary>
     public static void Start()
     {
-        SDL_SetHint("SDL_TOUCH_MOUSE_EVENTS", "0");        // or each finger is also a mouse
+        SDL_SetHint("SDL_TOUCH_MOUSE_EVENTS", "0");        // otherwise each finger would also be a mouse
         SDL_AddEventWatch(&Watch, null);
     }
 
     /// <summary>
-    /// Text is written at this place of the window, where the system then offers Chinese characters, or nowhere: then all keys come to the
-    /// game, whatever the player writes with.
+    /// Starts text input at this place of the window, next to which the system suggests Chinese characters. Null stops it: then the game
+    /// gets all keys, whatever the player's input method is.
     /// </summary>
     public static void WriteAt(Box? place)
     {
@@ -54,10 +57,10 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// A letter's key on a Cyrillic or Greek keyboard writes no letter by which it could be called, nor does a digit's on a French one: they are
-    /// called by their place. Null: what it writes is its name.
+    /// Names a key by its place if the character that it writes can't be its name: that of a letter on a Cyrillic or Greek keyboard, or of
+    /// a digit on a French one. Returns null if the character is the name.
     /// </summary>
-    /// <param name="place">on an English keyboard 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
+    /// <param name="place">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
     internal static Key? NameByPlace(int place, int written) => place switch
     {
         >= 4 and <= 29 when written is > 127 and < 1 << 30 => Key.A + (place - 4),

@@ -3,17 +3,17 @@ using Velmora.Running;
 
 namespace Velmora.Screen.Window;
 
-/// <summary>What the player's system speaks. .NET doesn't tell: the game counts and sorts alike on every machine.</summary>
+/// <summary>The language of the player's system. .NET doesn't know it, because the game uses the same culture on every machine.</summary>
 public static unsafe class SystemLanguage
 {
-    /// <summary>Pairs of language and country, up to an empty one.</summary>
+    /// <summary>Returns pairs of language and country, up to an empty one.</summary>
     [DllImport("SDL2")] static extern nint* SDL_GetPreferredLocales();
     [DllImport("SDL2")] static extern void SDL_free(void* memory);
 
-    /// <summary>The first of the languages that the player has told his system which the game speaks too; else English.</summary>
+    /// <summary>Returns the first of the player's preferred languages that the game supports, or English.</summary>
     public static string Find()
     {
-        // SDL only asks for the weaker LANG.
+        // SDL only reads LANG, which these override.
         if (new[] { "LC_ALL", "LC_MESSAGES" }.Select(Environment.GetEnvironmentVariable).FirstOrDefault(static set => set is { Length: > 0 }) is { } said)
             return Of([said]);
         SdlInput.FindLibrary();
@@ -24,7 +24,7 @@ public static unsafe class SystemLanguage
         return Of(names);
     }
 
-    /// <param name="locales">as systems write them: "pt_BR", "zh-Hant_TW", "es_"</param>
+    /// <param name="locales">as systems write them, such as "pt_BR", "zh-Hant_TW" or "es_"</param>
     public static string Of(IEnumerable<string> locales) => locales.Select(Of).FirstOrDefault(static known => known != null) ?? "en";
 
     static string? Of(string locale)

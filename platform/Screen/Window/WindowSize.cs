@@ -3,12 +3,12 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Screen.Window;
 
-/// <summary>The window opens as large as its player has left it, and never larger than his screen.</summary>
+/// <summary>Opens the window in the size that the player has left it in, but never larger than the screen.</summary>
 sealed class WindowSize(Preferences device)
 {
     const string Width = "window-width", Height = "window-height", Full = "window-full";
 
-    /// <summary>Pixels for its title, which stands over the picture.</summary>
+    /// <summary>Height of the title bar in pixels.</summary>
     const int Title = 40;
     const uint Minimized = 0x40, Maximized = 0x80;
 
@@ -37,7 +37,7 @@ sealed class WindowSize(Preferences device)
         if ((state & Minimized) == 0) Keep((state & Maximized) != 0, width, height);
     }
 
-    /// <summary>A window that fills the screen keeps in mind how large it is otherwise.</summary>
+    /// <summary>Saves the size. That of a maximized window isn't saved, so that the previous one can be restored.</summary>
     internal void Keep(bool isFull, int width, int height)
     {
         device.SetInt(Full, isFull ? 1 : 0);
