@@ -4,12 +4,12 @@ using Xunit.Sdk;
 
 namespace Velmora.Tests;
 
-/// <summary>Runs the tests of all projects. One that hangs fails alone, and the others go on.</summary>
+/// <summary>Runs the tests of all projects. If one hangs, only that one fails, and the others go on.</summary>
 public class Watched(IMessageSink sink) : XunitTestFramework(sink)
 {
     static readonly TimeSpan longest = TimeSpan.FromMinutes(30);
 
-    /// <summary>What surrounds each test. It has a thread of its own: also one that loops for ever holds up no other.</summary>
+    /// <summary>Runs a test; subclasses can wrap it. Each has a thread of its own, so that an endless loop doesn't block the others.</summary>
     protected virtual Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(test, TaskCreationOptions.LongRunning).Unwrap();
 
     protected override ITestFrameworkExecutor CreateExecutor(AssemblyName assembly) =>
@@ -22,7 +22,7 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
             base.RunTestCases(tests.Select(test => new Test(all, test)), to, options);
     }
 
-#pragma warning disable xUnit3001                   // it stays in this process
+#pragma warning disable xUnit3001                   // the object stays in this process
     sealed class Test(Watched all, IXunitTestCase test) : LongLivedMarshalByRefObject, IXunitTestCase
     {
         public async Task<RunSummary> RunAsync(IMessageSink sink, IMessageBus bus, object[] arguments, ExceptionAggregator faults, CancellationTokenSource end)
@@ -31,13 +31,13 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
             if (await Task.WhenAny(run, Task.Delay(longest)) == run) return await run;         // clock: it gives up
             var (hung, time) = (new XunitTest(test, test.DisplayName), (decimal)longest.TotalSeconds);
             bus.QueueMessage(new TestStarting(hung));
-            bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("it hangs")));
+            bus.QueueMessage(new TestFailed(hung, time, "", new TimeoutException("the test hangs")));
             bus.QueueMessage(new TestFinished(hung, time, ""));
             return new() { Total = 1, Failed = 1, Time = time };
         }
 
         public Exception InitializationException => test.InitializationException;
-        /// <summary>Tests run beside each other, also those of one class.</summary>
+        /// <summary>A collection of its own for each test, so that tests of one class run in parallel, too.</summary>
         public ITestMethod TestMethod { get; } = new TestMethod(new TestClass(new Alone(test), test.TestMethod.TestClass.Class), test.Method);
 
         public IMethodInfo Method => test.Method;
@@ -57,7 +57,7 @@ public class Watched(IMessageSink sink) : XunitTestFramework(sink)
         public bool IsLong { get; } = test.Traits.ContainsKey("Long");
     }
 
-    /// <summary>Those with the trait "Long" begin first, so that none of them goes on alone at the end. The others come in any order.</summary>
+    /// <summary>Starts the tests with the trait "Long" first, so that none of them runs alone at the end. The others run in random order.</summary>
     public sealed class LongFirst : ITestCollectionOrderer
     {
         public IEnumerable<ITestCollection> OrderTestCollections(IEnumerable<ITestCollection> tests) =>

@@ -4,7 +4,7 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Screen.Tests;
 
-/// <summary>An app without a window, with an empty scene to put things in.</summary>
+/// <summary>An app without a window, with an empty scene for the widgets of a test.</summary>
 sealed class TestApp : IDisposable
 {
     sealed class Empty : Scene;
@@ -27,7 +27,7 @@ sealed class TestApp : IDisposable
         for (float at = 0; at < seconds - .001f; at += .01f) App.Update(.01f);
     }
 
-    /// <summary>A button at a place counted from the upper left corner.</summary>
+    /// <summary>Creates a button at a position relative to the upper left corner.</summary>
     public static Widget Button(string id, float x, float y, float width = 100, float height = 100) =>
         new() { Ids = [id], Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(x, y), Size = new(width, height), Solid = true };
 

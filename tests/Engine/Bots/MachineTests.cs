@@ -18,7 +18,7 @@ public class MachineTests
     }
 
     [Fact]
-    public void A_bot_changes_its_state_by_event_and_by_time_and_remembers_where_it_was()
+    public void Bot_changes_its_state_by_event_and_by_time_and_returns_to_the_last_one()
     {
         var log = new List<string>();
         Note Say(string text) => new(text, log);

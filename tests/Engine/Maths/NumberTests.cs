@@ -3,7 +3,7 @@ namespace Velmora.Engine.Tests.Maths;
 public class NumberTests
 {
     [Fact]
-    public void Arithmetic_is_exact_and_truncates_toward_zero()
+    public void Fixed_point_arithmetic_is_exact_and_truncates_toward_zero()
     {
         Assert.Equal(13107, ((Fp)0.2).Raw);
         Assert.Equal(21845, Fp.SafeDiv(1, 3).Raw);
@@ -19,10 +19,10 @@ public class NumberTests
     [InlineData(long.MinValue + 1)]
     [InlineData(long.MaxValue)]
     [InlineData(-1)]
-    public void Every_number_can_be_printed_and_read_again(long raw) => Assert.Equal(raw, Fp.Parse(Fp.FromRaw(raw).ToString()).Raw);
+    public void Every_fixed_point_number_can_be_printed_and_parsed_again(long raw) => Assert.Equal(raw, Fp.Parse(Fp.FromRaw(raw).ToString()).Raw);
 
     [Fact]
-    public void Roots_of_squares_and_of_their_neighbours_are_right_to_the_last_bit()
+    public void Integer_square_roots_are_exact_for_squares_and_the_numbers_below_them()
     {
         for (long root = 1; root < 3_000_000_000; root = root * 3 + 1)
         {
@@ -33,7 +33,7 @@ public class NumberTests
     }
 
     [Fact]
-    public void Turning_and_measuring_angles_agree_with_the_real_ones()
+    public void Vector_rotation_and_angles_match_the_floating_point_functions()
     {
         for (int degrees = -179; degrees <= 180; degrees += 7)
         {
@@ -48,7 +48,7 @@ public class NumberTests
     }
 
     [Fact]
-    public void A_draw_from_one_value_or_none_leaves_the_generator_alone()
+    public void Random_generator_keeps_its_state_if_the_range_has_at_most_one_value()
     {
         FrameRandom random = new(7), same = new(7);
         Assert.Equal(4, random.Next(4, 5));

@@ -20,7 +20,7 @@ public class WalkingTests
     }
 
     [Fact]
-    public void A_unit_walks_round_the_wall_to_its_goal()
+    public void Pathfinding_leads_a_unit_around_a_wall_to_its_target()
     {
         var legs = new Legs();
         using var frame = new Yard(new NavigationSystem(), legs).NewFrame();
@@ -42,7 +42,7 @@ public class WalkingTests
     }
 
     [Fact]
-    public void Of_two_ways_round_a_pond_the_shorter_is_taken()
+    public void Pathfinding_takes_the_shorter_way_around_an_obstacle()
     {
         FpVec2[] corners =
         [
@@ -57,9 +57,9 @@ public class WalkingTests
         }
     }
 
-    /// <summary>A changed game may name any.</summary>
+    /// <summary>A modified client can send any target.</summary>
     [Fact]
-    public void The_way_to_a_place_beyond_all_maps_leads_to_the_edge_of_this_one()
+    public void Pathfinding_to_a_target_far_outside_leads_to_the_edge_of_the_map()
     {
         using var frame = new Yard(new NavigationSystem()).NewFrame();
         Fp[] numbers = [5, 100_000, int.MaxValue, Fp.FromRaw(long.MaxValue), Fp.FromRaw(long.MinValue)];

@@ -6,14 +6,14 @@ public class BodyTests
 {
     sealed class Listener : GameSystem, ISignalOnTriggerEnter2D, ISignalOnTrigger2D
     {
-        public readonly List<string> Heard = [];
+        public readonly List<string> Seen = [];
 
-        public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info) => Heard.Add($"{frame.Tick} begins {info.Entity.Index}-{info.Other.Index}");
-        public void OnTrigger2D(Frame frame, in TriggerInfo2D info) => Heard.Add($"{frame.Tick} goes on {info.Entity.Index}-{info.Other.Index}");
+        public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info) => Seen.Add($"{frame.Tick} begins {info.Entity.Index}-{info.Other.Index}");
+        public void OnTrigger2D(Frame frame, in TriggerInfo2D info) => Seen.Add($"{frame.Tick} goes on {info.Entity.Index}-{info.Other.Index}");
     }
 
     [Fact]
-    public void A_contact_begins_once_and_goes_on_until_they_part()
+    public void Trigger_contact_begins_once_and_continues_until_the_bodies_separate()
     {
         var listener = new Listener();
         using var frame = new Yard(new PhysicsSystem2D(), listener).NewFrame();
@@ -25,21 +25,21 @@ public class BodyTests
             frame.Get<Transform2D>(walker).Position.X = x;
             frame.Step(input, verified: true);
         }
-        // Both hear of it, also when only one has asked.
+        // Both sides are reported, even if only one of them has asked for reports.
         string pair = $"{area.Index}-{walker.Index}", back = $"{walker.Index}-{area.Index}";
         Assert.Equal([$"2 begins {pair}", $"2 begins {back}", $"3 goes on {pair}", $"3 goes on {back}", $"5 begins {pair}", $"5 begins {back}"],
-            listener.Heard);
+            listener.Seen);
 
-        // Whoever comes after a dead one, at the same index, touches for the first time.
+        // A new entity at the index of a destroyed one begins a new contact.
         frame.Destroy(walker);
         frame.Step(input, verified: true);
         Yard.Put(frame, 4, 4, Fp.Half);
         frame.Step(input, verified: true);
-        Assert.Equal($"7 begins {back}", listener.Heard[^1]);
+        Assert.Equal($"7 begins {back}", listener.Seen[^1]);
     }
 
     [Fact]
-    public void Searches_find_by_distance_and_leave_out_whom_the_filters_leave_out()
+    public void Physics_searches_sort_by_distance_and_apply_their_filters()
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
         EntityRef far = Yard.Put(frame, 6, 4, Fp.Half), near = Yard.Put(frame, 4, 4, Fp.Half), trigger = Yard.Put(frame, 3, 4, Fp.Half, isTrigger: true);
@@ -54,7 +54,7 @@ public class BodyTests
     }
 
     [Fact]
-    public void Among_many_bodies_a_search_finds_those_that_a_look_at_each_finds()
+    public void Physics_search_among_many_bodies_finds_the_same_as_checking_each_body()
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
         var random = new Random(3);
@@ -94,7 +94,7 @@ public class BodyTests
     [InlineData(10, 4)]     // in the middle of the wall
     [InlineData(9.1, 2)]    // just inside it
     [InlineData(10, -3)]    // beyond the edge
-    public void Who_is_inside_something_solid_is_pushed_out(double x, double y)
+    public void Physics_search_from_inside_a_wall_points_to_the_way_out(double x, double y)
     {
         using var frame = new Yard(new PhysicsSystem2D()).NewFrame();
         FpVec2 place = new((Fp)x, (Fp)y);

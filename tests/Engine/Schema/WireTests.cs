@@ -5,7 +5,7 @@ namespace Velmora.Engine.Tests.Schema;
 public class WireTests
 {
     [Fact]
-    public void What_was_written_comes_back_absent_texts_too()
+    public void BitStream_reads_what_it_has_written_including_null_texts()
     {
         foreach (string? name in (string?[])["喵", "", null])
         {
@@ -15,7 +15,7 @@ public class WireTests
     }
 
     [Fact]
-    public void What_does_not_fit_or_promises_too_much_is_refused()
+    public void BitStream_rejects_data_that_are_too_long_or_end_too_early()
     {
         Assert.Throws<InvalidDataException>(() => BitStream.Write(new ToyPlayer { Name = new('x', 9000) }));
         byte[] written = BitStream.Write(new ToyPlayer { Name = "cat" });
@@ -33,7 +33,7 @@ public class WireTests
     [Theory]
     [InlineData(31, true)]
     [InlineData(32, false)]
-    public void Short_texts_hold_31_units_and_are_cut_on_whole_characters_only_when_asked(int units, bool fits)
+    public void QString64_holds_31_units_and_truncates_longer_texts_only_on_request(int units, bool fits)
     {
         string text = new('a', units);
         if (fits) Assert.Equal(text, new QString64(text).ToString());

@@ -2,13 +2,13 @@ using Velmora.Engine.Tests.Toy;
 
 namespace Velmora.Engine.Tests.Sessions;
 
-/// <summary>Whatever happens on the way, every client lives through the same match.</summary>
+/// <summary>All clients have the same match, whatever the network does.</summary>
 public class SameMatchTests
 {
     const int Ticks = 20_000;
 
     [Fact]
-    public void The_drill_leaves_no_trace()
+    public void Rollbacks_leave_the_match_unchanged()
     {
         var random = new Random(5);
         using var drill = new Drill(ToyWorld.Setup(1), 12, 2, ToyWorld.Anything);
@@ -24,7 +24,7 @@ public class SameMatchTests
     }
 
     [Fact]
-    public void Clients_on_a_bad_network_agree_with_a_straight_run()
+    public void Clients_on_a_bad_network_see_the_same_match_as_without_a_network()
     {
         var rules = new ToyWorld();
         var relay = new Relay(rules);
@@ -35,7 +35,7 @@ public class SameMatchTests
         {
             var random = new Random(i);
             var mine = sums[i] = [];
-            var link = new UnsteadyLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);      // the first one's seed holds
+            var link = new UnsteadyLink(relay, [(byte)(9 + i)], i, delay: 0.04, jitter: 0.05, loss: 0.1);      // the first client's settings apply
             clients[i] = new(link, settings => ToyWorld.Setup(settings[0]), i)
             {
                 PollInput = slot => ToyWorld.Anything(random, slot).Input,
@@ -67,23 +67,23 @@ public class SameMatchTests
             ulong sum = straight.Checksum();
             foreach (var mine in sums) Assert.Equal(sum, mine[tick]);
         }
-        // Every birth was shown once to each client, apart from those that were taken back.
+        // Each client got every birth event once, apart from the cancelled ones.
         Assert.Equal(clients.Sum(client => client.Predicted.Globals<ToyGlobals>().Born - 200), shown - cancelled);
         Assert.True(cancelled > 0);
         foreach (var client in clients) client.Dispose();
     }
 
     /// <summary>
-    /// What he does stands in the first of the ticks that a picture brings, which is the first to come too late. Now and then his machine
-    /// stands still.
+    /// New input belongs to the first tick of a rendered frame, which is also the
+    /// first one to be late. Now and then, the client's machine freezes.
     /// </summary>
     [Theory]
     [InlineData(1, 1, 0.0)]
     [InlineData(4, 8, 0.0)]
     [InlineData(4, 12, 0.03)]
-    public void Who_has_few_pictures_a_second_still_plays(int fewest, int most, double delay)
+    public void Player_input_arrives_in_time_at_a_low_frame_rate(int fewest, int most, double delay)
     {
-        const int Pause = 200, Stall = 100, Absent = 60;       // pictures from one stall to the next; ticks
+        const int Pause = 200, Stall = 100, Absent = 60;       // rendered frames between two freezes; ticks; ticks
         var relay = new Relay(new ToyWorld());
         var random = new Random(4);
         UInt128 press = 0;
@@ -114,7 +114,7 @@ public class SameMatchTests
     }
 
     [Fact]
-    public void A_press_is_seen_before_its_tick_has_come()
+    public void Other_clients_predict_new_input_before_its_tick_closes()
     {
         const int Presses = 100, Pause = 20;
         var relay = new Relay(new ToyWorld());
@@ -139,21 +139,21 @@ public class SameMatchTests
     }
 
     /// <summary>
-    /// Inputs travel ahead of their ticks, commands don't: whoever lets go and presses at once has let go first, and sees at once what he
-    /// has pressed.
+    /// Inputs are sent ahead of their ticks, but commands aren't. Still, a command must not come before the inputs that preceded it, and
+    /// the player has to see its effect at once.
     /// </summary>
     [Theory]
     [InlineData(0.0)]
     [InlineData(0.02)]
     [InlineData(0.1)]
-    public void What_a_player_does_in_one_order_happens_in_that_order(double delay)
+    public void Inputs_and_commands_of_a_player_take_effect_in_their_order(double delay)
     {
         const int Presses = 50, Pause = 30;
         var relay = new Relay(new ToyWorld());
         int step = 0, foreseen = 0;
         using var player = new RelaySession(new UnsteadyLink(relay, [1], 3, delay), settings => ToyWorld.Setup(settings[0]), 0)
             { PollInput = _ => (UInt128)step };
-        for (int tick = -200; tick < Presses * Pause; tick++)         // at first he finds out how far ahead he has to be
+        for (int tick = -200; tick < Presses * Pause; tick++)         // first, the client has to find out how far ahead it must be
         {
             relay.Close();
             if (tick > 0 && tick % Pause == 0)
@@ -179,17 +179,17 @@ public class SameMatchTests
         Assert.InRange(foreseen, Presses * .9, Presses);
     }
 
-    /// <summary>What is new is said three times without a pause; who has nothing to say is heard all the same.</summary>
+    /// <summary>New input is sent in three packets in a row. If it stays the same, there are fewer packets.</summary>
     [Fact]
-    public void A_client_speaks_when_it_has_something_to_say()
+    public void Client_sends_new_input_three_times_and_few_packets_without_any()
     {
         var pace = new InputPace();
-        Assert.Equal("...x...x...x", Said(0, 12));
-        Assert.Equal("xxx...x...x.", Said(1, 12));
-        Assert.Equal("x", Said(2, 1));
-        Assert.Equal("xxx...x", Said(3, 7));
+        Assert.Equal("...x...x...x", Packets(0, 12));
+        Assert.Equal("xxx...x...x.", Packets(1, 12));
+        Assert.Equal("x", Packets(2, 1));
+        Assert.Equal("xxx...x", Packets(3, 7));
 
-        string Said(int input, int pictures) => string.Concat(Enumerable.Range(0, pictures).Select(_ =>
+        string Packets(int input, int pictures) => string.Concat(Enumerable.Range(0, pictures).Select(_ =>
         {
             pace.Wait(1 / 60.0);
             pace.Add((UInt128)input);
@@ -198,7 +198,7 @@ public class SameMatchTests
     }
 
     [Fact]
-    public void A_saved_frame_and_a_recording_give_the_match_back()
+    public void Saved_frame_and_recording_restore_the_match()
     {
         var random = new Random(3);
         var setup = ToyWorld.Setup(4);
@@ -233,11 +233,11 @@ public class SameMatchTests
         Assert.StartsWith("globals.Bumps", session.Verified.Difference(loaded));
     }
 
-    /// <summary>Whoever was away, or jumps ahead in a replay, learns all that counts and isn't flooded with the rest.</summary>
+    /// <summary>Clients that catch up, and replays that jump ahead, get all lasting events, but not the others.</summary>
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
-    public void What_happens_for_good_is_heard_however_many_ticks_run_at_once(bool isReplay)
+    public void Lasting_events_are_delivered_even_while_fast_forwarding(bool isReplay)
     {
         const int past = 3000;
         var relay = new Relay(new ToyWorld());
@@ -253,13 +253,13 @@ public class SameMatchTests
             replay.JumpTo(0.5);
             for (int i = 0; i < 10 && replay.Progress < 0.5; i++) replay.Update(0);
             Assert.Equal((past / 2, past / 2, 0), (counted, late, born));
-            replay.JumpTo(0.1);                     // there is no way back
+            replay.JumpTo(0.1);                     // it can't jump back
             replay.Update(0.1);
             Assert.Equal(past / 2 + 6, replay.Verified.Tick);
             replay.JumpTo(1);
         }
         for (int i = 0; i < 40; i++) session.Update(1 / 60.0);
         Assert.Equal((past, past), (session.Verified.Tick, counted));
-        Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} births were told");
+        Assert.True(born < session.Verified.Globals<ToyGlobals>().Born - 200, $"{born} birth events were delivered");
     }
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Engine.Tests.Toy;
 
-/// <summary>What a player of the toy world does in a tick.</summary>
+/// <summary>A player's input in the toy world.</summary>
 [Record, State]
 public partial struct ToyInput
 {
@@ -15,20 +15,20 @@ public partial struct ToyGlobals
     public int Born, Died, Bumps, Verified;
 }
 
-/// <summary>Something that moves, meets others, gives birth and dies.</summary>
+/// <summary>A creature that moves, touches others, has offspring and dies.</summary>
 [Component(1)]
 public partial struct Critter
 {
-    /// <summary>Who steers it; -1: nobody.</summary>
+    /// <summary>The slot of the player who controls it; -1: none.</summary>
     public int Slot;
 
-    /// <summary>Seconds.</summary>
+    /// <summary>In seconds.</summary>
     public Fp Age, LifeTime;
 
-    /// <summary>Units a second.</summary>
+    /// <summary>In units per second.</summary>
     public FpVec2 Speed;
 
-    /// <summary>Ticks in which it met others.</summary>
+    /// <summary>The ticks in which it touched others.</summary>
     public ListOf<int> Met;
 }
 

@@ -2,9 +2,7 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine.Tests.Toy;
 
-/// <summary>
-/// A few hundred critters that move, collide, spawn and die: it uses everything that a match uses, without its rules.
-/// </summary>
+/// <summary>A few hundred critters that move, collide, spawn and die. They use everything in the engine that a match uses.</summary>
 public sealed class ToyWorld : GameRules
 {
     public const int Players = 3;
@@ -29,7 +27,7 @@ public sealed class ToyWorld : GameRules
 
     public static MatchSetup Setup(int seed) => new(new ToyWorld(), new Assets(), new object(), Players, seed);
 
-    /// <summary>Anything that a player might do, from a seed.</summary>
+    /// <summary>Returns a random action of a player.</summary>
     public static SlotTick Anything(Random random, int slot) => new()
     {
         Input = Unsafe.BitCast<ToyInput, UInt128>(new() { Push = new(Fp.FromRaw(random.Next(-65536, 65536)), Fp.FromRaw(random.Next(-65536, 65536))) }),
@@ -128,7 +126,7 @@ public sealed class ToyWorld : GameRules
         }
     }
 
-    /// <summary>Counts on verified ticks only, and now and then switches life off for a tick.</summary>
+    /// <summary>Counts in verified ticks only. Every hundred ticks, it disables the other systems for one tick.</summary>
     sealed class Census : GameSystem
     {
         public override void Update(Frame frame)

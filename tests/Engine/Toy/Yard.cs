@@ -2,7 +2,7 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Engine.Tests.Toy;
 
-/// <summary>An empty yard, 20 by 10 units, with a wall across that leaves a gap at its upper end; to put things into.</summary>
+/// <summary>An empty yard of 20 by 10 units, to which tests add bodies. A wall across it leaves a gap at the upper end.</summary>
 public sealed class Yard(params GameSystem[] systems) : GameRules
 {
     static readonly FpVec2[] edge = [new(0, 0), new(20, 0), new(20, 10), new(0, 10)], wall = [new(9, 1), new(11, 1), new(11, 7), new(9, 7)];

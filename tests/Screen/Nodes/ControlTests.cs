@@ -9,12 +9,12 @@ public sealed class ControlTests : IDisposable
     public void Dispose() => test.Dispose();
 
     [Fact]
-    public void Silent_changes_show_but_tell_nobody()
+    public void Silent_changes_of_toggle_and_slider_raise_no_event()
     {
-        var heard = new List<string>();
+        var changes = new List<string>();
         var touch = test.Root.Add(TestApp.Button("music", 0, 0));
         var toggle = new Toggle(touch, touch);
-        toggle.Changed += on => heard.Add($"switch {on}");
+        toggle.Changed += on => changes.Add($"switch {on}");
         toggle.Set(true, silent: true);
         test.Stage.Tap("music");
         Assert.Equal("toggle_off", touch.Look);
@@ -22,15 +22,15 @@ public sealed class ControlTests : IDisposable
         var bar = test.Root.Add(TestApp.Button("bar", 0, 200, 340, 60));
         Widget fill = bar.Add(new Widget { Size = new(10, 20) }), knob = bar.Add(new Widget { Size = new(40, 40) });
         var slider = new Slider(bar, fill, knob);
-        slider.Changed += value => heard.Add($"slider {value}");
+        slider.Changed += value => changes.Add($"slider {value}");
         slider.Set(0, silent: true);
         test.Stage.Tap("bar");
-        Assert.Equal(["switch False", "slider 0.5"], heard);
+        Assert.Equal(["switch False", "slider 0.5"], changes);
         Assert.Equal(150, knob.At.X);
     }
 
     [Fact]
-    public void A_text_field_takes_whole_characters_up_to_its_limit_and_keeps_keys_from_the_match()
+    public void Text_field_takes_whole_characters_up_to_its_limit_and_keeps_keys_from_the_match()
     {
         var widget = test.Root.Add(TestApp.Button("name", 0, 0, 400));
         widget.Text = "hint";
@@ -55,21 +55,21 @@ public sealed class ControlTests : IDisposable
         Assert.Equal("ab喵", sent);
         Assert.True(keys.IsDown(Key.Space));
 
-        // A code that a friend has sent is pasted.
+        // A friend's code can be pasted.
         field.Set("");
         test.Stage.Tap("name");
         Paste("ME\nOW");
         Assert.Equal("MEOW", field.Text);
         keys.Down(Key.Enter);
 
-        // What the game wrote there makes room for what is typed; what the player wrote stays.
+        // Typing replaces a text that the game has set, but not one that the player has typed.
         foreach (var (written, typed) in ((string, string)[])[("cat1", "X"), (null!, "XX")])
         {
             if (written != null) field.Set(written);
             test.Stage.Tap("name");
-            Paste("");                              // he has copied a picture, or nothing: that takes the name from nobody
+            Paste("");                              // the clipboard is empty or has a picture: the text stays
             Assert.Equal(written ?? "X", field.Text);
-            keys.Down(Key.LeftShift);               // a capital letter begins with it
+            keys.Down(Key.LeftShift);               // pressed before a capital letter
             keys.Type("X");
             Assert.Equal(typed, field.Text);
             keys.Down(Key.Enter);
@@ -86,10 +86,10 @@ public sealed class ControlTests : IDisposable
     }
 
     [Theory]
-    [InlineData(16, 1000, 8, 0, 300)]                   // as its table has it
-    [InlineData(16, 1360, 6, 80, 400)]                  // larger, and in the middle
-    [InlineData(80, 1360, 8, 0, 300)]                   // it has to be scrolled anyway
-    public void Cards_fill_a_tall_window(int count, float height, int inLine, float top, float pitch)
+    [InlineData(16, 1000, 8, 0, 300)]                   // as in the table
+    [InlineData(16, 1360, 6, 80, 400)]                  // larger, and centred
+    [InlineData(80, 1360, 8, 0, 300)]                   // it has to scroll anyway
+    public void Card_list_fills_a_tall_window_unless_it_has_to_scroll(int count, float height, int inLine, float top, float pitch)
     {
         var page = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, Size = new(1600, height), Drawn = new(1600, 1000) });
         var list = page.Add(new ScrollList
@@ -100,7 +100,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void A_list_holds_the_rows_in_sight_and_moves_under_the_finger()
+    public void Scroll_list_only_has_nodes_for_visible_rows_and_follows_the_finger()
     {
         int made = 0, clicks = 0;
         var bound = new List<int>();
@@ -132,7 +132,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void A_notch_of_the_wheel_moves_every_list_alike_and_a_short_list_takes_no_touches()
+    public void Mouse_wheel_scrolls_all_lists_equally_far_and_short_lists_take_no_touches()
     {
         ScrollList List(float x, float step, int count) => test.Root.Add(new ScrollList
         {
@@ -143,9 +143,9 @@ public sealed class ControlTests : IDisposable
         for (int i = 0; i < lists.Length; i++)
         {
             test.Stage.Pointer(0, Phase.Move, new(100 + 200 * i, 100));
-            test.Stage.Wheel(-.5f);                     // a touchpad tells parts of a notch
+            test.Stage.Wheel(-.5f);                     // a touchpad sends fractions of a step
             test.Run(.02f);
-            Assert.True(lists[i].Offset < 75, "it rolls there, and doesn't jump");
+            Assert.True(lists[i].Offset < 75, "the list jumps instead of scrolling smoothly");
             test.Stage.Wheel(-.5f);
         }
         test.Run(.5f);
@@ -154,7 +154,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void The_mouse_is_over_the_uppermost_and_over_nothing_while_it_holds_or_was_never_moved()
+    public void Mouse_hovers_only_over_the_topmost_widget_and_never_while_pressed()
     {
         Widget below = test.Root.Add(TestApp.Button("below", 0, 0)), above = test.Root.Add(TestApp.Button("above", 0, 0));
         test.Stage.Lay();
@@ -176,7 +176,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Tabs_swap_the_looks_of_their_buttons()
+    public void Tabs_swap_the_looks_of_their_buttons_when_another_is_selected()
     {
         Widget a = test.Root.Add(TestApp.Button("a", 0, 0)), b = test.Root.Add(TestApp.Button("b", 200, 0));
         (a.Look, b.Look) = ("btn_gold_selected", "btn_blue");

@@ -5,15 +5,15 @@ namespace Velmora.Screen.Tests.Nodes;
 public sealed class StageTests : IDisposable
 {
     readonly TestApp test = new();
-    readonly List<string> heard = [];
+    readonly List<string> events = [];
 
     public void Dispose() => test.Dispose();
 
     Widget Add(string id, float x, float y)
     {
         var button = test.Root.Add(TestApp.Button(id, x, y));
-        button.Clicked += () => heard.Add(id);
-        button.Touched += t => { if (t.Phase == Phase.Cancel) heard.Add($"{id} cancelled"); };
+        button.Clicked += () => events.Add(id);
+        button.Touched += t => { if (t.Phase == Phase.Cancel) events.Add($"{id} cancelled"); };
         return button;
     }
 
@@ -24,79 +24,79 @@ public sealed class StageTests : IDisposable
     }
 
     [Fact]
-    public void Two_fingers_hold_two_buttons_and_each_clicks_by_itself()
+    public void Two_fingers_press_two_buttons_independently()
     {
         var (stick, skill) = (Add("stick", 0, 0), Add("skill", 500, 0));
         Finger(1, Phase.Down, 50, 50);
         Finger(2, Phase.Down, 550, 50);
         Assert.True(stick.IsPressed && skill.IsPressed);
         Finger(2, Phase.Up, 550, 50);
-        Assert.Equal(["skill"], heard);
+        Assert.Equal(["skill"], events);
         Assert.True(stick.IsPressed);
     }
 
     [Fact]
-    public void A_finger_that_leaves_its_button_clicks_nothing()
+    public void Finger_that_leaves_its_button_clicks_nothing()
     {
         Add("a", 0, 0);
         Add("b", 500, 0);
         Finger(1, Phase.Down, 50, 50);
         Finger(1, Phase.Move, 550, 50);
         Finger(1, Phase.Up, 550, 50);
-        Assert.Empty(heard);
+        Assert.Empty(events);
     }
 
     [Fact]
-    public void A_disabled_button_keeps_the_tap_from_what_lies_below()
+    public void Disabled_button_blocks_taps_on_the_widgets_below()
     {
         Add("below", 0, 0);
         Add("above", 0, 0).Enabled = false;
         Finger(0, Phase.Down, 50, 50);
         Finger(0, Phase.Up, 50, 50);
-        Assert.Empty(heard);
+        Assert.Empty(events);
     }
 
     [Fact]
-    public void Round_buttons_leave_their_corners_to_others()
+    public void Round_button_takes_no_taps_at_its_corners()
     {
         Add("below", 0, 0);
         Add("round", 0, 0).IsRound = true;
         Finger(0, Phase.Down, 5, 5);
         Finger(0, Phase.Up, 5, 5);
         test.Stage.Tap("round");
-        Assert.Equal(["below", "round"], heard);
+        Assert.Equal(["below", "round"], events);
     }
 
     [Fact]
-    public void Losing_the_window_releases_everything()
+    public void Touches_are_cancelled_when_the_window_loses_the_focus()
     {
         var button = Add("run", 0, 0);
         Finger(1, Phase.Down, 50, 50);
         test.Stage.ReleaseAll();
         Assert.False(button.IsPressed);
         Finger(1, Phase.Up, 50, 50);
-        Assert.Equal(["run cancelled"], heard);
+        Assert.Equal(["run cancelled"], events);
     }
 
     [Fact]
-    public void What_is_hidden_under_the_finger_clicks_nothing()
+    public void Hiding_a_button_under_the_finger_cancels_the_click()
     {
         var button = Add("buy", 0, 0);
         Finger(1, Phase.Down, 50, 50);
         test.Root.Visible = false;
         Finger(1, Phase.Up, 50, 50);
-        Assert.Equal(["buy cancelled"], heard);
+        Assert.Equal(["buy cancelled"], events);
         Assert.False(button.IsPressed);
     }
 
     [Fact]
-    public void A_double_click_is_not_for_what_has_taken_the_place_of_the_first()
+    public void Double_click_never_hits_a_widget_that_has_just_appeared()
     {
         Add("card", 0, 0).Clicked += () => Add("pay", 0, 0);
         var list = test.Root.Add(
             new ScrollList { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(500, 0), Size = new(200, 250), Step = new(0, 100),
                 Count = 3, Make = static () => TestApp.Button("row", 0, 0, 200) });
-        list.OnTap(_ => heard.Add($"{list.Count--} left"));
+        list.OnTap(_ => events.Add($"{list.Count--} left"));
         foreach (float x in (float[])[50, 550])
             foreach (float pause in (float[])[.15f, .5f, .5f])
             {
@@ -104,11 +104,11 @@ public sealed class StageTests : IDisposable
                 Finger(0, Phase.Up, x, 50);
                 test.Run(pause);
             }
-        Assert.Equal(["card", "pay", "3 left", "2 left"], heard);
+        Assert.Equal(["card", "pay", "3 left", "2 left"], events);
     }
 
     [Fact]
-    public void A_covered_widget_can_not_be_tapped()
+    public void Tapping_a_covered_widget_throws_an_exception()
     {
         Add("buy", 0, 0);
         test.Root.Add(new Node { Ids = ["shade"], Size = Stage.Design, Solid = true });
@@ -120,7 +120,7 @@ public sealed class StageTests : IDisposable
     [InlineData(1280, 720, 2 / 3f, 1820, 980)]
     [InlineData(2520, 1080, 1, 2420, 980)]
     [InlineData(1000, 1000, 1000 / 1920f, 1820, 1820)]
-    public void Widgets_keep_to_their_corner_in_every_window(int width, int height, float k, float x, float y)
+    public void Widgets_keep_their_distance_to_the_corner_in_windows_of_any_size(int width, int height, float k, float x, float y)
     {
         var corner = test.Root.Add(new Widget { Anchor = Vector2.One, Pivot = Vector2.One, Size = new(100, 100) });
         test.Stage.Resize(width, height);
@@ -130,7 +130,7 @@ public sealed class StageTests : IDisposable
     }
 
     [Fact]
-    public void Scale_turns_about_the_pivot_and_reaches_all_below()
+    public void Node_is_scaled_about_its_pivot_together_with_its_children()
     {
         var panel = test.Root.Add(new Node { Anchor = Vector2.Zero, Pivot = new(.5f), At = new(500, 500), Size = new(200, 200), Scale = .5f, Alpha = .5f });
         var inner = panel.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero, At = new(100, 100), Size = new(20, 20), Alpha = .5f });

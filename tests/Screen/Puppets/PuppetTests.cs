@@ -39,7 +39,7 @@ public sealed class PuppetTests : IDisposable
     public void Dispose() => folder.Delete(true);
 
     [Fact]
-    public void What_one_hero_alone_has_lies_in_his_folder()
+    public void Art_of_a_single_hero_is_found_in_the_folder_of_that_hero()
     {
         var heroes = Path.Combine(folder.FullName, "heroes");
         Directory.CreateDirectory(Path.Combine(heroes, "tom", "fx"));
@@ -52,20 +52,20 @@ public sealed class PuppetTests : IDisposable
     }
 
     [Fact]
-    public void Parts_hang_on_each_other_and_show_as_the_clip_says()
+    public void Puppet_parts_follow_their_parents_and_the_clip()
     {
         var pose = files.Get("puppets/cat").Pose("attack");
         var parts = pose.At(2).ToArray();
         Assert.Equal(["shadow", "mark", "body", "head", "face_happy"], parts.Select(p => p.Part.Id));
         Assert.Equal(.75f, parts[3].Alpha);
-        // The head has turned a quarter about its own joint and went 20 with the body; all counts from the ground point.
+        // The head has turned by 90 degrees about its own joint, and moved by 20 with the body. Positions are relative to the ground point.
         var top = Vector2.Transform(new(50, 20), parts[3].To);
         Assert.Equal((40, -50), (MathF.Round(top.X), MathF.Round(top.Y)));
         Assert.Equal("face", pose.At(1)[^1].Part.Id);
     }
 
     [Fact]
-    public void A_player_loops_ends_freezes_and_tells_each_frame()
+    public void Clip_player_loops_ends_pauses_and_reports_each_frame()
     {
         var player = new SpriteClipPlayer(files.Get("puppets/cat"));
         var frames = new List<int>();
@@ -90,7 +90,7 @@ public sealed class PuppetTests : IDisposable
     }
 
     [Fact]
-    public void What_a_hero_throws_has_the_colours_of_his_skin()
+    public void Effects_of_a_hero_have_the_colours_of_the_skin()
     {
         string fx = Directory.CreateDirectory(Path.Combine(folder.FullName, "heroes", "tom", "fx")).FullName;
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(fx, "ball.svg"));
@@ -111,11 +111,11 @@ public sealed class PuppetTests : IDisposable
     }
 
     [Fact]
-    public void A_skin_moves_like_its_hero_and_foes_have_their_own_colours()
+    public void Skin_has_the_clips_of_its_hero_and_opponents_have_other_colours()
     {
         File.Copy(Path.Combine(folder.FullName, "puppets", "cat.svg"), Path.Combine(folder.FullName, "puppets", "cat_1.svg"));
         Assert.True(files.Get("puppets/cat_1").Has("attack"));
-        for (int start = 0; start < 2; start++)                           // worked out, then read back
+        for (int start = 0; start < 2; start++)                           // parsed first, then read from the kept file
         {
             var again = new ArtFiles(folder.FullName, Path.Combine(folder.FullName, "kept"));
             Assert.Equal("#ff3c93ff", Middle(again.Apart("puppets/cat").Parts[0]));

@@ -10,7 +10,7 @@ public sealed class SceneTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    sealed class Told(List<string> steps, string name) : Component
+    sealed class LoggingComponent(List<string> steps, string name) : Component
     {
         protected override void OnCreate() => steps.Add($"{name} create");
         protected override void OnStart() => steps.Add($"{name} start");
@@ -21,7 +21,7 @@ public sealed class SceneTests : IDisposable
         protected override void OnDestroy() => steps.Add($"{name} destroy{(App.Scenes.All.Contains(Scene) ? "" : " too late")}");
     }
 
-    sealed class ToldScene(List<string> steps, string name, Action? onUpdate = null) : Scene
+    sealed class LoggingScene(List<string> steps, string name, Action? onUpdate = null) : Scene
     {
         public override string Name => name;
         protected override void OnCreate() => steps.Add($"{name} create");
@@ -31,14 +31,14 @@ public sealed class SceneTests : IDisposable
     }
 
     [Fact]
-    public void A_component_lives_through_its_steps_in_order()
+    public void Component_methods_are_called_in_order()
     {
         var node = new Node { Visible = false };
-        node.Attach(new Told(steps, "a"));
+        node.Attach(new LoggingComponent(steps, "a"));
         Assert.Empty(steps);
         test.Root.Add(node);
         test.Run(.01f);
-        Assert.Equal(["a create"], steps);                                // hidden things sleep
+        Assert.Equal(["a create"], steps);                                // hidden nodes aren't updated
         node.Visible = true;
         test.Run(.01f);
         node.Visible = false;
@@ -49,12 +49,12 @@ public sealed class SceneTests : IDisposable
     }
 
     [Fact]
-    public void Scenes_lie_over_each_other_until_one_is_loaded_alone()
+    public void Added_scenes_stay_until_another_one_is_loaded_alone()
     {
         var scenes = test.App.Scenes;
-        scenes.Load(new ToldScene(steps, "menu"));
-        scenes.Add(new ToldScene(steps, "match", () => scenes.Load(new ToldScene(steps, "result"))));
-        // asked for in the middle of an update, done after it; and what is drawn has had its first step
+        scenes.Load(new LoggingScene(steps, "menu"));
+        scenes.Add(new LoggingScene(steps, "match", () => scenes.Load(new LoggingScene(steps, "result"))));
+        // The scene is requested during an update and loaded after it. It is updated once before it is drawn.
         test.Run(.01f);
         Assert.Equal(["menu create", "match create", "menu start", "menu update", "match start", "match update", "match destroy",
             "menu destroy", "result create", "result start", "result update"], steps);
@@ -63,14 +63,14 @@ public sealed class SceneTests : IDisposable
     }
 
     [Fact]
-    public void Motion_and_calls_end_with_their_node()
+    public void Tweens_and_delayed_calls_end_with_their_node()
     {
         var panel = test.Root.Add(new Node());
         var inner = panel.Add(new Node());
         int calls = 0;
         test.App.Tweens.Run(inner, 1, _ => calls++);
         test.App.Calls.After(inner, .5f, () => calls++);
-        test.App.Calls.After(inner.Attach(new Told([], "")), .5f, () => calls++);
+        test.App.Calls.After(inner.Attach(new LoggingComponent([], "")), .5f, () => calls++);
         test.App.Calls.After(test.Scene, .5f, () => steps.Add("kept"));
         calls = 0;
         panel.Destroy();
@@ -80,7 +80,7 @@ public sealed class SceneTests : IDisposable
     }
 
     [Fact]
-    public void A_tween_arrives_exactly_and_says_so_once()
+    public void Tween_ends_exactly_at_its_target_and_calls_its_action_once()
     {
         float value = -1;
         int done = 0;

@@ -43,7 +43,7 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
-    public void Sounds_last_as_long_as_they_are_even_unheard()
+    public void Sounds_play_for_their_whole_length_even_in_a_silent_game()
     {
         var source = speaker.Play("a")!;
         speaker.Update(.9f);
@@ -61,7 +61,7 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
-    public void At_most_three_alike_play_at_a_time_and_none_right_after_another()
+    public void Same_sound_plays_at_most_three_times_at_once_and_never_twice_in_a_frame()
     {
         var played = new List<bool>();
         for (int i = 0; i < 5; i++)
@@ -71,19 +71,19 @@ public sealed class SpeakerTests : IDisposable
         }
         Assert.Equal([true, true, true, false, false], played);
         var first = speaker.Play("b")!;
-        Assert.Null(speaker.Play("b"));                                     // in the same picture
+        Assert.Null(speaker.Play("b"));                                     // in the same frame
         speaker.Update(.02f);
         Assert.Null(speaker.Play("b"));
-        var throat = new AudioSource(speaker) { Clip = "b" };               // whichever way it is asked for
-        throat.Play();
-        Assert.True(first.IsPlaying && !throat.IsPlaying);
+        var other = new AudioSource(speaker) { Clip = "b" };                // the same applies to other sources
+        other.Play();
+        Assert.True(first.IsPlaying && !other.IsPlaying);
     }
 
     [Theory]
-    [InlineData(0, .8f, 1)]                                                 // in a quiet garden nothing gives way
+    [InlineData(0, .8f, 1)]                                                 // a few sounds aren't lowered
     [InlineData(1, .8f, 1)]
     [InlineData(6, .3f, .4f)]
-    public async Task A_fight_is_quiet_while_somebody_speaks(int sounds, float least, float most)
+    public async Task Many_sounds_are_lowered_while_somebody_speaks(int sounds, float least, float most)
     {
         File.WriteAllBytes(Path.Combine(Directory.CreateDirectory(Path.Combine(folder.FullName, "announcer")).FullName, "a.wav"), Silence(seconds: 1));
         await speaker.Read("announcer/a");
@@ -98,7 +98,7 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
-    public async Task What_others_do_is_softer_while_the_own_hero_strikes_and_never_louder_than_one_sound()
+    public async Task Surrounding_sounds_are_limited_and_lowered_while_the_players_hero_strikes()
     {
         Directory.CreateDirectory(Path.Combine(folder.FullName, "sounds"));
         File.WriteAllText(Path.Combine(folder.FullName, "sounds", "mix.json"), """{ "Crowd": 0.8, "BesideOwn": 0.5 }""");
@@ -117,7 +117,7 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
-    public async Task What_plays_goes_on_where_it_is_as_soon_as_there_is_a_device_and_on_the_next_when_that_goes_away()
+    public async Task Playing_sound_goes_on_when_an_audio_device_is_added_or_replaced()
     {
         File.WriteAllBytes(Path.Combine(folder.FullName, "song.wav"), Wave(seconds: 9, static at => at < 2 ? .01 : at < 6 ? .2 : .8));
         Output? device = null;
@@ -130,14 +130,14 @@ public sealed class SpeakerTests : IDisposable
         device = Output.InMemory(8000);
         Assert.InRange(Heard(), .1, .3);
         late.Update(3);
-        device.Dispose();                                                   // as headphones are pulled
+        device.Dispose();                                                   // as if headphones were unplugged
         device = Output.InMemory(8000);
         Assert.InRange(Heard(), .4, .9);
 
         double Heard()
         {
             var sound = new float[800];
-            late.Update(2);                                                 // it looks now and then
+            late.Update(2);                                                 // long enough for the next search
             Wait.Here(() =>
             {
                 late.Update(0);
@@ -150,7 +150,7 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
-    public void What_happens_before_the_listener_is_as_loud_as_what_happens_beside_him()
+    public void Sounds_in_front_of_the_listener_are_as_loud_as_those_at_the_side()
     {
         File.WriteAllBytes(Path.Combine(folder.FullName, "tone.wav"), Wave(seconds: 1, static _ => .5));
         var tone = Recording.Read(Path.Combine(folder.FullName, "tone.wav"));
@@ -167,10 +167,10 @@ public sealed class SpeakerTests : IDisposable
     }
 
     [Fact]
-    public void A_missing_sound_is_silence() => Assert.False(speaker.Has("none"));
+    public void Sound_without_a_file_counts_as_missing() => Assert.False(speaker.Has("none"));
 
     [Fact]
-    public void Far_sounds_are_quiet_and_come_from_their_side()
+    public void Distant_sounds_are_quieter_and_come_from_their_side()
     {
         speaker.Ear = new(10, 0);
         Assert.Equal((1, 0), speaker.Hear(new(10, 2)));

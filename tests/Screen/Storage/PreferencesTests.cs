@@ -10,7 +10,7 @@ public sealed class PreferencesTests : IDisposable
     public void Dispose() => folder.Delete(true);
 
     [Fact]
-    public void Values_come_back_after_a_restart()
+    public void Preferences_survive_a_restart()
     {
         var first = new Preferences(Name);
         first.SetInt("mode", 2);
@@ -25,7 +25,7 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
-    public void Two_windows_keep_each_others_settings()
+    public void Two_windows_save_preferences_without_overwriting_each_other()
     {
         var first = new Preferences(Name);
         first.SetText("name", "喵");
@@ -42,7 +42,7 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
-    public void While_another_program_holds_the_file_nothing_is_written_over_it()
+    public void Saving_preferences_is_delayed_while_another_program_uses_the_file()
     {
         var device = new Preferences(Name);
         device.SetInt("mode", 2);
@@ -56,11 +56,11 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
-    public void What_couldnt_be_written_is_written_the_next_time()
+    public void Failed_saving_of_preferences_is_repeated_the_next_time()
     {
         var device = new Preferences(Name);
         device.SetInt("mode", 2);
-        File.WriteAllText(Path.GetDirectoryName(Name)!, "");         // as when there is no room
+        File.WriteAllText(Path.GetDirectoryName(Name)!, "");         // makes saving fail, as a full disk would
         device.Save();
         File.Delete(Path.GetDirectoryName(Name)!);
         device.Save();
@@ -68,7 +68,7 @@ public sealed class PreferencesTests : IDisposable
     }
 
     [Fact]
-    public void A_broken_file_is_set_aside()
+    public void Broken_preferences_file_is_set_aside()
     {
         Directory.CreateDirectory(Path.GetDirectoryName(Name)!);
         File.WriteAllText(Name, "{\"mode\":");

@@ -34,7 +34,7 @@ public sealed class ScreensTests : IDisposable
     }
 
     [Fact]
-    public void Widgets_keep_their_distance_to_the_edges_that_the_table_names()
+    public void Screen_widgets_keep_their_distance_to_the_edges_that_the_table_names()
     {
         Write("a", """
             { "widgets": [
@@ -54,7 +54,7 @@ public sealed class ScreensTests : IDisposable
     }
 
     [Fact]
-    public void Shared_parts_are_copied_and_changed_by_id()
+    public void Shared_parts_of_screens_are_copied_and_changed_by_id()
     {
         Write("b", """
             { "parts": { "row": { "id": "row", "at": [0, 0, 200, 50], "kids": [
@@ -71,7 +71,7 @@ public sealed class ScreensTests : IDisposable
         Assert.Equal("close", ((Widget)root.Find("shut").Kids[0]).Look);
         Assert.False(Open("b", "empty").Find("list").Visible);
 
-        var list = Open("b", samples: false).Find<ScrollList>("list");           // in the game the list waits for its rows
+        var list = Open("b", samples: false).Find<ScrollList>("list");           // in the game, the list is empty at first
         list.Count = 3;
         stage.Lay();
         Assert.Equal(3, list.FindAll<Widget>("name").Count);
@@ -82,7 +82,7 @@ public sealed class ScreensTests : IDisposable
     [InlineData("""{ "widgets": [ { "use": "close", "at": [0, 0, 1, 1], "set": { "label": "x" } } ] }""", "label")]
     [InlineData("""{ "widgets": [ { "id": "lost" } ] }""", "lost")]
     [InlineData("""{ "widgets": [ """, "c.json")]
-    public void A_fault_is_told_with_its_place(string table, string named)
+    public void Error_in_a_screen_table_names_its_place(string table, string named)
     {
         Write("c", table);
         Assert.Contains(named, Assert.Throws<InvalidDataException>(() => Open("c")).Message);

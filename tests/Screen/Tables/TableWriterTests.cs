@@ -5,9 +5,9 @@ namespace Velmora.Screen.Tests.Tables;
 public sealed class TableWriterTests
 {
     [Fact]
-    public void Each_widget_gets_a_line_and_all_that_was_written_stays()
+    public void Formatted_screen_table_has_a_line_for_each_widget_and_the_same_content()
     {
-        const string hasty = """
+        const string unformatted = """
             { "about": "\u732B // no comment", "parts": { "cell": {"id":"cell","at":[0,0, 1.50,2]} },   // at the end of a line
 
               // over the widgets
@@ -16,7 +16,7 @@ public sealed class TableWriterTests
                 { "row": "cell", "rows": [ {}, {} ] }, { "rows": [ { "id": "1" } ], "kids": [] } ],
               "states": { "other": { "b": false, "c": "猫" } }
             }
-            """, tidy = """
+            """, formatted = """
             {
               "about": "\u732B // no comment",
               "parts": {
@@ -44,7 +44,7 @@ public sealed class TableWriterTests
             }
 
             """;
-        Assert.Equal(tidy, TableWriter.Write(hasty));
-        Assert.Equal(tidy, TableWriter.Write(tidy));
+        Assert.Equal(formatted, TableWriter.Write(unformatted));
+        Assert.Equal(formatted, TableWriter.Write(formatted));
     }
 }

@@ -16,7 +16,7 @@ public class TextTests
     [InlineData("<color=nonsense>x", "<color=nonsense>x", 0)]
     [InlineData("<color=red><size=40>x</size></color>y", "xy", 1)]
     [InlineData("<color=red>A：</color>", "A：<size=90>x</size>", 2, "<size=90>x</size>")]
-    public void Whole_known_tags_count_and_all_else_is_shown_as_written(string text, string shown, int coloured, string words = "")
+    public void Rich_text_parses_known_tags_and_shows_everything_else_as_written(string text, string shown, int coloured, string words = "")
     {
         var letters = new List<Letter>();
         RichText.Read(text + RichText.Plain(words), 20, letters);
@@ -25,7 +25,7 @@ public class TextTests
     }
 
     [Fact]
-    public void Half_a_character_is_shown_as_a_mark()
+    public void Half_a_surrogate_pair_is_shown_as_a_replacement_character()
     {
         var letters = new List<Letter>();
         RichText.Read("\uD83Dx", 20, letters);
@@ -38,7 +38,7 @@ public class TextTests
     [InlineData("物理攻击和法术攻击", 200, 120, 2, true)]                    // breaks where there is room for two lines
     [InlineData("<color=red>小鱼干</color>：我马上就来", 200, 120, 2, true)]   // also right after a tag
     [InlineData("物理攻击和法术攻击", 100, 40, 3, false)]
-    public void A_text_shrinks_then_breaks(string text, float width, float height, int lines, bool fits)
+    public void Text_shrinks_first_and_then_breaks_into_lines(string text, float width, float height, int lines, bool fits)
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(width, height));
@@ -51,7 +51,7 @@ public class TextTests
     [InlineData("שלום", "םולש")]
     [InlineData("عام ٢٠٢٧", "ماع ٢٠٢٧")]
     [InlineData("猫 and dog", "猫 and dog")]
-    public void Words_that_run_from_right_to_left_do_so(string text, string seen)
+    public void Hebrew_and_Arabic_words_run_from_right_to_left(string text, string seen)
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(2000, 50));
@@ -59,10 +59,10 @@ public class TextTests
     }
 
     [Theory]
-    [InlineData("بب", 2)]                                                   // the first of two looks other than the last
-    [InlineData("لا", 1)]                                                   // these two are written as one
+    [InlineData("بب", 2)]                                                   // the first letter has a different shape than the last
+    [InlineData("لا", 1)]                                                   // these two letters share one shape
     [InlineData("aa", 0)]
-    public void Letters_of_joined_scripts_take_the_shapes_of_their_places(string word, int shapes)
+    public void Arabic_letters_have_the_shapes_for_their_position_in_the_word(string word, int shapes)
     {
         var block = new TextBlock();
         block.Set(word, new(40, Color.White), new(2000, 50));
@@ -71,22 +71,22 @@ public class TextTests
     }
 
     [Fact]
-    public void Players_may_write_their_names_in_their_own_letters()
+    public void Fonts_have_characters_of_all_scripts_in_which_players_write()
     {
         foreach (var letter in "猫кяλאبकไமব".EnumerateRunes())
         {
             using var font = Face.Regular.Font(40, letter.Value);
-            Assert.True(font.GetGlyph(letter.Value) != 0, $"{letter} has no picture");
+            Assert.True(font.GetGlyph(letter.Value) != 0, $"{letter} is in no font");
         }
     }
 
     [Theory]
     [InlineData('g', true, false)]
-    [InlineData('\uAA00', true, true)]                // of the Cham, whom few typefaces know
+    [InlineData('\uAA00', true, true)]                // a letter of the Cham script, which few fonts have
     [InlineData('\u2800', true, true)]
     [InlineData('\uFE0F', false, false)]
     [InlineData(' ', false, false)]
-    public void A_letter_without_a_picture_is_a_box(char letter, bool isSeen, bool isBoxed)
+    public void Character_that_no_font_has_is_drawn_as_a_box(char letter, bool isSeen, bool isBoxed)
     {
         using var font = Face.Regular.Font(40, letter);
         using var outline = Face.Regular.Draw(letter, font, out bool isBox);
@@ -94,24 +94,24 @@ public class TextTests
     }
 
     [Fact]
-    public void Words_stay_whole_and_closing_marks_do_not_begin_a_line()
+    public void Lines_never_break_within_words_or_before_closing_marks()
     {
         var block = new TextBlock();
         block.Set("hello world", new(40, Color.White), new(130, 200), shrinks: false);
         Assert.Equal(2, block.Lines);
         float four = Face.Regular.Width('猫') * 40 * 4;
         block.Set("猫猫猫猫，猫", new(40, Color.White), new(four + 2, 200), shrinks: false);
-        Assert.True(block.Size.X < four - 1, "the comma took the character before it along");
+        Assert.True(block.Size.X < four - 1, "the comma should take the character before it to the next line");
     }
 
     [Theory]
     [InlineData("今天天气很好，我们去花园玩吧", 10, false, "今天天气很好，|我们去花园玩吧")]
     [InlineData("今天天气很好，我们去花园玩吧", 13, true, "今天天气很好，|我们去花园玩吧")]
-    [InlineData("鱼。今天天气很好我们去花园", 12, true, "鱼。|今天天气很好我们去花园")]             // lines of like length would tear a word
+    [InlineData("鱼。今天天气很好我们去花园", 12, true, "鱼。|今天天气很好我们去花园")]             // lines of equal length would tear a word apart
     [InlineData("线团花园开门了。每天都有几只猫免费上场，带上朋友来试试", 11.5f, false, "线团花园开门了。|每天都有几只猫免费上场，|带上朋友来试试")]
-    [InlineData("好，我们一起去花园玩", 8, false, "好，|我们一起去花园玩")]                         // with a line more, as there is room
-    [InlineData("好，我们一起去花园里的秋千上玩", 8, false, "好，我们一起去花|园里的秋千上玩")]           // which wouldn't help here
-    public void A_Chinese_line_ends_with_a_clause_before_it_ends_within_a_word(string text, float wide, bool isEven, string lines)
+    [InlineData("好，我们一起去花园玩", 8, false, "好，|我们一起去花园玩")]                         // with one more line, because there is room
+    [InlineData("好，我们一起去花园里的秋千上玩", 8, false, "好，我们一起去花|园里的秋千上玩")]           // another line wouldn't help here
+    public void Chinese_lines_end_with_a_clause_if_there_is_room_for_that(string text, float wide, bool isEven, string lines)
     {
         var block = new TextBlock();
         block.Set(text, new(40, Color.White), new(Face.Regular.Width('猫') * 40 * wide + 1, 300), shrinks: false, isEven: isEven);
@@ -119,7 +119,7 @@ public class TextTests
     }
 
     [Fact]
-    public void A_link_is_read_as_its_words_and_leads_on_from_where_they_stand()
+    public void Link_shows_its_text_and_is_found_at_the_position_of_that_text()
     {
         const string page = "https://example.com/garden/news?day=3";
         var block = new TextBlock();
@@ -130,14 +130,14 @@ public class TextTests
     }
 
     [Fact]
-    public void A_colour_carries_its_alpha_in_every_channel()
+    public void Parsed_colour_has_premultiplied_alpha()
     {
         Assert.Equal(new Color(128, 0, 64, 128), Colours.Parse("#FF008080"));
         Assert.Throws<FormatException>(() => Colours.Parse("red"));
     }
 
     [Fact]
-    public void Terms_are_said_in_the_current_language()
+    public void Terms_are_translated_into_the_current_language()
     {
         var folder = Directory.CreateTempSubdirectory();
         File.WriteAllText(Path.Combine(folder.FullName, "a.tsv"),
@@ -158,6 +158,6 @@ public class TextTests
     [InlineData("zh-CN", "zh_SG")]
     [InlineData("en", "C_")]
     [InlineData("en")]
-    public void The_game_speaks_as_the_system_does_or_English(string spoken, params string[] locales) =>
+    public void Default_language_is_that_of_the_system_or_English(string spoken, params string[] locales) =>
         Assert.Equal(spoken, Velmora.Screen.Window.SystemLanguage.Of(locales));
 }

@@ -19,11 +19,11 @@ public sealed class ScriptPlayerTests : IDisposable
     }
 
     [Fact]
-    public void Fingers_and_keys_come_at_their_time()
+    public void Script_presses_fingers_and_keys_at_their_times()
     {
-        var heard = new List<string>();
+        var touches = new List<string>();
         var stick = test.Root.Add(TestApp.Button("stick", 100, 100));
-        stick.Touched += t => heard.Add($"{test.App.Time:0.0} {t.Id} {t.Phase} {t.At.X:0}");
+        stick.Touched += t => touches.Add($"{test.App.Time:0.0} {t.Id} {t.Phase} {t.At.X:0}");
         Run("""
             # a drag of finger 2
             0.5  down 2 stick
@@ -31,12 +31,12 @@ public sealed class ScriptPlayerTests : IDisposable
             1    up 2
             1.2  key Space 0.1
             """, 1.25f);
-        Assert.Equal(["0.5 2 Down 150", "0.6 2 Move 210", "1.0 2 Up 210"], heard);
+        Assert.Equal(["0.5 2 Down 150", "0.6 2 Move 210", "1.0 2 Up 210"], touches);
         Assert.True(test.App.Keys.IsDown(Key.Space));
     }
 
     [Fact]
-    public void Pictures_go_into_folders_with_blanks_in_their_names()
+    public void Script_saves_screenshots_to_paths_with_spaces()
     {
         var script = new ScriptPlayer("run.txt", ["0 shot /home/the cat/a.png"]);
         script.Update(test.App, 1 / 60f);
@@ -44,7 +44,7 @@ public sealed class ScriptPlayerTests : IDisposable
     }
 
     [Fact]
-    public void It_waits_for_what_comes_in_its_own_time()
+    public void Script_waits_until_a_widget_is_visible()
     {
         var late = test.Root.Add(TestApp.Button("late", 100, 100));
         double? tapped = null;
@@ -59,7 +59,7 @@ public sealed class ScriptPlayerTests : IDisposable
     [InlineData("soon tap play", "line 1")]
     [InlineData("\n0 tap nowhere", "line 2")]
     [InlineData("0 dance", "line 1, dance")]
-    [InlineData("0 wait nobody 0", "line 1, wait nobody 0: that never comes")]
-    public void A_fault_names_its_line(string text, string place) =>
+    [InlineData("0 wait nobody 0", "line 1, wait nobody 0: timed out")]
+    public void Script_error_names_its_line(string text, string place) =>
         Assert.Contains(place, Assert.ThrowsAny<Exception>(() => Run(text, .1f)).Message);
 }

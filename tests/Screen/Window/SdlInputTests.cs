@@ -10,11 +10,11 @@ public sealed class SdlInputTests
     [InlineData(30, '&', Key.D1)]                  // French
     [InlineData(31, 'é', Key.D2)]
     [InlineData(39, 'à', Key.D0)]
-    [InlineData(20, 'a', null)]                    // French: what is at the place of Q is A, and is called so
+    [InlineData(20, 'a', null)]                    // French: the key at the place of Q writes A, and has that name
     [InlineData(16, ',', null)]
     [InlineData(30, '1', null)]
-    [InlineData(51, 'ñ', null)]                    // no letter's place
+    [InlineData(51, 'ñ', null)]                    // not the place of a letter
     [InlineData(79, 1 << 30 | 79, null)]           // an arrow
-    public void Every_keyboard_has_the_letters_and_digits_that_stand_on_the_buttons(int place, int written, Key? name) =>
+    public void Keys_on_any_keyboard_have_the_names_that_the_buttons_show(int place, int written, Key? name) =>
         Assert.Equal(name, SdlInput.NameByPlace(place, written));
 }

@@ -9,7 +9,7 @@ public sealed class WindowSizeTests : IDisposable
     public void Dispose() => test.Dispose();
 
     [Fact]
-    public void A_window_opens_as_large_as_it_was_left_and_never_larger_than_the_screen()
+    public void Window_opens_in_its_last_size_but_never_larger_than_the_screen()
     {
         var size = new WindowSize(test.App.Preferences);
         Assert.Equal((1280, 720), size.Fit(1920, 1040));
