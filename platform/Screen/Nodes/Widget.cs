@@ -75,7 +75,7 @@ public class Widget : Node
         remove => clicked -= value;
     }
 
-    /// <summary>Raised for everything a finger does that went down on the widget, even if it is disabled.</summary>
+    /// <summary>Raised for every action of a finger that went down on the widget, even if the widget is disabled.</summary>
     public event Action<Touch>? Touched;
 
     /// <summary>Whether the widget makes no click sound, because its action has a sound of its own.</summary>

@@ -11,7 +11,7 @@ namespace Velmora.Screen.Pictures;
 /// Reads SVG files. Parsing one takes up to a second, drawing it a millisecond. Parsed files are therefore kept in the user's folder, and
 /// used as long as the original stays the same. Thread-safe.
 /// </summary>
-/// <param name="heroes">the folder of all heroes: drawings that belong to one hero lie in its own folder</param>
+/// <param name="heroes">the folder of all heroes; the drawings of a single hero are in its own folder</param>
 public sealed partial class ArtFiles(string art, string? kept = null, string? heroes = null)
 {
     static readonly XNamespace svg = "http://www.w3.org/2000/svg";

@@ -57,8 +57,8 @@ static unsafe class SdlInput
     }
 
     /// <summary>
-    /// Names a key by its place if the character that it writes can't be its name: that of a letter on a Cyrillic or Greek keyboard, or of
-    /// a digit on a French one. Returns null if the character is the name.
+    /// Names a key by its place if its character can't be the name. That applies to letter keys on Cyrillic or Greek keyboards, and to
+    /// digit keys on French ones. Returns null if the character is the name.
     /// </summary>
     /// <param name="place">SDL's scancode: on an English keyboard, 4 is A and 29 is Z, 30 is 1 and 39 is 0</param>
     internal static Key? NameByPlace(int place, int written) => place switch
