@@ -2,11 +2,11 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs every unit's update, and moves those that walk by themselves: minions, and heroes on their way to a target.</summary>
+/// <summary>Updates all units, and moves those that follow a path: minions, and heroes on their way to a target.</summary>
 public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnComponentAdded<CharacterData>,
     ISignalOnNavMeshMoveAgent, ISignalOnNavMeshWaypointReached
 {
-    /// <summary>How far ahead a minion looks that still walks to a fallen tower.</summary>
+    /// <summary>Distance ahead of a minion at which it looks for its next goal after the tower it was heading for has fallen.</summary>
     const int Ahead = 10;
 
     public override void Update(Frame frame)
@@ -25,7 +25,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
     {
         var proxy = CharacterProxy.Resolve(frame, entity);
         if (proxy.CharacterData == null || proxy.KCC == null || proxy.Transform == null) return;
-        if (proxy.Abilities != null) proxy.Abilities->IsMovementBlocked(frame, entity);   // cuts the free ends of its animations
+        if (proxy.Abilities != null) proxy.Abilities->IsMovementBlocked(frame, entity);   // cuts the end of its animations short
         if (proxy.CharacterData->IsHalted(frame, proxy.Abilities))
         {
             proxy.KCC->Stop(frame, entity);
@@ -46,7 +46,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         proxy.CharacterData->TeamID, frame.Global.Towers(0), frame.Global.Towers(1),
         proxy.MinionAI != null ? proxy.MinionAI->LaneType : LaneType.Up);
 
-    /// <summary>Gives a minion its next goal when it stands, or when the tower that it walks to has fallen.</summary>
+    /// <summary>Gives a minion its next goal when it stands still or when the tower it was heading for has fallen.</summary>
     static void KeepLane(Frame frame, in CharacterProxy proxy)
     {
         if (proxy.Agent == null) return;
@@ -69,7 +69,7 @@ public sealed unsafe class CharacterMovementSystem : GameSystem, ISignalOnCompon
         }
     }
 
-    /// <summary>A minion that turns back and forth is stuck: it goes round on the outside of its lane.</summary>
+    /// <summary>Detects minions that are stuck turning back and forth, and sends them around the outside of their lane.</summary>
     public static void CheckMinionStuckMovement(Frame frame, in CharacterProxy proxy, in FpVec2 direction)
     {
         const int window = 10, mostFlips = 3, detour = 2;

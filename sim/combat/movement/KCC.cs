@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 public unsafe partial struct KCC
 {
-    /// <summary>Takes a unit's speed and its way from it.</summary>
+    /// <summary>Stops the unit and clears its path.</summary>
     internal void Stop(Frame frame, EntityRef entity)
     {
         Velocity = FpVec2.Zero;

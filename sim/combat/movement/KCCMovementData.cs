@@ -2,25 +2,25 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What the controller makes of a wish to move, once it has looked at what stands in the way.</summary>
+/// <summary>A requested movement after the controller has checked it for obstacles.</summary>
 public struct KCCMovementData
 {
     public KCCMovementType Type;
 
-    /// <summary>What pushes the unit out of everything it touches.</summary>
+    /// <summary>Offset that moves the unit out of everything it overlaps.</summary>
     public FpVec2 Correction;
 
-    /// <summary>The wished direction, or the one along the obstacle.</summary>
+    /// <summary>The requested direction, or the one along the obstacle.</summary>
     public FpVec2 Direction;
 
-    /// <summary>How deep the unit is in what it runs into, or in anything if that is far too deep; 0 = nothing pushes it out.</summary>
+    /// <summary>Depth of the overlap with the obstacle ahead, or with any other contact that is far too deep; 0: nothing to correct.</summary>
     public Fp MaxPenetration;
 
     public FpVec2 OriginDirection;
 
-    /// <summary>Somebody pushes the unit, however far it gets.</summary>
+    /// <summary>Whether an outside force moves the unit, even if an obstacle stops it.</summary>
     public bool IsPushed;
 
-    /// <summary>Of what has turned the unit aside.</summary>
+    /// <summary>Normal of the obstacle that deflects the unit.</summary>
     internal FpVec2 Normal;
 }

@@ -2,31 +2,31 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Moves a unit along walls and round towers: first look what stands in the way, then take the step.</summary>
+/// <summary>Moves units along walls and around towers: checks for obstacles first, then takes the step.</summary>
 public sealed unsafe class KCCSettings : Asset
 {
-    /// <summary>Of the circle in which the controller looks for contacts.</summary>
+    /// <summary>Radius of the circle in which the controller looks for contacts.</summary>
     public Fp Radius = Fp.Half;
 
-    /// <summary>How many contacts count in one step.</summary>
+    /// <summary>Maximum number of contacts handled per step.</summary>
     public int MaxContacts = 2;
 
-    /// <summary>Up to this depth a unit may stand in something; twice as deep, it is pushed out at once.</summary>
+    /// <summary>Tolerated overlap. Beyond it the unit is pushed out gradually, beyond twice as much at once.</summary>
     public Fp AllowedPenetration = (Fp)0.1;
 
     public Fp CorrectionSpeed = 10;
 
-    // The controller goes by the unit's own values.
+    // The unit's own values are used instead.
     [Unread] public Fp BaseSpeed = 2, Acceleration = 10;
     [Unread] public bool Debug;
 
     static readonly Fp RightAngle = Fp.FromRaw(102943), NoTangent = Fp.FromRaw(7), Grazing = (Fp)0.05;
 
-    /// <summary>Layers of units that nobody runs into.</summary>
+    /// <summary>Physics layers of units that others can walk through, and of skill objects that block the way.</summary>
     const int Heroes = 9, Blocking = 10, Minions = 11, Creatures = 12;
 
-    /// <param name="direction">of any length; zero = stand still</param>
-    /// <param name="targetPosition">where a dash ends; only an obstacle on the way there counts. Zero = none</param>
+    /// <param name="direction">of any length; zero: stand still</param>
+    /// <param name="targetPosition">end of a dash, for which only obstacles on the way count; zero: no dash</param>
     public KCCMovementData ComputeRawMovement(Frame frame, EntityRef entity, FpVec2 direction, in FpVec2 targetPosition = default)
     {
         var controller = frame.Find<KCC>(entity);
@@ -34,7 +34,7 @@ public sealed unsafe class KCCSettings : Asset
         if (controller == null || body == null) return default;
         bool isPushed = controller->Force != FpVec2.Zero;
         if (isPushed) direction = controller->Force;
-        // Whoever stands still touches things without running into them.
+        // A unit that stands still needs no collision response.
         if (direction == FpVec2.Zero) return default;
 
         var movement = new KCCMovementData { Type = KCCMovementType.Free, Direction = direction, OriginDirection = direction, IsPushed = isPushed };
@@ -58,7 +58,7 @@ public sealed unsafe class KCCSettings : Asset
         return movement;
     }
 
-    /// <summary>Somebody can stand there, and walk on: behind the hedge the ways may still be closed.</summary>
+    /// <summary>Whether a unit can stand at a position and walk on from there. Paths behind the hedge may still be closed.</summary>
     bool IsFree(Frame frame, EntityRef entity, in FpVec2 position)
     {
         if (FpVec2.Distance(frame.Navigation.Nearest(position), position) > Fp.Half) return false;
@@ -67,7 +67,7 @@ public sealed unsafe class KCCSettings : Asset
         return true;
     }
 
-    /// <summary>False for a contact that doesn't matter. The nearest one turns the unit aside, all push it out.</summary>
+    /// <summary>Handles a contact. The first one deflects the unit, all of them push it out. Returns false if the contact can be ignored.</summary>
     bool Resolve(Frame frame, EntityRef entity, in FpVec2 position, in Hit2D hit, bool isFirst, bool isDash, ref KCCMovementData movement)
     {
         if (filterHitEntity(frame, hit, entity)) return false;
@@ -86,23 +86,23 @@ public sealed unsafe class KCCSettings : Asset
         else
         {
             if (movement.Type == KCCMovementType.Tangent && FpVec2.Dot(movement.Direction, normal) < -Grazing) TurnInCorner(normal, ref movement);
-            // Whoever is carried into a thin gate while he already turns away would come out behind it.
+            // A unit carried deep into a thin gate would come out behind it, even if it is already turning away.
             if (FpMath.Abs(penetration) > 2 * AllowedPenetration) movement.MaxPenetration = FpMath.Max(movement.MaxPenetration, FpMath.Abs(penetration));
         }
         movement.Correction -= normal * penetration;
         if (!isDash)
         {
-            // Neither his own speed nor a push carries him into what he touches, only to be moved out again.
+            // Remove the speed and force towards the contact. The unit would only be pushed out again.
             ref var controller = ref frame.Get<KCC>(entity);
             var velocity = NotInto(controller.Velocity, normal);
-            // Where two walls meet, each would send him back to the other with all his speed.
+            // In a corner, each wall would send the unit into the other at full speed.
             if (FpVec2.Dot(controller.Velocity, wish) > 0 && FpVec2.Dot(velocity, wish) < 0) velocity = FpVec2.Zero;
             (controller.Velocity, controller.Force) = (velocity, NotInto(controller.Force, normal));
         }
         return true;
     }
 
-    /// <summary>What is left of a way beside all that he touches: nothing in a corner.</summary>
+    /// <summary>Returns the part of a movement that no contact blocks; zero in a corner.</summary>
     public FpVec2 Along(Frame frame, EntityRef entity, FpVec2 way)
     {
         var position = frame.Get<Transform2D>(entity).Position;
@@ -122,7 +122,7 @@ public sealed unsafe class KCCSettings : Asset
 
     static FpVec2 NotInto(in FpVec2 way, in FpVec2 normal) => FpVec2.Dot(way, normal) < 0 ? Along(way, normal) : way;
 
-    /// <summary>Turned aside by one thing, the unit runs into another: it goes along that one, or no farther.</summary>
+    /// <summary>Handles a second obstacle while sliding along the first: the unit continues along the second one, or stops.</summary>
     static void TurnInCorner(in FpVec2 normal, ref KCCMovementData movement)
     {
         var wish = movement.OriginDirection;
@@ -131,7 +131,7 @@ public sealed unsafe class KCCSettings : Asset
         else (movement.Type, movement.Direction) = (KCCMovementType.None, wish);
     }
 
-    /// <summary>Two that move by controllers are pushed apart sideways; false for those who pass through each other.</summary>
+    /// <summary>Pushes two units apart sideways. Returns false if they can walk through each other.</summary>
     bool MeetUnit(Frame frame, EntityRef entity, in FpVec2 position, EntityRef other, ref Fp penetration, ref FpVec2 normal)
     {
         var mine = frame.Find<PhysicsCollider2D>(entity);
@@ -148,7 +148,7 @@ public sealed unsafe class KCCSettings : Asset
         return true;
     }
 
-    /// <summary>True for what doesn't stand in the way: only walls, buildings and skill objects made for it do.</summary>
+    /// <summary>Whether a contact can be ignored. Only walls, buildings and skill objects made to block stand in the way.</summary>
     public static bool filterHitEntity(Frame frame, in Hit2D hit, EntityRef owner)
     {
         if (hit.Entity.IsNone) return false;
@@ -164,8 +164,8 @@ public sealed unsafe class KCCSettings : Asset
         return unit != null && unit->Type is not (UnitType.Tower or UnitType.Base);
     }
 
-    /// <param name="maxSpeed">0 = the controller's own</param>
-    /// <param name="forcedDirection">the side to face; 0 = where the unit goes</param>
+    /// <param name="maxSpeed">0: the controller's own</param>
+    /// <param name="forcedDirection">side to face: positive for right, negative for left, 0 for the direction of movement</param>
     public void SteerAndMove(Frame frame, EntityRef entity, in KCCMovementData movement, Fp maxSpeed = default, Fp forcedDirection = default)
     {
         var controller = frame.Find<KCC>(entity);
@@ -184,7 +184,7 @@ public sealed unsafe class KCCSettings : Asset
             var unit = frame.Find<CharacterData>(entity);
             if (unit == null || unit->Type == UnitType.Hero)
             {
-                // What carried him against the wall would carry him into it.
+                // Keep only the speed along the wall. The rest would carry the unit into it.
                 if (movement.Type == KCCMovementType.Tangent) velocity = movement.Direction * FpVec2.Dot(velocity, movement.Direction);
                 velocity += movement.Direction * controller->Acceleration * frame.DeltaTime;
             }

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Minions stand while they fight, and walk on when nobody is left.</summary>
+/// <summary>Makes minions stop while they fight, and walk on afterwards.</summary>
 public unsafe partial struct CharacterData
 {
-    /// <summary>The unit can't walk, or has somebody to strike where it stands.</summary>
+    /// <summary>Whether the unit can't walk, or stands still to attack a target.</summary>
     internal readonly bool IsHalted(Frame frame, Abilities* abilities)
     {
         if (IsDead || PlayerState is PlayerState.Airborne or PlayerState.Stunned) return true;
@@ -26,7 +26,7 @@ public unsafe partial struct CharacterData
             return;
         }
         controller->Stop(frame, entity);
-        // One step without a wish: a push still moves the unit.
+        // Take a step without a direction, so that forces still move the unit.
         if (frame.Assets.Find(controller->Settings) is not { } settings) return;
         var movement = settings.ComputeRawMovement(frame, entity, FpVec2.Zero);
         settings.SteerAndMove(frame, entity, movement, BaseStats.Speed.ModifiedValue);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Everything that a unit consists of, gathered in one call. Valid until the frame changes; null = it hasn't got it.</summary>
+/// <summary>All components of a unit, looked up at once. Pointers are null for missing components, and valid only until the frame changes.</summary>
 public unsafe struct CharacterProxy
 {
     public EntityRef Entity;
@@ -17,10 +17,10 @@ public unsafe struct CharacterProxy
     public Inventory* Inventory;
     public Score* Score;
 
-    /// <summary>The player's record, for a hero.</summary>
+    /// <summary>The player's record; null for units other than heroes.</summary>
     public RuntimePlayer? RuntimePlayer;
 
-    /// <summary>The rules of combat ask for <see cref="UnitType"/> instead: this kind only follows from the components.</summary>
+    /// <summary>Derives <see cref="ProxyType"/> from the unit's components. Combat rules use <see cref="UnitType"/> instead.</summary>
     public static CharacterProxy Resolve(Frame frame, EntityRef entity)
     {
         var proxy = new CharacterProxy

@@ -2,16 +2,16 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What follows when a unit falls: the match may end, somebody is credited and paid, a hero leaves the field.</summary>
+/// <summary>Death of a unit: the match may end, the killer is credited and paid, and a hero leaves the field until it respawns.</summary>
 public unsafe partial struct CharacterData
 {
-    /// <summary>How long buildings are protected after one of their side has fallen.</summary>
+    /// <summary>Seconds for which a team's remaining towers or palace take half damage after it has lost a tower.</summary>
     const int TowerProtection = 12, BaseProtection = 16;
 
-    /// <summary>The side that gains by this unit's fall.</summary>
+    /// <summary>The team that benefits from this unit's death.</summary>
     readonly int Opponent => Globals.FoesOf(TeamID);
 
-    /// <param name="killer">the owner of the deadly effect; he may be gone</param>
+    /// <param name="killer">owner of the lethal effect; may no longer exist</param>
     void Die(Frame frame, EntityRef entity, EntityRef killer)
     {
         SpawnDroppable(frame, entity);
@@ -20,7 +20,7 @@ public unsafe partial struct CharacterData
         var unit = frame.Find<CharacterData>(killer);
         if (unit == null && Type == UnitType.Hero)
         {
-            // The garden itself has struck the last blow: whoever hit him before has felled him.
+            // The killer is gone or isn't a unit, so the last hero to hit the victim gets the kill.
             killer = GetLastAttackHero(frame, killer);
             unit = frame.Find<CharacterData>(killer);
         }
@@ -59,7 +59,7 @@ public unsafe partial struct CharacterData
 
     void Reward(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit)
     {
-        // Neutral killers work for the other side.
+        // Kills by neutral units count for the victim's opponents.
         int side = unit->TeamID is 0 or 1 ? unit->TeamID : Opponent;
         ApplyScoreAndXP(frame, killer, frame.Find<Score>(killer), ref frame.Global.TeamScores[side], out Fp xp, out Fp coins);
         if (Type == UnitType.Hero)
@@ -76,7 +76,7 @@ public unsafe partial struct CharacterData
             MinionXP(frame, killer, entity, Fp.FromRaw(3 * xp.Raw >> 2), unit->TeamID, Fp.FromRaw(3 * coins.Raw >> 2));
     }
 
-    /// <summary>Pays the hero who gets the credit: the killer, or who last hit a hero that something else has felled.</summary>
+    /// <summary>Pays and returns the credited hero: the killer, or the last hero to hit the victim if something else killed it.</summary>
     readonly EntityRef Credit(Frame frame, EntityRef entity, EntityRef killer, CharacterData* unit, Fp xp, ref Fp coins)
     {
         if (unit->Type == UnitType.Hero)
@@ -111,7 +111,7 @@ public unsafe partial struct CharacterData
         if (unit != null) frame.Events.KillMessage(winner, entity, unit->TeamID);
     }
 
-    /// <summary>Some heroes have an ability that answers their kills or assists.</summary>
+    /// <summary>Spawns the object of the hero's kill or assist ability, if it has one.</summary>
     static void SpawnTrophy(Frame frame, AbilityType type, EntityRef hero, EntityRef victim)
     {
         var abilities = frame.Find<Abilities>(hero);
@@ -121,7 +121,7 @@ public unsafe partial struct CharacterData
         order.Spawn(frame, ability->ProjectilePrototype);
     }
 
-    /// <summary>Takes a dead hero out of play until his time has run out.</summary>
+    /// <summary>Takes a dead hero out of play until it respawns.</summary>
     public void Kill(Frame frame, EntityRef entity)
     {
         Cooldown = FpMath.Min(frame.Global.GameTime / 20 + 7, 50);
@@ -160,10 +160,10 @@ public unsafe partial struct CharacterData
         }
     }
 
-    /// <summary>In a match of one against one the third death loses.</summary>
+    /// <summary>Number of deaths that lose a one-on-one match.</summary>
     const int SoloLives = 3;
 
-    /// <summary>Puts a hero on his start, alive and well: at the beginning and after each death.</summary>
+    /// <summary>Places a hero at its spawn point with full health and energy, at the start of the match and after each death.</summary>
     public void SpawnHero(Frame frame, EntityRef entity)
     {
         PlaceAtSpawn(frame, entity);

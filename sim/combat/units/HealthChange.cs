@@ -2,21 +2,22 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>One blow, or one dose of healing, on its way to a unit's health.</summary>
+/// <summary>One instance of damage or healing being applied to a unit.</summary>
 unsafe ref partial struct HealthChange
 {
-    /// <summary>Half of the damage of a kind gets through this much resistance.</summary>
+    /// <summary>Resistance that halves the damage.</summary>
     const int HalfResistance = 602;
 
-    /// <summary>What takes this much or more is remembered as a heavy hit.</summary>
+    /// <summary>Minimum damage of a heavy hit, and the maximum number of them recorded per unit.</summary>
     const int HeavyHit = 80, MostHeavyHits = 10;
 
+    /// <summary>Seconds for which a unit can't hide after being hit or hitting an enemy, and of protection after a prevented death.</summary>
     static readonly Fp HurtReveals = (Fp)0.75, HurtingReveals = 5, AMoment = (Fp)0.05;
 
     readonly Frame frame;
     readonly EntityRef target, owner;
     readonly ref CharacterData unit;
-    readonly CharacterData* attacker;   // null: gone, or no unit
+    readonly CharacterData* attacker;   // null if the owner is gone or isn't a unit
     readonly Abilities* abilities;
     readonly ref StatsEffect effect;
     readonly ref readonly ItemData item;
@@ -93,7 +94,7 @@ unsafe ref partial struct HealthChange
         attacker->AttackingHeroFrame = frame.Tick;
     }
 
-    /// <summary>How much of the damage gets through; false for a unit that is immune.</summary>
+    /// <summary>Calculates the share of the damage that gets through. Returns false if the unit is immune.</summary>
     readonly bool Resist(out Fp multiplier)
     {
         if (effect.DamageType is DamageType.PercentageMagic or DamageType.PercentagePhysical)
@@ -138,7 +139,7 @@ unsafe ref partial struct HealthChange
 
     readonly void RaiseImmunity() => frame.Events.ChangesHealth(target, owner, 0, effect.Flags, true, effect.DamageType);
 
-    /// <summary>Changes the health, or the shield in front of it; false if a deadly blow has been kept off.</summary>
+    /// <summary>Applies the change to the shields and the health. Returns false if a lethal hit was prevented.</summary>
     bool Change(Fp multiplier)
     {
         switch (effect.DamageType)
@@ -169,14 +170,14 @@ unsafe ref partial struct HealthChange
 
     readonly bool IsDeadly(Fp damage) => damage > 0 && damage >= Health.ModifiedValue;
 
-    /// <summary>Something keeps the unit from a blow that would kill it.</summary>
+    /// <summary>Saves the unit from a lethal hit if an effect or the tutorial protects it.</summary>
     readonly bool IsSaved()
     {
         if (unit.IsImmuneFatalHurt)
         {
             unit.ResetFamousKnifeCD = true;
             unit.IsImmuneFatalHurt = false;
-            unit.Protect(AMoment);         // from the next blow of the same tick, too
+            unit.Protect(AMoment);         // against further hits in the same tick, too
             return true;
         }
         if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return false;
@@ -184,7 +185,7 @@ unsafe ref partial struct HealthChange
         return true;
     }
 
-    /// <summary>In his first match the player fells towers and palace himself: his mice leave a good piece of them to him.</summary>
+    /// <summary>In the tutorial only the player may destroy towers and the palace: minions can't take them below a fifth of their health.</summary>
     readonly bool IsLeftToPlayer(Fp damage) =>
         frame.IsTutorial && unit.TeamID == 1 && unit.Type is UnitType.Tower or UnitType.Base
             && (attacker == null || attacker->Type != UnitType.Hero) && Health.Value - damage < Health.MaxValue / 5;
@@ -204,11 +205,11 @@ unsafe ref partial struct HealthChange
         unit.CriticalHitEffect = frame.Random.NextInclusive(least, most);
     }
 
-    /// <summary>Magic meets the shield against it first, and then the one that holds everything.</summary>
+    /// <summary>Magic damage uses up the magic shield first, then the general one.</summary>
     readonly Fp Wards => effect.DamageType == DamageType.Magic ? FpMath.Max(0, unit.BaseStats.MagicShield.Value) : 0;
     readonly Fp Shields => Wards + FpMath.Max(0, unit.BaseStats.Shield.Value);
 
-    /// <summary>What the shields can't hold reaches the health.</summary>
+    /// <summary>Damages the shields. The rest reaches the health.</summary>
     void Break(Fp damage)
     {
         Fp held = FpMath.Min(Wards, damage), rest = damage - held;
@@ -223,7 +224,7 @@ unsafe ref partial struct HealthChange
         effect.Accumulated -= rest;
     }
 
-    /// <summary>A blow may set off extra damage that the attacker has armed; false if that one has been kept off.</summary>
+    /// <summary>Adds the extra damage that the attacker has armed. Returns false if it would have been lethal and was prevented.</summary>
     readonly bool AddArmedDamage()
     {
         if (!IsDamage || attacker == null || !attacker->AdditionalDamage.IsEnabled || IsSideEffect) return true;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a blow gives back to the attacker, and who remembers it.</summary>
+/// <summary>Lifesteal, and the hit records that equipment, passives and the score rely on.</summary>
 unsafe ref partial struct HealthChange
 {
     readonly void SuckBlood()
@@ -28,7 +28,7 @@ unsafe ref partial struct HealthChange
         frame.Events.ChangesHealth(owner, owner, heal, effect.Flags, false, effect.DamageType);
     }
 
-    /// <summary>Equipment and passives of both sides answer hits that they find here.</summary>
+    /// <summary>Records the hit so that equipment and passives of both units can react to it.</summary>
     readonly void LogHit()
     {
         bool isContinuous = (effect.Flags & EffectFlags.Continuous) != 0;
@@ -76,7 +76,7 @@ unsafe ref partial struct HealthChange
         if (dealt == null || taken == null) return;
         if (amount > 0)
         {
-            // What a hero takes from the foe he has felled is his own doing.
+            // Healing that an enemy's object brings, such as a reward left by the hero's victim, counts as the hero's own.
             (attacker->TeamID == unit.TeamID ? dealt : taken)->TotalHeal += amount;
             return;
         }

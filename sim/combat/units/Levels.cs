@@ -2,20 +2,20 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a new hero starts with, and what units gain by level and by time.</summary>
+/// <summary>Starting stats of heroes, and what units gain with each level and over time.</summary>
 public unsafe partial struct CharacterData
 {
-    /// <summary>Levels are counted from 0.</summary>
+    /// <summary>The highest level. Levels count from 0.</summary>
     public const int MaxLevel = 14;
 
     const int StartCoins = 300, IncomeStart = 15;
 
     static ReadOnlySpan<short> XPOfLevel => [159, 297, 454, 535, 615, 658, 706, 756, 808, 866, 930, 1000, 1080, 1200];
 
-    /// <summary>Up to these times a second brings 2, 3, 4 … points of experience.</summary>
+    /// <summary>Match times in seconds at which the experience gained per second rises by one, starting from 2.</summary>
     static ReadOnlySpan<short> IncomeSteps => [60, 240, 420, 600, 780, 960];
 
-    /// <summary>Sets up a new hero.</summary>
+    /// <summary>Sets the starting gold, the default stats and their limits.</summary>
     public void Init(Frame frame, int slot)
     {
         ref var stats = ref BaseStats;
@@ -33,15 +33,15 @@ public unsafe partial struct CharacterData
         if (Type == UnitType.Hero) InheritAttributeBonus(frame, slot);
     }
 
-    /// <summary>Adds what the player's inherited gear gives at each of the fifteen levels: a fifteenth of its totals.</summary>
-    /// <param name="levels">how many at once; less than 0 takes them back</param>
+    /// <summary>Adds the bonuses of the player's heirlooms for one level: a fifteenth of their total.</summary>
+    /// <param name="levels">number of levels to add at once; a negative number removes them</param>
     public void InheritAttributeBonus(Frame frame, int slot, int levels = 1)
     {
         if (frame.GetPlayerData(slot) is not { } gear) return;
         ref var stats = ref BaseStats;
         GrowHealth(Share(gear.MaxHealth));
         stats.HealthRegen.Value += Share(gear.HealthRegen);
-        // Damage is negative, the gear's totals aren't.
+        // Damage stats are negative, heirloom totals positive.
         stats.PhysicalDamage.Value -= Share(gear.PhysicalDamage);
         stats.MagicDamage.Value -= Share(gear.MagicDamage);
         stats.PhysicalResistance.Value += Share(gear.PhysicalResistance);
@@ -66,12 +66,12 @@ public unsafe partial struct CharacterData
         if (health.ModifiedValue > 0) health.Value = FpMath.Min(health.Value + more, health.MaxValue);
     }
 
-    /// <summary>The experience that it takes to reach a level from the one before.</summary>
+    /// <summary>Returns the experience needed to get from the previous level to this one.</summary>
     public readonly Fp GetLevelXP(int level) =>
         Type is UnitType.Tower or UnitType.Base ? level > 4 ? 500 : 250
         : level is >= 1 and <= MaxLevel ? XPOfLevel[level - 1] : XPOfLevel[^1];
 
-    /// <summary>Gains one level at most; what is left over counts for the next.</summary>
+    /// <summary>Adds experience and gold. A unit gains at most one level at a time; the rest counts towards the next.</summary>
     public void AddXPAndCoin(Frame frame, EntityRef entity, Fp xp, Fp coins)
     {
         Coins += coins;
@@ -91,7 +91,7 @@ public unsafe partial struct CharacterData
         LevelXP = GetLevelXP(Level + 1);
         if (frame.IsTutorial && Type == UnitType.Hero && TeamID == 1)
         {
-            Level = 0;   // the tutorial's foe never grows
+            Level = 0;   // the enemy hero of the tutorial never levels up
             XP += needed;
             return;
         }
@@ -120,7 +120,7 @@ public unsafe partial struct CharacterData
         stat.Value += more;
     }
 
-    /// <summary>Everybody who lives earns a little each second: buildings and minions grow by it too.</summary>
+    /// <summary>Gives living units some experience and gold each second. Buildings and minions level up by it, too.</summary>
     public void GainedCoinsAndXPOverTime(Frame frame, EntityRef entity)
     {
         Fp time = frame.Global.GameTime;

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 
 public static class MathUtilsExtensions
 {
-    /// <summary>Writes a number with two digits behind the point, cut off rather than rounded.</summary>
+    /// <summary>Appends a number with two decimals, truncated instead of rounded.</summary>
     public static void FormatFP(this Fp value, StringBuilder text)
     {
         int hundredths = (int)(value.Raw * 100 >> Fp.Bits);

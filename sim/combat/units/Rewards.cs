@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Experience and gold for a fallen unit, and who has a share in them.</summary>
+/// <summary>Experience and gold for a kill, and how they are shared.</summary>
 public unsafe partial struct CharacterData
 {
-    /// <summary>A hit counts for this many ticks.</summary>
+    /// <summary>Ticks after a hit in which it still counts for kills and assists.</summary>
     const int CreditTime = 599;
 
     const int FirstKill = 100, Bounty = 200, StreakBounty = 25, LeastStreakBounty = -185, MostStreakBounty = 350;
@@ -21,7 +21,7 @@ public unsafe partial struct CharacterData
         frame.Events.AddCoin(victim, hero, coins);
     }
 
-    /// <summary>What this unit's fall is worth; counts it for the killer and his team.</summary>
+    /// <summary>Counts the kill for the killer and its team, and returns the reward.</summary>
     public readonly void ApplyScoreAndXP(Frame frame, EntityRef killer, Score* score, ref Score team, out Fp xp, out Fp coins)
     {
         xp = coins = 0;
@@ -65,7 +65,7 @@ public unsafe partial struct CharacterData
         _ => 80,
     };
 
-    /// <summary>Remembers who has hit this hero.</summary>
+    /// <summary>Records that an attacker has hit this hero.</summary>
     public readonly void CollectAttackedHeroInfo(Frame frame, EntityRef attacker)
     {
         if (AttackedHeroInfos.IsNone) return;
@@ -79,7 +79,7 @@ public unsafe partial struct CharacterData
         infos.Add(new() { AttackedFrame = frame.Tick, AttackedHero = attacker });
     }
 
-    /// <summary>The hero who hit this one last, apart from the killer; none if it was too long ago.</summary>
+    /// <summary>Returns the last hero to hit this one, apart from the killer, or none if that was too long ago.</summary>
     public readonly EntityRef GetLastAttackHero(Frame frame, EntityRef killer)
     {
         var last = EntityRef.None;
@@ -109,7 +109,7 @@ public unsafe partial struct CharacterData
         }
     }
 
-    /// <summary>Every hero of the winning side earns something by a tower, most of all the one who felled it.</summary>
+    /// <summary>Pays all heroes of the team that destroyed the tower, and more to the hero who dealt the final blow.</summary>
     readonly void PayForTower(Frame frame, EntityRef entity, EntityRef killer, int team)
     {
         ref var match = ref frame.Global;
@@ -125,7 +125,7 @@ public unsafe partial struct CharacterData
         }
     }
 
-    /// <summary>Whoever stands near a falling minion has his share.</summary>
+    /// <summary>Pays the killer's team mates near a dying minion their share.</summary>
     public readonly void MinionXP(Frame frame, EntityRef killer, EntityRef entity, Fp xp, int team, Fp coins)
     {
         if (!frame.Has<Transform2D>(entity)) return;

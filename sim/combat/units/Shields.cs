@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Shields stand before a unit's health as one, but each ends by itself. So a blow uses up first what would end first; what no
-/// skill object has lent is the unit's own, and goes last.
+/// A unit's shields absorb damage as one pool, but each expires on its own. Damage therefore uses up the shield that expires first.
+/// The unit's own shield, which no skill object has granted, is used last.
 /// </summary>
 public unsafe partial struct CharacterData
 {
@@ -34,7 +34,7 @@ public unsafe partial struct CharacterData
         return first;
     }
 
-    /// <summary>What is left of the unit's own shield.</summary>
+    /// <summary>Returns what is left of the unit's own shield.</summary>
     internal readonly Fp OwnShield(Frame frame, EntityRef unit)
     {
         Fp own = BaseStats.Shield.Value;
@@ -47,7 +47,7 @@ public unsafe partial struct CharacterData
         return own;
     }
 
-    /// <summary>The shield that a skill object lends a unit, if anything is left of it; else null.</summary>
+    /// <summary>Returns the shield that a skill object grants a unit, or null if there is none or it is used up.</summary>
     static StatsEffect* LentBy(Frame frame, in ItemData item, EntityRef unit)
     {
         if (item.Target != unit) return null;

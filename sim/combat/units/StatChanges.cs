@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 
 public partial struct CharacterStats
 {
-    /// <summary>The stat of a kind. Invisibility is none, and a critical hit's effect lies between two: they have no place here.</summary>
+    /// <summary>Returns a stat by its type. Invisibility isn't a stat, and the critical hit effect consists of two: both throw.</summary>
     [UnscopedRef]
     public ref StatsData Of(StatsType type)
     {
@@ -36,15 +36,15 @@ public partial struct CharacterStats
             case StatsType.TrueImmunity: return ref TrueImmunity;
             case StatsType.Toughness: return ref Toughness;
             case StatsType.DamageReduction: return ref DamageReduction;
-            default: throw new ArgumentOutOfRangeException(nameof(type), type, "no single stat");
+            default: throw new ArgumentOutOfRangeException(nameof(type), type, "not a single stat");
         }
     }
 }
 
-/// <summary>How an effect changes one number of a unit, and takes the change back.</summary>
+/// <summary>Applies an effect to one stat, and undoes it.</summary>
 public partial struct CharacterData
 {
-    /// <param name="amount">what the change came to</param>
+    /// <param name="amount">the actual change</param>
     public static void Apply(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier, out Fp amount,
         bool isCriticalHit = false, Fp criticalHitEffect = default)
     {
@@ -55,7 +55,7 @@ public partial struct CharacterData
 
     public static void Apply(Frame frame, ref StatsData stat, ref StatsEffect effect) => Apply(frame, ref stat, ref effect, 1, out _);
 
-    /// <summary>The effect's value is a share of the stat, or of its maximum.</summary>
+    /// <summary>Applies an effect whose value is a share of the stat or of its maximum.</summary>
     public static void ApplyPercentage(Frame frame, ref StatsData stat, ref StatsEffect effect, Fp multiplier, out Fp amount, bool isMaxValue)
     {
         Fp whole = !isMaxValue && effect.Type == StatsType.AttackSpeedAddition ? 1 : multiplier * (isMaxValue ? stat.MaxValue : stat.Value);

@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// What happens to a unit, as a stun or silence. Each state lasts as long as it was given, whatever else comes: the unit is in the
-/// strongest of them, and the others run out behind it.
+/// Control states such as stuns and silences. Each lasts for its own time: the unit is in the strongest of them while the others run
+/// out in the background.
 /// </summary>
 public partial struct CharacterData
 {
@@ -16,10 +16,10 @@ public partial struct CharacterData
         PlayerState.Airborne or PlayerState.Stunned => 3,
         PlayerState.Unmovable => 2,
         PlayerState.Silenced => 1,
-        _ => 0,         // only says something
+        _ => 0,         // display only
     };
 
-    /// <summary>False for who is protected: nothing takes hold of him.</summary>
+    /// <summary>Puts the unit into a state. Returns false if it is protected from control.</summary>
     public bool Enter(PlayerState state, Fp time)
     {
         int lead = StrengthOf(state) - StrengthOf(PlayerState);
@@ -47,7 +47,7 @@ public partial struct CharacterData
         else if (state == PlayerState.Silenced) PlayerStateTime.SilencedTime = FpMath.Max(PlayerStateTime.SilencedTime, time);
     }
 
-    /// <summary>Nobody holds the unit any more. What protects it stays.</summary>
+    /// <summary>Ends all control states. Protection stays.</summary>
     public void Free()
     {
         Held.Airborne = Held.Stunned = Held.Unmovable = PlayerStateTime.SilencedTime = 0;
@@ -55,7 +55,7 @@ public partial struct CharacterData
         if (StrengthOf(PlayerState) is > 0 and < Protection) Begin(PlayerState.Normal, 0);
     }
 
-    /// <summary>Nothing hurts the unit for a while.</summary>
+    /// <summary>Makes the unit invincible for at least this time.</summary>
     public void Protect(Fp time)
     {
         IsInvincible = true;

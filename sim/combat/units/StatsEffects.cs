@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The one way in which effects change what a unit can do and take.</summary>
+/// <summary>Entry point for all effects that change a unit's stats.</summary>
 public unsafe partial struct CharacterData
 {
     const int TopSpeed = 10;
 
-    /// <summary>A slow beyond 40 % counts half.</summary>
+    /// <summary>Slows beyond 40 % count half.</summary>
     static readonly Fp FullSlow = Fp.FromRaw(26215);
 
-    /// <param name="owner">who is credited; he may be gone</param>
-    /// <param name="effect">what it keeps count of is written back: give each target a copy</param>
-    /// <param name="revert">the effect ends: what it lent is taken back</param>
+    /// <param name="owner">unit that gets the credit; may no longer exist</param>
+    /// <param name="effect">is updated with what it has changed, so pass a copy for each target</param>
+    /// <param name="revert">whether the effect ends and its change is undone</param>
     public void ApplyStatsEffect(Frame frame, EntityRef entity, EntityRef owner, ref StatsEffect effect, in ItemData item, bool revert)
     {
         if (Type is UnitType.Tower or UnitType.Base && TeamID == 0 && frame.IsTutorial) return;
@@ -35,7 +35,7 @@ public unsafe partial struct CharacterData
         if (isHealth && effect.ValueType == StatsValue.Value && IsDead) return;
         bool wasDead = IsDead;
         DeApply(ref stat, effect);
-        // Nobody dies of something that only ends.
+        // The end of an effect must not kill the unit.
         if (isHealth && IsDead && !wasDead) stat.Value += 1 - stat.ModifiedValue;
         if (effect.Type == StatsType.Shield && stat.Value < 0) stat.Value = 0;
     }
@@ -99,7 +99,7 @@ public unsafe partial struct CharacterData
         effect.HasRefreshAttackSpeed = true;
     }
 
-    /// <summary>Toughness of two sources stacks like two sieves.</summary>
+    /// <summary>Stacks toughness from several sources: each reduces only what the others have left over.</summary>
     void ChangeToughness(ref StatsEffect effect)
     {
         ref var toughness = ref BaseStats.Toughness;

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Towers and bases show the player of this machine how far they reach. In the tutorial that is the hero of team 0.</summary>
+/// <summary>Shows the local player the range of enemy towers and palaces. In the tutorial that is the hero of team 0.</summary>
 public unsafe partial struct CharacterData
 {
-    /// <summary>The warning begins this far outside the range.</summary>
+    /// <summary>Distance from the tower's range at which the warning begins.</summary>
     const int WarningRing = 2;
 
     public readonly void SearchPlayerInTowerBaseRange(Frame frame, EntityRef entity)

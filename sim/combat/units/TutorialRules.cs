@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The steps of the tutorial that the rules of the match notice.</summary>
+/// <summary>Tutorial steps that the match itself detects.</summary>
 static class TutorialRules
 {
-    /// <summary>After so many minions the player has learnt to earn money.</summary>
+    /// <summary>Minion kills that complete the lesson on earning gold, and the gold it pays.</summary>
     const int Minions = 4, Reward = 1000;
 
     extension(Frame frame)
     {
         public bool IsTutorial => frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 
-        /// <summary>Raises a step the first time that it is taken.</summary>
+        /// <summary>Reports a tutorial step the first time it is completed.</summary>
         public void TakeStep(ref bool done, EntityRef hero, int step)
         {
             if (done) return;
@@ -20,7 +20,7 @@ static class TutorialRules
             frame.Events.NoviceGuidanceStep(hero, step);
         }
 
-        /// <summary>Whoever strikes or casts before he is taught to needn't be taught.</summary>
+        /// <summary>Marks attacking and casting as learnt if the player does so before the lesson.</summary>
         public void NoteAbility(in CharacterData unit, AbilityType type)
         {
             if (!frame.IsTutorial || unit.Type != UnitType.Hero || unit.TeamID != 0) return;
@@ -30,12 +30,12 @@ static class TutorialRules
         }
 
         /// <summary>
-        /// Until his first tower has fallen the garden's own creatures sleep: no blow seeks them, and they strike nobody who
-        /// passes by. He has enough to learn, and nobody has told him of them.
+        /// Whether neutral creatures are inactive. In the tutorial they neither attack nor get targeted until the player has destroyed the
+        /// first tower, because the player doesn't know about them yet.
         /// </summary>
         public bool LetsSleep(UnitType type) => type == UnitType.NPC && frame.IsTutorial && !frame.Global.NoviceGuidance.DestroyTower;
 
-        /// <summary>A minion of the foe's has fallen to the player, or beside him.</summary>
+        /// <summary>Counts an enemy minion that the player has killed or that has died nearby.</summary>
         public void CountMinion(EntityRef hero, ref CharacterData unit)
         {
             ref int count = ref frame.Global.NoviceGuidance.KillMinionCount;

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A unit's timers, motion in the air, regeneration and respawn, tick by tick.</summary>
+/// <summary>Per-tick update of a unit: timers, motion in the air, regeneration and respawn.</summary>
 public unsafe partial struct CharacterData
 {
-    /// <summary>Healing of more than this a second is shown.</summary>
+    /// <summary>Regeneration per second above which the healing is displayed.</summary>
     const int ShownRegen = 50;
 
     public void Update(Frame frame, EntityRef entity)
@@ -29,7 +29,7 @@ public unsafe partial struct CharacterData
         UpdateMinionsNavigationState(frame, entity);
     }
 
-    /// <summary>Asks for an instant placement: the view jumps instead of gliding.</summary>
+    /// <summary>Makes the client place the unit at once instead of moving it smoothly.</summary>
     public void ForceTeleport() => ResetTeleport = false;
 
     static void CountDown(ref Fp time, Fp passed)
@@ -52,7 +52,7 @@ public unsafe partial struct CharacterData
         else AdditionalDamage.IsEnabled = false;
     }
 
-    /// <summary>Up, a moment at the top, and down again.</summary>
+    /// <summary>Moves an airborne unit up, keeps it at the top for a moment, and lets it fall.</summary>
     static void Fly(ref AirborneData air, Fp passed)
     {
         Fp rise = air.AirbornePower * passed;
@@ -66,7 +66,7 @@ public unsafe partial struct CharacterData
         air.AirbornePower += air.AirborneGravity * passed;
     }
 
-    /// <summary>False once nothing is left of the unit.</summary>
+    /// <summary>Counts down to the respawn. Returns false if the unit has been removed instead.</summary>
     bool StayDead(Frame frame, EntityRef entity)
     {
         (PlayerState, StateTime, PlayerStateTime, Held) = (PlayerState.Normal, 0, default, default);
@@ -98,8 +98,8 @@ public unsafe partial struct CharacterData
     }
 
     /// <summary>
-    /// From here on the modifiers hold what effects, equipment and passives add anew in this tick. The critical chance
-    /// lasts until it has been rolled, and the immunity to true damage until its effect takes it back.
+    /// Resets the modifiers, which effects, equipment and passives add again in every tick. Two of them stay: the critical hit chance
+    /// until the next roll, and immunity to true damage until its effect ends.
     /// </summary>
     void ClearModifiers()
     {
