@@ -3,10 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>All abilities of a unit, their cooldown reduction, and the skills that wait for an animation to end.</summary>
+/// <summary>All abilities of a unit, their cooldown reduction, and the skills waiting for an animation to end.</summary>
 public unsafe partial struct Abilities
 {
-    /// <summary>For how many ticks a skill stays queued while the hero moves.</summary>
+    /// <summary>Ticks for which a skill stays queued while the hero moves.</summary>
     const int QueueTime = 30;
 
     public void Update(Frame frame, EntityRef owner)
@@ -31,7 +31,7 @@ public unsafe partial struct Abilities
         if (unit.Type == UnitType.Hero) FindHeroesInView(frame, owner);
     }
 
-    /// <summary>The ability of a type, or null.</summary>
+    /// <summary>Returns the ability of a type, or null.</summary>
     public readonly Ability* GetAbility(Frame frame, AbilityType type)
     {
         foreach (ref var ability in frame.Open(Abilitys))
@@ -39,8 +39,8 @@ public unsafe partial struct Abilities
         return null;
     }
 
-    /// <summary>Both forms of the basic attack go for the foe whom the player chose last; none = whoever is near.</summary>
-    /// <param name="place">where the hero stands: he doesn't chase anybody far from there</param>
+    /// <summary>Sets the enemy that both forms of the basic attack go for. None: the nearest one.</summary>
+    /// <param name="place">the hero's position, from which it doesn't chase its target too far</param>
     public readonly void ChooseTarget(Frame frame, EntityRef target, in FpVec2 place)
     {
         foreach (ref var ability in frame.Open(Abilitys))
@@ -48,7 +48,7 @@ public unsafe partial struct Abilities
                 (ability.Data.SkillShot.Target, ability.Data.SkillShot.StartPosition) = (target, place);
     }
 
-    /// <summary>Asks for the next basic attack while there is someone to hit. Gives the ability that strikes: a strengthened one may step in.</summary>
+    /// <summary>Requests the next basic attack while there is a target. Returns the ability that attacks: possibly the strengthened form.</summary>
     ref Ability AttackAlone(Frame frame, EntityRef owner, in CharacterData unit, ref Ability attack)
     {
         var strengthened = GetAbility(frame, attack.StrengthenAbilityType);
@@ -93,7 +93,7 @@ public unsafe partial struct Abilities
         }
     }
 
-    /// <summary>Which basic abilities are replaced by their strengthened form now.</summary>
+    /// <summary>Updates which abilities are currently replaced by their strengthened form.</summary>
     readonly void UpdateStrengthening(Frame frame, in CharacterStats stats)
     {
         Strengthen(frame, AbilityType.Attack, AbilityType.Attack_Strengthen, stats.StrengthenAttack.Modifier);
@@ -121,7 +121,7 @@ public unsafe partial struct Abilities
         if (!view.Contains(LockTarget)) LockTarget = EntityRef.None;
     }
 
-    /// <summary>How far away a foe may be for the player to choose him.</summary>
+    /// <summary>Returns the distance within which the player can choose an enemy hero as the target.</summary>
     public readonly Fp ViewOfHeroes(Frame frame)
     {
         var attack = GetAbility(frame, AbilityType.Attack);
@@ -131,7 +131,7 @@ public unsafe partial struct Abilities
     static Fp ViewRange(Ability* ability) =>
         ability != null && ability->Data.Field == AbilityData.SKILLSHOT ? ability->Data.SkillShot.ViewRange : 0;
 
-    /// <summary>Keeps the rest of the basic attack's cooldown in step with a changed attack speed.</summary>
+    /// <summary>Adjusts the running cooldown of the basic attack to a change of attack speed.</summary>
     public readonly void RefreshCD(Frame frame, EntityRef owner, Fp lastAttackSpeedAddition)
     {
         var attack = GetAbility(frame, AbilityType.Attack);

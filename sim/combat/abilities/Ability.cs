@@ -3,12 +3,12 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// One castable action from tick to tick: it cools down, waits for a target (Ready), commits to it and winds up
-/// (Warming), fires its skill objects and cools down again.
+/// One castable action. It cools down, waits for a request and a target (Ready), winds up (Warming), fires its skill objects and cools
+/// down again.
 /// </summary>
 public unsafe partial struct Ability
 {
-    /// <param name="special">any ability but a basic attack and the recovery ability</param>
+    /// <param name="special">whether this is neither a basic attack nor the recovery ability</param>
     public void Update(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
     {
         ref var unit = ref frame.Get<CharacterData>(owner);
@@ -44,7 +44,7 @@ public unsafe partial struct Ability
 
         if (State == AbilityState.Cooldown)
         {
-            // Who asks for healing while he is stunned, or just before, gets it as soon as he can move again.
+            // Keep a request for recovery made during a stun or just before it. It is cast as soon as the hero can move again.
             if (!isRecovery || !TimeControl.Enabled) ResetData();
             if (!TimeControl.Enabled) return;
             State = AbilityState.Ready;
@@ -56,11 +56,11 @@ public unsafe partial struct Ability
     bool IsCancelled(in CharacterData unit, bool special) =>
         unit.IsDead || !UnControlled && IsHeld(unit, special) && !IsExemptionControl;
 
-    /// <summary>The state of the caster forbids this: silence holds back skills only.</summary>
+    /// <summary>Whether a control state keeps the unit from casting this. Silence only blocks skills.</summary>
     static bool IsHeld(in CharacterData unit, bool special) =>
         unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned || special && unit.PlayerState == PlayerState.Silenced;
 
-    /// <summary>The cooldown keeps its time: who is stunned while aiming has lost nothing.</summary>
+    /// <summary>Cancels the cast without restarting the cooldown, so a hero stunned during the wind-up can cast again at once.</summary>
     void Cancel(Frame frame, EntityRef owner, in CharacterData unit, bool isRecovery)
     {
         if (isRecovery && State == AbilityState.Warming && !unit.IsDead)
@@ -75,7 +75,7 @@ public unsafe partial struct Ability
         frame.Events.PlayCompositeAnimation(owner, CompositeAnimationState.End, 0, 0, Type, 0);
     }
 
-    /// <summary>A broken shield ends its skill object at once, and the animation that goes with it.</summary>
+    /// <summary>Ends the skill object of a broken shield, and the animation that goes with it.</summary>
     void EndShield(Frame frame)
     {
         var item = frame.Find<ItemData>(CurrentProjectile);
@@ -96,10 +96,10 @@ public unsafe partial struct Ability
         Data.AutoAbility.Target = EntityRef.None;
     }
 
-    /// <summary>Withdraws an aim that still waits to be taken up.</summary>
+    /// <summary>Withdraws a pending request to cast.</summary>
     public void ResetData() => SetEnabled(false);
 
-    /// <summary>Asks for a cast, or withdraws it. Abilities that find their target alone are never asked.</summary>
+    /// <summary>Requests a cast or withdraws the request. Abilities that find their own targets don't need one.</summary>
     public void SetEnabled(bool value)
     {
         if (Data.Field == AbilityData.SKILLSHOT) Data.SkillShot.Enabled = value;
@@ -120,7 +120,7 @@ public unsafe partial struct Ability
         frame.Events.ChangesCD(owner, Type, TimeControl.Time);
     }
 
-    /// <summary>The strengthened ability that took this one's place has fired: this one cools down with it.</summary>
+    /// <summary>Starts the cooldown after the strengthened form has been cast in place of this ability.</summary>
     public void ReleaseSkill(Frame frame, EntityRef owner)
     {
         State = AbilityState.Cooldown;

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The cast's animation: its first part is locked, the rest is free to be cut short.</summary>
+/// <summary>Animation of a cast. Its first part holds the caster; the rest can be cut short.</summary>
 public partial struct Ability
 {
-    /// <summary>By how much attack speed shortens a basic attack's animation and wind-up.</summary>
+    /// <summary>Factor by which attack speed shortens the animation and wind-up of a basic attack.</summary>
     readonly Fp AttackSpeedFactor => Fp.SafeDiv(1, 1 + ReductionFactor / 2);
 
     readonly bool HasCompositeCooldown => CompositeAnimation.IsEnabled && StrengthenAbilityType != AbilityType.None;
@@ -13,7 +13,7 @@ public partial struct Ability
     readonly Fp CompositeLength => StrengthenAbilityType == AbilityType.None ? 0
         : CompositeAnimation.LoopAnimationTime + CompositeAnimation.StartAnimationTime + CompositeAnimation.EndAnimationTime;
 
-    /// <summary>The length of the free part at the animation's end.</summary>
+    /// <summary>Returns the length of the part that can be cut short, in seconds.</summary>
     public readonly Fp CalculateAnimationTime()
     {
         Fp factor = Type.IsAttack ? AttackSpeedFactor : 1;
@@ -22,20 +22,20 @@ public partial struct Ability
 
     public readonly bool IsLocked => AnimationPlayTime > 0 && AnimationPlayTime > CalculateAnimationTime();
 
-    /// <summary>The animation holds the caster. Of one in three parts only the first does.</summary>
+    /// <summary>Whether the animation holds the caster. Of a three-part animation only the start does.</summary>
     public readonly bool IsAnimationPlay =>
         IsLocked && (!HasCompositeCooldown || CompositeAnimation.State == CompositeAnimationState.Start);
 
     public readonly bool IsMovementBlocked => BlockMovement && IsAnimationPlay;
 
     /// <summary>
-    /// What frees from control does so up to the end of the dash: that may begin late, or go on after the cast. Between the parts of an
-    /// animation nobody takes hold of him either.
+    /// Whether the ability's immunity to control is active. It also covers the dash, which can begin late or outlast the cast, and the
+    /// start and loop of a three-part animation.
     /// </summary>
     internal readonly bool Exempts => IsLocked || Drift.Timed > 0
         || CompositeAnimation is { IsEnabled: true, State: CompositeAnimationState.Start or CompositeAnimationState.Loop };
 
-    /// <summary>No control state stops this cast.</summary>
+    /// <summary>Whether no control state can interrupt this cast.</summary>
     public readonly bool IsExemptionControl => IsMagicExemptionControl && Exempts;
 
     void UpdateAnimation(Frame frame, EntityRef owner, in CharacterData unit, bool special)
@@ -58,7 +58,7 @@ public partial struct Ability
         }
     }
 
-    /// <summary>Sets how long the running animation still lasts; 0 stops it.</summary>
+    /// <summary>Sets the remaining time of the running animation; 0 stops it.</summary>
     internal void PlayOn(Frame frame, EntityRef owner, Fp time)
     {
         AnimationPlayTime = time;

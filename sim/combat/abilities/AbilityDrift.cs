@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 public partial struct DriftData
 {
-    /// <summary>Points the dash at a place relative to the caster, without starting it.</summary>
+    /// <summary>Sets the end point of the dash, relative to the caster, without starting it.</summary>
     internal void Aim(in FpVec2 way, Fp time)
     {
         Direction = way;
@@ -18,10 +18,10 @@ public partial struct DriftData
     }
 }
 
-/// <summary>The dash or jump that an ability may carry.</summary>
+/// <summary>The dash or jump of an ability.</summary>
 public unsafe partial struct Ability
 {
-    /// <summary>A dash arrives when the ability fires, and takes a tick at least.</summary>
+    /// <summary>Returns the duration of the dash, which ends when the ability fires and takes at least one tick.</summary>
     readonly Fp DashTime(Frame frame, in FpVec2 way) =>
         way.Length == 0 ? 0 : FpMath.Max(DelayInstantiateProjectile, frame.DeltaTime);
 
@@ -69,7 +69,7 @@ public unsafe partial struct Ability
         Drift.IntervalControl.Reset(true, 0, Type, frame.Get<CharacterData>(owner));
     }
 
-    /// <summary>One step of the dash.</summary>
+    /// <summary>Moves the caster by one step of the dash.</summary>
     public readonly void UpdatePathFinding(Frame frame, EntityRef owner, FpVec2 direction, Fp maxSpeed,
         in FpVec2 targetPosition, Fp forcedDirection)
     {
@@ -94,7 +94,7 @@ public unsafe partial struct Ability
         if (body != null) Drift.Start(body->Position - frame.Get<Transform2D>(owner).Position, frame.DeltaTime);
     }
 
-    /// <summary>The skill object of a jump flies as long as the caster.</summary>
+    /// <summary>Makes the skill object of a jump last as long as the jump.</summary>
     public void OnJumpEvent(Frame frame, EntityRef item)
     {
         AnimationPlayTime = AnimationTime + Drift.Timed;

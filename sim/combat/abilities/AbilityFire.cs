@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Warming: the wind-up runs out, the skill objects leave and the cooldown begins.</summary>
+/// <summary>Warming state: after the wind-up the ability fires its skill objects and the cooldown begins.</summary>
 public unsafe partial struct Ability
 {
     public void UpdateWarming(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
@@ -39,7 +39,7 @@ public unsafe partial struct Ability
         if (passive != null) passive->OnFire(frame, Type, unit.Level);
     }
 
-    /// <summary>A skill may arm the next basic attack, which then fires another object than its own.</summary>
+    /// <summary>Returns the object to fire. A skill may have armed the next basic attack with a different one.</summary>
     AssetRefEntityPrototype ChoosePrototype(Frame frame, EntityRef owner, ref PassiveData passive, bool special, bool isRecovery)
     {
         var prototype = ProjectilePrototype;
@@ -64,7 +64,7 @@ public unsafe partial struct Ability
         return prototype;
     }
 
-    /// <summary>Sends out the skill objects; gives the last one.</summary>
+    /// <summary>Fires the skill objects and returns the last one.</summary>
     EntityRef Fire(Frame frame, EntityRef owner, AssetRefEntityPrototype prototype, bool isOrdinaryAttack)
     {
         var last = EntityRef.None;
@@ -96,13 +96,13 @@ public unsafe partial struct Ability
         return item;
     }
 
-    /// <summary>Spawns one skill object, unless a control state of the caster forbids it.</summary>
+    /// <summary>Spawns a skill object, unless a control state prevents the caster from doing so.</summary>
     public void TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, in FpVec2 direction, in FpVec2 skillPosition,
         AssetRefEntityPrototype prototype, out EntityRef item, bool isOrdinaryAttack)
     {
         item = EntityRef.None;
         ref var unit = ref frame.Get<CharacterData>(owner);
-        bool isSkill = !isOrdinaryAttack && Type != AbilityType.None;       // the healing that everybody has is none
+        bool isSkill = !isOrdinaryAttack && Type != AbilityType.None;   // the recovery ability isn't a skill
         if (unit.IsDead || !UnControlled && IsHeld(unit, isSkill) && !IsExemptionControl) return;
 
         item = frame.Create(prototype);

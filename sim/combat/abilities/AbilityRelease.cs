@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Ready: the ability waits until it is asked for, finds its target and commits to it.</summary>
+/// <summary>Ready state: the ability waits for a request, finds its target and starts the cast.</summary>
 public unsafe partial struct Ability
 {
-    /// <summary>A hero who moves faster than this doesn't strike at the air.</summary>
+    /// <summary>Speed above which a hero doesn't attack without a target.</summary>
     static readonly Fp MovingSpeed = (Fp)0.05;
 
-    /// <summary>How far short of its target a dash ends.</summary>
+    /// <summary>Distance from the target at which a dash ends.</summary>
     const int DashGap = 2;
 
     public void UpdateReady(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)
@@ -21,7 +21,7 @@ public unsafe partial struct Ability
             ResetData();
         }
         if (abilities.IsPlayAbilityAnim(frame, owner, OriginalType, isRequested) && !IsFree) return;
-        if (special && AnimationPlayTime > 0) return;        // what was asked for comes when the last one has ended
+        if (special && AnimationPlayTime > 0) return;   // the request waits until the last cast has ended
 
         FpVec2 direction = default, position = default;
         EntityRef target = default;
@@ -91,7 +91,7 @@ public unsafe partial struct Ability
         frame.Exists(PathFindingTarget)
         && FpVec2.Distance(frame.Get<Transform2D>(PathFindingTarget).Position, frame.Get<Transform2D>(owner).Position) <= viewRange;
 
-    /// <summary>One press is no order to chase a foe across the garden, up to his tower: the next step is the player's own.</summary>
+    /// <summary>Whether the automatic attack has chased its target too far. It must not lead the hero across the map to an enemy tower.</summary>
     readonly bool IsTooFar(Frame frame, EntityRef owner, in Abilities abilities)
     {
         if (!abilities.IsAutoAttack || !Type.IsAttack) return false;
@@ -101,7 +101,7 @@ public unsafe partial struct Ability
             && FpVec2.Distance(from, to) > shot.AttackRange + frame.Get<PhysicsCollider2D>(PathFindingTarget).BoundingRadius;
     }
 
-    /// <summary>Walks until the target is in reach. False when it has died, hidden or got away, or leads him too far.</summary>
+    /// <summary>Walks until the target is in reach. Returns false if it has died, hidden or escaped, or leads the hero too far away.</summary>
     bool Follow(Frame frame, EntityRef owner, ref Abilities abilities, ref bool go, ref EntityRef target, ref FpVec2 direction)
     {
         ref var followed = ref frame.Get<CharacterData>(PathFindingTarget);
@@ -170,7 +170,7 @@ public unsafe partial struct Ability
         else Drift.Start(position, frame.DeltaTime);
     }
 
-    /// <summary>Minions of a wave don't strike in step.</summary>
+    /// <summary>Randomises the wind-up, so that the minions of a wave don't all attack at the same time.</summary>
     void DrawMinionDelay(Frame frame, MinionType type)
     {
         var (from, to) = type switch

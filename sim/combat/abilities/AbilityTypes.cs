@@ -4,7 +4,7 @@ public static class AbilityTypes
 {
     extension(AbilityType type)
     {
-        /// <summary>A basic attack, strengthened or not; all others count as skills.</summary>
+        /// <summary>Whether this is a basic attack, strengthened or not. All other types count as skills.</summary>
         public bool IsAttack => type is AbilityType.Attack or AbilityType.Attack_Strengthen;
 
         public bool IsStrengthened => type is >= AbilityType.Attack_Strengthen and <= AbilityType.Skill_3_Strengthen;
@@ -13,7 +13,7 @@ public static class AbilityTypes
 
 public partial struct InputInfo
 {
-    /// <summary>The learned level of a skill, which its strengthened form shares; -1 for what isn't learned.</summary>
+    /// <summary>Returns the level of a skill, which its strengthened form shares; -1 for abilities that have no levels.</summary>
     public readonly int LevelOf(AbilityType type) => type switch
     {
         AbilityType.Skill_1 or AbilityType.Skill_1_Strengthen => Skill1Level,

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a unit's running animations hold back, allow and protect from. The recovery ability counts for none of it.</summary>
+/// <summary>What a unit's running animations block, allow and protect from. The animation of the recovery ability has no such effect.</summary>
 public unsafe partial struct Abilities
 {
-    /// <summary>An animation holds the unit.</summary>
+    /// <summary>Whether an animation holds the unit.</summary>
     public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner)
     {
         bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
@@ -14,7 +14,7 @@ public unsafe partial struct Abilities
         return false;
     }
 
-    /// <summary>Another ability's animation holds back those of this type. If none does, it may cut the free ends of all.</summary>
+    /// <summary>Whether another ability's animation blocks abilities of this type. If not, all animations can be cut short on request.</summary>
     public readonly bool IsPlayAbilityAnim(Frame frame, EntityRef owner, AbilityType type, bool isResetAnimationTime)
     {
         bool isSecondForm = frame.Get<CharacterData>(owner).IsSecondForm;
@@ -28,7 +28,7 @@ public unsafe partial struct Abilities
     static bool Holds(in Ability ability, bool isSecondForm) =>
         ability.AnimationPlayTime > 0 && !ability.NotCalculateAnimationTime && !(isSecondForm && ability.Type == AbilityType.Skill_3);
 
-    /// <summary>An ability blocks movement. If none does, whoever asks is about to move: the free ends are cut.</summary>
+    /// <summary>Whether an ability blocks movement. If none does, the unit is about to move, so its animations are cut short.</summary>
     public readonly bool IsMovementBlocked(Frame frame, EntityRef owner)
     {
         foreach (ref var ability in frame.Open(Abilitys))
@@ -44,14 +44,14 @@ public unsafe partial struct Abilities
                 ability.PlayOn(frame, owner, 0);
     }
 
-    /// <summary>Gives every running animation the same time left.</summary>
+    /// <summary>Sets the remaining time of all running animations.</summary>
     public readonly void SetPlayAbilityAnim(Frame frame, EntityRef owner, Fp time)
     {
         foreach (ref var ability in frame.Open(Abilitys))
             if (ability.AnimationPlayTime > 0) ability.PlayOn(frame, owner, time);
     }
 
-    /// <summary>The unit walks toward a target by itself.</summary>
+    /// <summary>Whether the unit is walking to a target on its own.</summary>
     public readonly bool IsPathFinding(Frame frame, EntityRef owner)
     {
         var walk = frame.Find<NavMeshPathfinder>(owner);
@@ -65,7 +65,7 @@ public unsafe partial struct Abilities
         foreach (ref var ability in frame.Open(Abilitys)) ability.PathFindingTarget = EntityRef.None;
     }
 
-    // Tests without objects: nothing is made when one is first asked for.
+    // Function pointers instead of lambdas, which would allocate a delegate when first used.
     readonly bool Any(Frame frame, delegate*<in Ability, bool> test)
     {
         foreach (ref var ability in frame.Open(Abilitys))

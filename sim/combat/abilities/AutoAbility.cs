@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Picks the nearest enemy in a circle: how minions, towers and bases attack.</summary>
+/// <summary>Attack of minions, towers and palaces on the nearest enemy in range.</summary>
 public unsafe partial struct AutoAbility
 {
-    /// <summary>For how many ticks a tower hunts a hero who has hit one of its own.</summary>
+    /// <summary>Ticks for which a tower goes for a hero that has hit one of the tower's own heroes.</summary>
     const int Aggression = 35;
 
     public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
@@ -24,7 +24,7 @@ public unsafe partial struct AutoAbility
             target = Target;
             return true;
         }
-        // Not all units search anew in the same tick.
+        // Spread the searches of different units over several ticks.
         if (frame.Tick % abilities.ScheduleInterval == owner.Index % abilities.ScheduleInterval
             && GetClosestTarget(frame, owner, Range, out Target))
         {
@@ -40,7 +40,7 @@ public unsafe partial struct AutoAbility
         return false;
     }
 
-    /// <summary>An enemy hero in range who has just hit a hero.</summary>
+    /// <summary>Finds an enemy hero in range that has just hit another hero.</summary>
     readonly bool FindAggressor(Frame frame, EntityRef owner, int team, out EntityRef target)
     {
         foreach (ref readonly var hit in Ability.Around(frame, owner, Range))
@@ -64,7 +64,7 @@ public unsafe partial struct AutoAbility
         return true;
     }
 
-    /// <summary>Minions, creatures and buildings come before heroes, the nearest first; tank minions look for a building.</summary>
+    /// <summary>Finds the nearest target: minions, creatures and buildings first, then heroes. Tank minions prefer a building.</summary>
     public static bool GetClosestTarget(Frame frame, EntityRef owner, Fp range, out EntityRef target)
     {
         target = EntityRef.None;

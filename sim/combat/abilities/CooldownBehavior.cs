@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A timer that counts down to 0: of an ability, a dash's repeated objects or an equipment skill.</summary>
+/// <summary>Timer that counts down to 0, for abilities, the repeated objects of a dash, and equipment skills.</summary>
 public partial struct CooldownBehavior
 {
-    /// <summary>The cooldown is over.</summary>
+    /// <summary>Whether the cooldown is over.</summary>
     public readonly bool Enabled => Time <= 0;
 
     public void Update(Frame frame)
@@ -15,7 +15,7 @@ public partial struct CooldownBehavior
 
     public void Reset() => Time = Cooldown;
 
-    /// <summary>Attack speed divides the cooldown of basic attacks, cooldown reduction is taken off that of skills.</summary>
+    /// <summary>Restarts the timer. Attack speed shortens the cooldown of basic attacks, cooldown reduction that of skills.</summary>
     public void Reset(bool warmup, Fp reductionFactor, AbilityType type, in CharacterData unit)
     {
         if (!warmup && type.IsAttack)
@@ -27,6 +27,6 @@ public partial struct CooldownBehavior
         Time = (warmup ? Warmup : level < 0 ? Cooldown : GetCd(level)) * (1 - reductionFactor);
     }
 
-    /// <summary>The cooldown at a level of the skill, before any reduction.</summary>
+    /// <summary>Returns the cooldown at a skill level, before any reduction.</summary>
     public readonly Fp GetCd(Fp skillLevel) => Cooldown + AddPerLevel * (skillLevel - 1);
 }

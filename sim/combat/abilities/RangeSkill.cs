@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>An area placed at a point within range.</summary>
 public partial struct RangeSkill
 {
-    /// <summary>True when the area was asked for and may be placed.</summary>
+    /// <summary>Returns true if the area has been requested and can be placed.</summary>
     public bool Update(Frame frame, EntityRef owner, in Abilities abilities, out EntityRef target)
     {
         target = EntityRef.None;
@@ -29,7 +29,7 @@ public partial struct RangeSkill
         return true;
     }
 
-    /// <summary>The way to a point, no longer than the area may be thrown.</summary>
+    /// <summary>Shortens an offset to the range of the ability.</summary>
     readonly FpVec2 Reach(in FpVec2 way) => way.Length > AttackRange ? way.Normalized * AttackRange : way;
 
     public readonly void GetClosestTarget(Frame frame, EntityRef owner, int autoAttackMode, out EntityRef target)
@@ -50,7 +50,7 @@ public partial struct RangeSkill
         else target = Ability.FirstAlive(frame, scratch.AttackRangeRefs);
     }
 
-    /// <summary>Those in range by health, then those beyond by distance; or all together by health.</summary>
+    /// <summary>Sorts units in range by health, followed by those out of range by distance. Or sorts all of them by health.</summary>
     readonly void Order(Frame frame, in FpVec2 position, int autoAttackMode, List<EntityRef> found, List<EntityRef> near, List<EntityRef> far)
     {
         near.Clear();

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Skills asked for while another animation held the hero are cast as soon as nothing does.</summary>
+/// <summary>Queue of skills that were requested while an animation held the hero. They are cast as soon as it ends.</summary>
 public unsafe partial struct Abilities
 {
-    /// <summary>Queues a release, once for each type. Who asks again waits from then on.</summary>
+    /// <summary>Queues an ability. If it is already in the queue, its waiting time starts again.</summary>
     public readonly void AddList(Frame frame, AbilityType type)
     {
         var queue = frame.Open(ReleaseAbilityList);
@@ -27,7 +27,7 @@ public unsafe partial struct Abilities
         queue.RemoveAt(index);
     }
 
-    /// <summary>The entry to release now. A moving hero forgets what has waited too long.</summary>
+    /// <summary>Finds the entry to cast now. If the hero is moving, entries that have waited too long are dropped.</summary>
     public readonly bool GetReleaseAbilityData(Frame frame, out ReleaseAbilityData entry, out int index)
     {
         entry = default;

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A shot at a found or given target, or where the player aimed: heroes' attacks and most skills.</summary>
+/// <summary>Shot at a target or in the direction that the player has aimed: basic attacks of heroes, and most skills.</summary>
 public unsafe partial struct SkillShot
 {
-    /// <summary>True when the shot was asked for and may be fired, with or without a target.</summary>
+    /// <summary>Returns true if the shot has been requested and can be fired, with or without a target.</summary>
     public bool Update(Frame frame, EntityRef owner, ref Abilities abilities, out EntityRef target, bool isOrdinaryAttack,
         AbilityType type, ref SameTeamProjectileData sameTeam, in DriftData drift)
     {
@@ -14,11 +14,11 @@ public unsafe partial struct SkillShot
         Enabled = false;
         IsOrdinaryAttack = isOrdinaryAttack;
         Type = type;
-        sameTeam.IsSameTeam = false;   // decided anew by each cast: the last one may have been broken off
+        sameTeam.IsSameTeam = false;   // the last cast may have been interrupted before it reset this
 
         if (IsAttackFollow || IsAutoFind)
         {
-            if (!Reaches(frame, owner, abilities, Target)) Target = EntityRef.None;   // fallen or gone since the player chose him
+            if (!Reaches(frame, owner, abilities, Target)) Target = EntityRef.None;   // the chosen target has died or left
             if (!Target.IsNone)
             {
                 target = Target;
@@ -47,8 +47,8 @@ public unsafe partial struct SkillShot
     }
 
     /// <summary>
-    /// Whether this unit can be gone for: it lives, isn't hidden, and is where the hero looks for foes. A friend is one whom
-    /// the ability serves.
+    /// Whether a unit can be targeted: it must be alive, visible and within view. Allies qualify, too, because they are only chosen by
+    /// abilities that work on them.
     /// </summary>
     public readonly bool Reaches(Frame frame, EntityRef owner, in Abilities abilities, EntityRef other)
     {
@@ -58,7 +58,7 @@ public unsafe partial struct SkillShot
         return FpVec2.Distance(frame.Get<Transform2D>(owner).Position, frame.Get<Transform2D>(other).Position) <= range;
     }
 
-    /// <summary>An enemy or, for abilities that also serve friends, an ally.</summary>
+    /// <summary>Finds an enemy or, if the ability also works on allies and there is no enemy, an ally.</summary>
     void Search(Frame frame, EntityRef owner, int autoAttackMode, bool inView, out EntityRef target, ref SameTeamProjectileData sameTeam)
     {
         GetClosestTarget(frame, owner, autoAttackMode, inView, out target, BehaviorConditions.EnemyTeam);
@@ -107,7 +107,7 @@ public unsafe partial struct SkillShot
             scratch.OutAttackRangeHeroes.Count > 0 ? scratch.OutAttackRangeHeroes : scratch.OutAttackRangeRefs);
     }
 
-    /// <summary>Sorts the found units into those within the attack's range and those beyond. Gives the last building among them.</summary>
+    /// <summary>Splits the units found into those within attack range and those beyond it. Returns the last building among them.</summary>
     readonly EntityRef SplitByRange(Frame frame, in FpVec2 position, out bool isBuildingInRange)
     {
         var scratch = frame.Scratch;
@@ -133,7 +133,7 @@ public unsafe partial struct SkillShot
         return building;
     }
 
-    /// <summary>What the player's attack-tower and attack-minion buttons ask for.</summary>
+    /// <summary>Returns the target requested by the attack-tower or attack-minion button, if there is one.</summary>
     static EntityRef Preferred(Frame frame, in InputInfo input, EntityRef building)
     {
         if (input.IsAttackTowerBase && !building.IsNone) return building;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Sorts of units, smallest key first. The order of equal keys follows from the swaps: change none.</summary>
+/// <summary>Sorts units by a key, smallest first. Don't change the algorithm: the order of units with equal keys depends on it.</summary>
 public static class SortUtilsExtensions
 {
     enum Key { HealthPercent, HealthValue, Distance }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Whom an ability may act on, and who is near: shared by abilities, skill objects, passives and bots.</summary>
+/// <summary>Finds and validates targets, for abilities, skill objects, passives and bots.</summary>
 public unsafe partial struct Ability
 {
     public static bool ValidateTarget(Frame frame, int teamID, BehaviorConditions conditions, EntityRef target)
@@ -14,11 +14,11 @@ public unsafe partial struct Ability
             : !unit->Invisible.IsInvisible && (conditions & BehaviorConditions.EnemyTeam) != 0;
     }
 
-    /// <summary>All bodies that touch the circle around an entity: the nearest first, without walls and triggers.</summary>
+    /// <summary>Returns all bodies that touch the circle around an entity, nearest first, without walls and triggers.</summary>
     public static ReadOnlySpan<Hit2D> Around(Frame frame, EntityRef entity, Fp range) =>
         frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, range, -1, QueryKinds.Kinematic | QueryKinds.Dynamic);
 
-    /// <summary>Fills <c>EntityRefs</c> with the units in range, heroes included, and <c>HeroRefs</c> with the heroes.</summary>
+    /// <summary>Fills <c>EntityRefs</c> with the units in range, including heroes, and <c>HeroRefs</c> with the heroes alone.</summary>
     public static void SearchInRange(Frame frame, EntityRef owner, Fp range, bool includeBaseTower, BehaviorConditions conditions)
     {
         var units = frame.Scratch.EntityRefs;
@@ -44,7 +44,7 @@ public unsafe partial struct Ability
 
     public static void SortByDistance(Frame frame, in FpVec2 origin, List<EntityRef> units) => units.DistanceSort(frame, origin);
 
-    /// <summary>The first that still exists.</summary>
+    /// <summary>Returns the first unit that still exists, or none.</summary>
     internal static EntityRef FirstAlive(Frame frame, List<EntityRef> units)
     {
         foreach (var unit in units)
@@ -52,7 +52,7 @@ public unsafe partial struct Ability
         return EntityRef.None;
     }
 
-    /// <summary>How far away the ability may be aimed.</summary>
+    /// <summary>Distance up to which the ability can be aimed.</summary>
     internal readonly Fp Reach => Data.Field switch
     {
         AbilityData.SKILLSHOT => Data.SkillShot.AttackRange,
@@ -60,7 +60,7 @@ public unsafe partial struct Ability
         _ => 0,
     };
 
-    /// <summary>Hands the player's aim to the way this ability finds its target.</summary>
+    /// <summary>Passes the player's aim on to the ability's targeting.</summary>
     public void SetInputData(Frame frame, in FpVec2 direction, EntityRef owner, EntityRef target, int teamID, in FpVec2 abilityPosition)
     {
         switch (Data.Field)
@@ -71,7 +71,7 @@ public unsafe partial struct Ability
         }
     }
 
-    /// <summary>Where the ability would act if it were cast now, for the view.</summary>
+    /// <summary>Calculates where the ability would act if it were cast now, for display.</summary>
     public void GetTargetPos(Frame frame, EntityRef owner, out FpVec2 position)
     {
         position = default;
@@ -82,11 +82,11 @@ public unsafe partial struct Ability
         }
     }
 
-    /// <summary>It needs somebody, and if it were asked for now nobody would be there. For the view.</summary>
-    /// <param name="aim">the way to where the player points; zero if he leaves it to the game</param>
+    /// <summary>Whether the ability needs a target and wouldn't find one if it were cast now. For display.</summary>
+    /// <param name="aim">offset from the hero to the point that the player aims at; zero if the player doesn't aim</param>
     public readonly bool FindsNobody(Frame frame, EntityRef owner, in FpVec2 aim)
     {
-        var (data, abilities, sameTeam) = (Data, frame.Get<Abilities>(owner), SameTeamProjectile);            // copies: asking changes nothing
+        var (data, abilities, sameTeam) = (Data, frame.Get<Abilities>(owner), SameTeamProjectile);   // copies, as this must not change anything
         switch (data.Field)
         {
             case AbilityData.RANGESKILL:

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Bots think here, before their heroes are steered like everybody else's; hits and pins are passed on to them.</summary>
+/// <summary>Runs the bots' decisions before their heroes are updated like all others, and passes hits and pins on to them.</summary>
 static unsafe class BotHeroes
 {
-    /// <summary>Seconds: so long a bot thinks about giving up, and so long it doesn't for a person.</summary>
+    /// <summary>Seconds that a bot takes at most to vote on a surrender, and that it abstains after taking over from a player.</summary>
     const int LongestThought = 9, LoyalTime = 60;
 
     public static void Update(Frame frame, in Hero hero)
@@ -31,7 +31,7 @@ static unsafe class BotHeroes
         SurrenderVotes.Vote(frame, hero.Entity, unit, hero.Player, true, false);
     }
 
-    /// <summary>A bot plays on for somebody whose line has just broken, and gives up nothing in his place: he may be back in a minute.</summary>
+    /// <summary>Keeps a bot that takes over from a disconnected player from voting for surrender: the player may be back in a minute.</summary>
     public static void StandIn(ref CharacterData unit) => unit.SurrenderTime = LongestThought + LoyalTime;
 
     static Fp DrawSurrenderTime(Frame frame) => frame.Random.Next(3, LongestThought + 1);
@@ -63,25 +63,25 @@ static unsafe class BotHeroes
             if (type == PinedMessageType.Defend) frame.Global.DefendLocations[teamID] = position;
             else if (type == PinedMessageType.Attack) frame.Global.AttackLocations[teamID] = position;
         }
-        Tell(frame, teamID, type == PinedMessageType.Attack ? "OnTagAttack" : "OnTagDefend");
+        NotifyBots(frame, teamID, type == PinedMessageType.Attack ? "OnTagAttack" : "OnTagDefend");
     }
 
-    /// <summary>For how many seconds bots remember where a player wants them: from one end of the garden to the other it takes nearly as long.</summary>
+    /// <summary>Seconds for which bots follow a player's call. Crossing the whole map takes nearly as long.</summary>
     const int CallTime = 30;
 
-    /// <summary>An attack or a way back is over sooner; then they see for themselves.</summary>
+    /// <summary>Seconds for which bots follow a call to attack or retreat, which is over sooner. Then they decide for themselves again.</summary>
     const int MoveTime = 8;
 
-    /// <summary>Units by which a building has to lie behind a hero to be a shelter for him.</summary>
+    /// <summary>Distance, in units, that a building must be behind a hero to give it cover.</summary>
     const int Behind = 6;
 
-    /// <summary>What is under attack is pinned again and again: a player's own pins are kept aside, so that nothing covers them.</summary>
+    /// <summary>Stores a player's call apart from the automatic pins, which buildings under attack keep setting and which would replace it.</summary>
     public static void Call(Frame frame, int team, FpVec2 place, int seconds = CallTime)
     {
         if (team is 0 or 1) frame.Global.Calls[team] = new() { Until = frame.Global.GameTime + seconds, Place = frame.Navigation.Nearest(place) };
     }
 
-    /// <summary>The three signals speak to bots, too.</summary>
+    /// <summary>Lets bots follow a player's signal to attack, retreat or gather.</summary>
     public static void Heed(Frame frame, in Hero hero, InputMessageType signal)
     {
         int team = hero.Unit.TeamID;
@@ -93,20 +93,20 @@ static unsafe class BotHeroes
                 Call(frame, team, place);
                 break;
             case InputMessageType.Attack:
-                // Whoever is far away comes to the fight; at the front, and without one, to him who wants it.
+                // Bots join the player's fight. If there is none, they come to a player at the front.
                 if (Gank.GetTarget(frame, hero.Entity, out var foe)) Call(frame, team, frame.Get<Transform2D>(foe).Position, MoveTime);
                 else if (AIUtils.IsAtFront(frame, hero.Entity)) Call(frame, team, place, MoveTime);
                 else frame.Global.Calls[team] = default;
-                Tell(frame, team, "OnTagAttack");
+                NotifyBots(frame, team, "OnTagAttack");
                 break;
             case InputMessageType.Defend:
                 Call(frame, team, Shelter(frame, team, place), MoveTime);
-                Tell(frame, team, "OnCollectiveRetreat");
+                NotifyBots(frame, team, "OnCollectiveRetreat");
                 break;
         }
     }
 
-    /// <summary>The foremost of the own buildings that lies behind a place.</summary>
+    /// <summary>Returns the position of the team's foremost building behind a place.</summary>
     static FpVec2 Shelter(Frame frame, int team, FpVec2 place)
     {
         var home = frame.LanePaths.GetHeroSpawnPoint(team, 0);
@@ -115,9 +115,9 @@ static unsafe class BotHeroes
         return frame.LanePaths.GetTowerPoint(team, tower);
     }
 
-    static void Tell(Frame frame, int team, string news)
+    static void NotifyBots(Frame frame, int team, string eventName)
     {
         foreach (var entity in frame.With<HFSMAgent, CharacterData>())
-            if (frame.Get<CharacterData>(entity).TeamID == team) HFSM.TriggerEvent(frame, entity, news);
+            if (frame.Get<CharacterData>(entity).TeamID == team) HFSM.TriggerEvent(frame, entity, eventName);
     }
 }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Who stands in a bush can't be seen, except by enemies who stand in the same one.</summary>
+/// <summary>Hides heroes in bushes. Only enemies in the same bush can see them.</summary>
 public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D, ISignalOnTrigger2D
 {
     public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info)
@@ -15,7 +15,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D,
     {
         if (!frame.Has<Grass>(info.Entity) || !frame.Has<PlayerData>(info.Other)) return;
         ref var unit = ref frame.Get<CharacterData>(info.Other);
-        if (unit.IsDead) return;   // whoever has fallen here would betray the living
+        if (unit.IsDead) return;   // a hero who died here must not reveal the living ones
         ref var hiding = ref unit.Invisible;
         unit.InTheGrass = true;
         hiding.InvisibleColliderIndex = info.Entity.Index;

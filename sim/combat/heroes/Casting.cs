@@ -2,12 +2,12 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A held button aims an ability, a released one casts it.</summary>
+/// <summary>Holding a button aims an ability, releasing it casts the ability.</summary>
 readonly unsafe ref partial struct Hero
 {
     const int Skill3 = 3, Attack = 4, AimingTicks = 4;
 
-    /// <summary>The ability behind a button, or null: skills have to be learned first.</summary>
+    /// <summary>Returns the ability of a button, or null if the skill isn't learnt yet.</summary>
     Ability* OfButton(int button) => button switch
     {
         Attack => Abilities.GetAbility(frame, AbilityType.Attack),
@@ -16,7 +16,7 @@ readonly unsafe ref partial struct Hero
         _ => null,
     };
 
-    /// <summary>The strengthened form that stands in for an ability now, or null.</summary>
+    /// <summary>Returns the strengthened form that currently replaces an ability, or null.</summary>
     Ability* FormOf(Ability* ability) =>
         ability->IsStrengthen || Unit.IsSecondForm ? Abilities.GetAbility(frame, ability->StrengthenAbilityType) : null;
 
@@ -62,7 +62,7 @@ readonly unsafe ref partial struct Hero
 
         var aim = input.abilityDirection;
         var direction = aim.SqrLength > 1 ? aim.Normalized : aim;
-        // A changed client may ask for any distance.
+        // A modified client may send any distance.
         Fp distance = FpMath.Max(0, FpMath.Min(input.AbilityDistance, ability->Reach));
         ability->SetInputData(frame, direction, Entity, target, Unit.TeamID, aim * distance);
         if (button == Attack) Abilities.ChooseTarget(frame, target, frame.Get<Transform2D>(Entity).Position);
@@ -75,7 +75,7 @@ readonly unsafe ref partial struct Hero
         _ => form->State == AbilityState.Ready || Unit.IsSecondForm,
     };
 
-    /// <summary>Only an enemy who can be seen may be locked.</summary>
+    /// <summary>Returns the hero in a player's slot if it is a visible enemy. Others can't be locked.</summary>
     EntityRef FindLocked(int slot)
     {
         var hero = HeroMovementSystem.GetHeroEntity(frame, slot);

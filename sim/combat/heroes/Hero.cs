@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A hero with everything that controlling him takes, at hand for one tick.</summary>
+/// <summary>A hero with the components needed to control it. Valid for one tick.</summary>
 readonly unsafe ref partial struct Hero(Frame frame, EntityRef entity)
 {
     public readonly EntityRef Entity = entity;
@@ -12,6 +12,6 @@ readonly unsafe ref partial struct Hero(Frame frame, EntityRef entity)
 
     public int Slot => Player.Player.Slot;
 
-    /// <summary>What his player asks for in this tick.</summary>
+    /// <summary>The player's input in this tick.</summary>
     public ref Input Input => ref frame.GetPlayerInput(Slot);
 }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Makes the heroes of players and bots when play starts, and exchanges one in practice.</summary>
+/// <summary>Creates the heroes of players and bots when the match starts, and replaces them in practice mode.</summary>
 public static unsafe class HeroCreation
 {
     public static void CreateHero(Frame frame, AssetRefEntityPrototype prototype, int slot, int teamID, bool ai, int index,
@@ -45,7 +45,7 @@ public static unsafe class HeroCreation
         CreateBots(frame, frame.Global.Bots(1), right, ref taken);
     }
 
-    /// <summary>Fills a team up. Each bot takes the lowest slot that nobody has.</summary>
+    /// <summary>Fills up a team with bots. Each takes the lowest free slot.</summary>
     static void CreateBots(Frame frame, ListOf<RuntimePlayerData> bots, int index, ref int taken)
     {
         foreach (ref var bot in frame.Open(bots))
@@ -54,7 +54,7 @@ public static unsafe class HeroCreation
             int slot = System.Numerics.BitOperations.TrailingZeroCount(~taken);
             if (slot >= frame.PlayerCount)
             {
-                Log.Error("a bot finds no free slot in this match");
+                Log.Error("No free player slot for a bot; its team starts incomplete");
                 return;
             }
             taken |= 1 << slot;
@@ -65,7 +65,7 @@ public static unsafe class HeroCreation
     static void CreateHero(Frame frame, int slot, RuntimePlayer record, int index) => CreateHero(frame, HeroOf(frame, record), slot,
         record.TeamID, false, index, QString64.Cut(record.Nickname), QString64.Cut(record.UserId));
 
-    /// <summary>What a client sends may be no hero at all: then he gets the one of his index, or the first.</summary>
+    /// <summary>Falls back to the player's hero index, or to the first hero, if the prototype sent by the client isn't a hero.</summary>
     static AssetRefEntityPrototype HeroOf(Frame frame, RuntimePlayer record)
     {
         var heroes = frame.Config.BotPrototypes;
@@ -73,16 +73,16 @@ public static unsafe class HeroCreation
         return heroes[(uint)record.HeroIndex < heroes.Length ? record.HeroIndex : 0];
     }
 
-    /// <summary>Skins are prototypes of their own, so it needn't be one of the settings' list.</summary>
+    /// <summary>Whether a prototype is a hero. It needn't be listed in the settings, because skins have prototypes of their own.</summary>
     internal static bool IsHero(Assets assets, AssetRefEntityPrototype prototype) =>
         assets.Find(prototype) is { } hero && hero.Find<PlayerData>() != null && hero.Find<CharacterData>() != null;
 
-    /// <summary>A player has another record. In practice he gets another hero by that.</summary>
+    /// <summary>Handles a changed player record: replaces the hero in practice mode, and rejects the change in other matches.</summary>
     internal static void Take(Frame frame, int slot)
     {
         if (frame.Global.Status != GamePlayStatus.Game || frame.GetPlayerData(slot) is not { } record) return;
         if (frame.Config.Playground) Exchange(frame, slot, record);
-        else frame.SetRecord(slot, frame.GetReplacedRecord(slot));        // the time to choose is over
+        else frame.SetRecord(slot, frame.GetReplacedRecord(slot));        // hero selection is over
     }
 
     static void Exchange(Frame frame, int slot, RuntimePlayer record)
@@ -102,7 +102,7 @@ public static unsafe class HeroCreation
         (abilities.AutoAttackMode, abilities.IsAttackLockFixed) = (mode, isFixed);
     }
 
-    /// <summary>With a hero goes what he has sent out, and what it has left on others.</summary>
+    /// <summary>Removes a hero with its skill objects, and the marks it has left on others.</summary>
     static void Withdraw(Frame frame, EntityRef hero)
     {
         foreach (var entity in frame.With<ItemData>())

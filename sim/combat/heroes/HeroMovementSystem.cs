@@ -2,11 +2,11 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Turns what players and bots ask for into what their heroes do.</summary>
+/// <summary>Applies the input of players and bots to their heroes.</summary>
 public sealed unsafe partial class HeroMovementSystem : GameSystem,
     ISignalCreateBots, ISignalOnPlayerDataSet, ISignalOnAttack, ISignalOnPinnedMessage
 {
-    /// <summary>Who gives no sign for so long is warned, and his idle time counted.</summary>
+    /// <summary>Seconds without activity after which the player is warned and counts as idle.</summary>
     const int IdleTime = 30;
 
     public override void Update(Frame frame)
@@ -15,7 +15,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         if (match.Status == GamePlayStatus.Finished) return;
         for (int team = 0; team < Globals.Teams; team++) SurrenderVotes.Lapse(ref match.Vote(team), match.GameTime);
         UpdateTowerBaseProtectDuration(frame);
-        SurrenderVotes.CountTeams(frame);                  // before the commands: a vote has to know how many may take part
+        SurrenderVotes.CountTeams(frame);                  // before the commands, because a surrender vote needs the number of voters
         InputCommand(frame);
         foreach (var entity in frame.With<Transform2D, KCC, PlayerData, CharacterData, Abilities, Score>().Visible())
             UpdateHero(frame, new(frame, entity));
@@ -61,7 +61,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
     public void OnAttack(Frame frame, EntityRef origin, EntityRef target) => BotHeroes.Hear(frame, origin, target);
     public void OnPinnedMessage(Frame frame, PinedMessageType type, FpVec2 position, int teamID) => BotHeroes.Hear(frame, type, position, teamID);
 
-    /// <summary>What his hero does counts, and not what is pressed: something heavy on a key is no player.</summary>
+    /// <summary>Resets the idle time only if the hero acts. Input alone doesn't count, because a key can be held down by an object.</summary>
     static void UpdateIdleTime(Frame frame, in Hero hero, bool isSteered)
     {
         ref Fp idle = ref hero.Unit.HangUpCheckTime;
@@ -87,7 +87,7 @@ public sealed unsafe partial class HeroMovementSystem : GameSystem,
         }
     }
 
-    /// <summary>The hero of a player's slot, or none.</summary>
+    /// <summary>Returns the hero in a player's slot, or none.</summary>
     public static EntityRef GetHeroEntity(Frame frame, int slot)
     {
         if (slot < 0) return EntityRef.None;

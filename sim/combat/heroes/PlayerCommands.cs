@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What players ask for beside steering: one command a tick each.</summary>
+/// <summary>Handles player commands other than steering, at most one per player and tick.</summary>
 public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillCommand
 {
     static readonly Fp Forever = 999999;
@@ -16,10 +16,10 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
             var hero = new Hero(frame, entity);
             switch (frame.GetPlayerCommand(hero.Slot))
             {
-                case PracticeSettingCommand command: Practise(frame, hero, command); break;
-                case InputMessageCommand command: Say(frame, hero, command); break;
-                case SettingsCommand command: Set(hero, command); break;
-                case OptionSkillCommand command: CarryOut(frame, hero, command); break;
+                case PracticeSettingCommand command: ApplyPracticeSettings(frame, hero, command); break;
+                case InputMessageCommand command: BroadcastMessage(frame, hero, command); break;
+                case SettingsCommand command: ApplySettings(hero, command); break;
+                case OptionSkillCommand command: HandleOptions(frame, hero, command); break;
                 case SurrenderCommand command: SurrenderVotes.Answer(frame, hero, command); break;
                 case NoviceGuidanceCommand when frame.IsTutorial:
                     frame.Signals.GameEnded(hero.Unit.TeamID);
@@ -30,7 +30,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         }
     }
 
-    static void Practise(Frame frame, in Hero hero, PracticeSettingCommand command)
+    static void ApplyPracticeSettings(Frame frame, in Hero hero, PracticeSettingCommand command)
     {
         if (frame.Config.Mode.Seats > 1) return;
         ref var unit = ref hero.Unit;
@@ -47,7 +47,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
             if (other != hero.Entity) frame.Get<PlayerData>(other).IsAiDisable = command.IsAiDisable;
     }
 
-    static void Say(Frame frame, in Hero hero, InputMessageCommand command)
+    static void BroadcastMessage(Frame frame, in Hero hero, InputMessageCommand command)
     {
         if (!frame.IsVerified || !command.IsEnabled) return;
         frame.Events.MessageBroadcast(hero.Entity, new()
@@ -61,13 +61,13 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         BotHeroes.Heed(frame, hero, command.Type);
     }
 
-    static void Set(in Hero hero, SettingsCommand command)
+    static void ApplySettings(in Hero hero, SettingsCommand command)
     {
         if (command.AutoAttackMode != 0) hero.Abilities.AutoAttackMode = command.AutoAttackMode;
         if (command.AttackLockFixed != 0) hero.Abilities.IsAttackLockFixed = command.AttackLockFixed == 1;
     }
 
-    static void CarryOut(Frame frame, in Hero hero, OptionSkillCommand command)
+    static void HandleOptions(Frame frame, in Hero hero, OptionSkillCommand command)
     {
         if (!RecallOrRecover(frame, hero, command.BackToCity, command.Recovery)) return;
         if (!frame.IsVerified || command.LevelUpSkillId < 1) return;
@@ -77,7 +77,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
             frame.Events.PlayCommonSfx(hero.Entity, CommonSfxType.SkillLevelUp);
     }
 
-    /// <summary>False if the recall was refused: then the rest of the wish is dropped too.</summary>
+    /// <summary>Returns false if a recall was refused. The rest of the command is then dropped, too.</summary>
     static bool RecallOrRecover(Frame frame, in Hero hero, bool backToCity, bool recovery)
     {
         if (backToCity && !hero.Recall()) return false;
@@ -86,7 +86,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         return true;
     }
 
-    /// <summary>A bot's wish. Bots learn skills without counting points.</summary>
+    /// <summary>Handles a bot's command. Bots don't need skill points to learn skills.</summary>
     public void OptionSkillCommand(Frame frame, PlayerRef player, bool backToCity, bool recovery, Fp levelUpSkillId)
     {
         var entity = GetHeroEntity(frame, player.Slot);
@@ -97,7 +97,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         frame.Events.PlayCommonSfx(entity, CommonSfxType.SkillLevelUp);
     }
 
-    /// <summary>The players' cash is divided by the stakes: only the steps that the panel offers count.</summary>
+    /// <summary>Raises a player's stake, which decides the player's share of the pot. Only the amounts offered on screen are accepted.</summary>
     static void Raise(Frame frame, in Hero hero, RaiseCommand command)
     {
         ref Fp stake = ref hero.Player.RaiseCount;
@@ -108,7 +108,7 @@ public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillComman
         frame.Events.Raise(hero.Entity, stake);
     }
 
-    /// <param name="level">counted from 1</param>
+    /// <param name="level">from 1</param>
     public static void GetCurMaxSkillLevel(int level, out int skill1Max, out int skill2Max, out int skill3Max)
     {
         skill1Max = skill2Max = CharacterData.MaxSkillLevel(level - 1, 1);

@@ -1,9 +1,9 @@
 namespace Velmora.Sim;
 
-/// <summary>The way home by magic: it takes a while and breaks when the hero moves, casts or is hurt.</summary>
+/// <summary>Recall to the base. It takes a few seconds and stops when the hero moves, casts or is hit.</summary>
 readonly unsafe ref partial struct Hero
 {
-    /// <summary>False if the hero can't begin one now. While one runs, another is ignored, and so is who has fallen.</summary>
+    /// <summary>Starts a recall, unless one is running or the hero is dead. Returns false if the hero can't start one now.</summary>
     public bool Recall()
     {
         if (Unit.IsBackToCity || Unit.IsDead) return true;

@@ -2,22 +2,22 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A hero learns one step of a skill with each level, the third skill later than the others.</summary>
+/// <summary>Skill levels. Each level of the hero allows one more; the third skill follows later than the others.</summary>
 public partial struct CharacterData
 {
     public readonly bool HasSkillPoint => InputInfo.Skill1Level + InputInfo.Skill2Level + InputInfo.Skill3Level <= Level;
 
-    /// <param name="level">of the hero, counted from 0</param>
+    /// <param name="level">level of the hero, from 0</param>
     internal static int MaxSkillLevel(int level, int skill)
     {
         if (level is < 0 or > MaxLevel) level = MaxLevel;
         return skill == 3 ? (level + 1) / 4 : Math.Min(level / 2 + 1, 6);
     }
 
-    /// <summary>How many steps a skill has.</summary>
+    /// <summary>Returns the number of levels of a skill.</summary>
     public static int MostLevels(int skill) => MaxSkillLevel(MaxLevel, skill);
 
-    /// <summary>False when the skill can't be raised yet.</summary>
+    /// <summary>Raises a skill by one level. Returns false if the hero's level doesn't allow it yet.</summary>
     internal bool LevelUpSkill(int skill)
     {
         if (skill is < 1 or > 3) return false;
@@ -27,7 +27,7 @@ public partial struct CharacterData
         return true;
     }
 
-    /// <summary>For practice: back to the first level.</summary>
+    /// <summary>Resets the hero to the first level, for practice mode.</summary>
     internal unsafe void ResetLevel(Frame frame, EntityRef entity, int slot)
     {
         ref var health = ref BaseStats.Health;

@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The stick moves the hero. While he walks to a target by himself, it takes over after a moment.</summary>
+/// <summary>Moves the hero by its player's input. If the hero is walking to a target on its own, the input takes over after a moment.</summary>
 readonly unsafe ref partial struct Hero
 {
     static readonly Fp RightAngle = Fp.FromRaw(102944), TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2, ShortGrace = (Fp)0.25;
 
-    /// <summary>How near an enemy has to be for the tutorial to say that walking has been learnt.</summary>
+    /// <summary>Distance of an enemy at which the tutorial accepts that the player has learnt to walk.</summary>
     const int TutorialRange = 8;
 
     public void Steer(ref Input input)
     {
-        // The order matters: whoever may move cuts the free end of his animations.
+        // The order matters: IsMovementBlocked cuts animations short, so it must only be called if the hero wants to move.
         if (input.Direction == 0 || Unit.IsDead || Abilities.IsMovementBlocked(frame, Entity)
             || Unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable) input.Direction = 0;
         else Unit.IsBackToCity = false;
@@ -36,12 +36,12 @@ readonly unsafe ref partial struct Hero
         frame.Get<KCC>(Entity).MaxSpeed = Unit.BaseStats.Speed.ModifiedValue;
     }
 
-    const int LooksEvery = 15;
+    const int StepOutInterval = 15;
 
-    /// <summary>Whom a leap, a throw or a pull has left in a tower or behind a closed gate stands beside it a moment later.</summary>
+    /// <summary>Moves a hero out of a tower or from behind a closed gate, where a leap, throw or pull may have left it.</summary>
     public void StepOut()
     {
-        if ((frame.Tick + Entity.Index) % LooksEvery != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame)) return;
+        if ((frame.Tick + Entity.Index) % StepOutInterval != 0 || AIUtils.IsHelpless(Unit) || Abilities.IsDrift(frame)) return;
         ref var place = ref frame.Get<Transform2D>(Entity).Position;
         var way = frame.Navigation.Nearest(place);
         if (FpVec2.Distance(way, place) > 1 && !MapControlSystem.IsOpening(frame, place)) place = way;
@@ -83,7 +83,7 @@ readonly unsafe ref partial struct Hero
         var steering = frame.Find<NavMeshSteeringAgent>(Entity);
         if (steering != null && steering->Velocity != FpVec2.Zero)
         {
-            steering->Velocity = FpVec2.Zero;   // he has just been walking by himself
+            steering->Velocity = FpVec2.Zero;   // the hero was still walking on its own
             return;
         }
         if (frame.Assets.Find(controller.Settings) is not { } settings) return;

@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A side gives up when all of its heroes agree.</summary>
+/// <summary>Surrender votes. A team surrenders when all of its heroes agree.</summary>
 public static class SurrenderVotes
 {
-    /// <summary>Seconds in which a team can answer.</summary>
+    /// <summary>Seconds for which a vote stays open.</summary>
     public const int Time = 120;
 
-    /// <summary>Seconds from one question to the next. The whole team waits, whoever has asked.</summary>
+    /// <summary>Seconds from the start of a vote until the same team can start another, no matter which player does.</summary>
     const int Pause = 60;
 
     public const int Seats = 3;
@@ -20,10 +20,10 @@ public static class SurrenderVotes
         if (vote.IsSurrender && time - vote.SurrenderTime > Time) vote.IsSurrender = false;
     }
 
-    /// <summary>Whoever belongs to neither side has no say.</summary>
+    /// <summary>Whether the unit belongs to a team and may vote.</summary>
     internal static bool HasVote(in CharacterData unit) => unit.TeamID is 0 or 1;
 
-    /// <summary>Seconds until a team may be asked again; 0 or less: it may. Alone in practice nobody is bothered.</summary>
+    /// <summary>Returns the seconds until a team can start another vote; 0 or less: now. Practice mode has no such delay.</summary>
     public static Fp Wait(Frame frame, int team) =>
         frame.Global.Vote(team).SurrenderTime is var last && last > 0 && frame.Config.MatchModeType != MatchModeType.Practice
             ? last + Pause - frame.Global.GameTime : 0;
@@ -43,8 +43,7 @@ public static class SurrenderVotes
         if (vote.IsSurrender) Vote(frame, hero.Entity, hero.Unit, hero.Player, begins || command.IsAgree, command.IsRefuse);
     }
 
-    /// <summary>A vote once cast doesn't change.</summary>
-    /// <returns>whether it was cast</returns>
+    /// <summary>Records a vote. Returns false if the player has already voted: votes can't be changed.</summary>
     static bool Cast(ref SurrenderData vote, int seat, int result)
     {
         if (seat is < 0 or >= Seats || vote.Players[seat] != NotVoted) return false;
@@ -59,7 +58,7 @@ public static class SurrenderVotes
         int team = unit.TeamID;
         ref var vote = ref frame.Global.Vote(team);
         int seat = (int)player.Index;
-        if (!(isAgree && Cast(ref vote, seat, Agreed)) && !(isRefuse && Cast(ref vote, seat, Refused))) return;         // nothing new
+        if (!(isAgree && Cast(ref vote, seat, Agreed)) && !(isRefuse && Cast(ref vote, seat, Refused))) return;         // no new vote
 
         bool isUnanimous = true, isComplete = true;
         int voters = Math.Min(match.Voters(team), Seats);
@@ -78,7 +77,7 @@ public static class SurrenderVotes
         frame.Events.Surrender(hero, team);
     }
 
-    /// <summary>How many of each side may take part.</summary>
+    /// <summary>Counts the heroes of each team once, because all of them have to agree.</summary>
     internal static void CountTeams(Frame frame)
     {
         if (frame.Global.Voters(0) != 0 || frame.Global.Voters(1) != 0) return;
