@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Arms a unit for a while: each of its blows hurts more.</summary>
+/// <summary>Adds damage to each hit of the unit for a time.</summary>
 public unsafe partial struct AdditionalDamageEffect
 {
     public readonly void Apply(Frame frame, EntityRef target)

@@ -24,7 +24,7 @@ public unsafe partial struct AirborneEffect
         Control.Count(frame, unit, owner, time);
     }
 
-    /// <summary>Without gravity nobody would ever land, so nobody takes off.</summary>
+    /// <summary>Whether gravity points down. Otherwise the unit would never land, so it isn't launched at all.</summary>
     readonly bool Falls(Frame frame) => AirborneGravity * frame.DeltaTime < 0;
 
     readonly Fp GetStateTime(Frame frame)

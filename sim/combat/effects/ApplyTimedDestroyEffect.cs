@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Lets the skill object of an ability end early, with all that its end brings.</summary>
+/// <summary>Ends the skill object of an ability early, and triggers everything that happens at its end.</summary>
 public unsafe partial struct ApplyTimedDestroyEffect
 {
     public readonly void Apply(Frame frame, EntityRef target)

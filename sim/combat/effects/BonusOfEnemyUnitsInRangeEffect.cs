@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The more enemies stand around the owner, the harder the object hits. It must be listed before the blow it strengthens.</summary>
+/// <summary>Adds damage for each enemy around the owner. In the list it must come before the effect that deals the damage.</summary>
 public unsafe partial struct BonusOfEnemyUnitsInRangeEffect
 {
     public void Init(Frame frame, EntityRef owner, ref ItemData item)

@@ -5,7 +5,7 @@ namespace Velmora.Sim;
 /// <summary>What the effects that take control of a unit have in common.</summary>
 static unsafe class Control
 {
-    /// <summary>The unit, unless it is a building or one of its abilities frees it from this kind of control; else null.</summary>
+    /// <summary>Returns the unit, or null if it is a building or currently immune to this kind of control.</summary>
     public static CharacterData* Seize(Frame frame, EntityRef target, DamageType kind)
     {
         var unit = frame.Find<CharacterData>(target);
@@ -21,7 +21,7 @@ static unsafe class Control
         return isExempt ? null : unit;
     }
 
-    /// <summary>Credits a hero with the time for which he held another.</summary>
+    /// <summary>Adds the time for which a hero was controlled to the score of the hero who did it.</summary>
     public static void Count(Frame frame, CharacterData* unit, EntityRef owner, Fp time)
     {
         var score = frame.Find<Score>(owner);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Tunes its owner's critical hits, and follows one up with another skill object.</summary>
+/// <summary>Changes the critical hits of the owner, and can follow them up with another skill object.</summary>
 public unsafe partial struct CriticalHitEffect
 {
     public readonly void Init(Frame frame, EntityRef owner)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>One thing that a skill object does to the units it reaches.</summary>
+// Calls the rule of each effect.
 public partial struct EffectData
 {
     public void Init(Frame frame, EntityRef owner, EntityRef target, int ownerLevel, Fp baseDamage, ref ItemData item, bool isOrdinaryAttack)

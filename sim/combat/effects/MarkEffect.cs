@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Marks the first unit it reaches. The mark lasts as long as the last object that left it, or until it is used.</summary>
+/// <summary>Marks the first unit hit. The mark lasts until it is used or the last object that renewed it ends.</summary>
 public unsafe partial struct MarkEffect
 {
     public void Init() => Timer = Time;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Puts a unit into a state for a time. The normal state frees it from whatever holds it.</summary>
+/// <summary>Puts a unit into a state for a time. Normal ends all control states instead.</summary>
 public unsafe partial struct PlayerStateEffect
 {
     public readonly void Apply(Frame frame, EntityRef target)
@@ -20,7 +20,7 @@ public unsafe partial struct PlayerStateEffect
             case PlayerState.DamageConvertedToTreatment:
                 unit->PlayerStateTime.DamageConvertedToTreatmentTime = PlayerStateTime;
                 break;
-            // As a pull: who dashes can't be rooted or silenced, either.
+            // These count as magic control, as pulls do, so a hero can be immune to them during a dash.
             case PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Stunned or PlayerState.Airborne
                 when Control.Seize(frame, target, DamageType.Magic) == null:
                 break;

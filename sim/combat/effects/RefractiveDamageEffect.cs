@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Returns the damage that its owner takes to the enemies around him.</summary>
+/// <summary>Returns a share of the damage that the owner takes to the enemies around it.</summary>
 public unsafe partial struct RefractiveDamageEffect
 {
     const int TicksBetweenFx = 5;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Makes an ability ready at once.</summary>
+/// <summary>Ends the cooldown of an ability.</summary>
 public unsafe partial struct ResetCDEffect
 {
     public readonly void Apply(Frame frame, EntityRef target)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Switches its owner into the second form, or back.</summary>
+/// <summary>Switches the owner to its second form or back.</summary>
 public unsafe partial struct SecondFormEffect
 {
     public readonly void Apply(Frame frame, EntityRef owner)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Changes one stat of the unit it reaches; damage and healing are changes of health.</summary>
+/// <summary>Changes one stat of the unit hit. Damage and healing are changes of Health.</summary>
 public unsafe partial struct StatsEffect
 {
     const EffectFlags Repeats = EffectFlags.Continuous | EffectFlags.MultipleShots | EffectFlags.Second;
@@ -17,7 +17,7 @@ public unsafe partial struct StatsEffect
         if (Applied && (Flags & Repeats) == 0) return;
         if ((Flags & EffectFlags.Second) != 0)
         {
-            // Until the next update everybody who is reached in the same tick gets his share.
+            // Timed equals Time until the next update, so all units hit in the same tick are affected.
             if (Timed > 0 && Timed != Time) return;
             Timed = Time;
         }
@@ -39,8 +39,8 @@ public unsafe partial struct StatsEffect
     }
 
     /// <summary>
-    /// What one target makes of the hit, his shield or a blow turned into healing, must not change the next one's.
-    /// So the rules of damage work on a copy, and only what the effect keeps count of comes back.
+    /// Applies the effect through a copy. The rules change the hit for one target, for example into healing, and that must not affect the
+    /// next target. Only the values that the effect keeps track of are copied back.
     /// </summary>
     void Change(Frame frame, EntityRef target, EntityRef owner, in ItemData item, bool revert)
     {

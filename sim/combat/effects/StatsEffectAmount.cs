@@ -2,14 +2,14 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>How much a stat effect amounts to. It is settled once, when its skill object sets out.</summary>
+/// <summary>Calculates the amount of a stat effect, once, when its skill object is created.</summary>
 public unsafe partial struct StatsEffect
 {
     static readonly Fp EarlyGame = 150;
     const int MostHitsInARow = 9, TowerLead = 100;
 
-    /// <param name="level">by how many levels the effect has grown</param>
-    /// <param name="baseDamage">the owner's base damage: negative, like every damage</param>
+    /// <param name="level">number of levels above the first</param>
+    /// <param name="baseDamage">base damage of the owner; negative, like all damage</param>
     public void Init(Frame frame, EntityRef owner, EntityRef target, int level, Fp baseDamage, bool isOrdinaryAttack)
     {
         switch (Type)
@@ -50,7 +50,7 @@ public unsafe partial struct StatsEffect
         if (victim != null) ProtectBuildings(frame, victim->Type, victim->TeamID);
     }
 
-    /// <summary>A tower hits the same hero harder and harder.</summary>
+    /// <summary>Increases a tower's damage with each hit in a row on the same hero.</summary>
     void InitTowerHit(ref CharacterData tower, EntityRef target, UnitType victim, int level, Fp baseDamage)
     {
         if (victim == UnitType.Hero)

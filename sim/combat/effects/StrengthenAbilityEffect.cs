@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Turns one ability of a unit into its strengthened form.</summary>
+/// <summary>Replaces an ability of the unit with its strengthened form.</summary>
 public unsafe partial struct StrengthenAbilityEffect
 {
     public void Apply(Frame frame, EntityRef target)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Shakes the picture.</summary>
+/// <summary>Makes the unit hit shake or sway on screen.</summary>
 public partial struct StrikeEffect
 {
     public void Apply(Frame frame, EntityRef target)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Pulls a unit toward where the object set out, or pushes it along with the shot.</summary>
+/// <summary>Pulls a unit to where the skill object started, or pushes it in the direction of flight.</summary>
 public unsafe partial struct TractionForceEffect
 {
     public void Apply(Frame frame, EntityRef target, EntityRef owner, in ItemData item)
@@ -18,7 +18,7 @@ public unsafe partial struct TractionForceEffect
         if (!NotImmune && abilities != null && abilities->IsMagicExemptionControl(frame)) return;
 
         var way = IsFireDirection ? item.FireDirection : item.InitPosition - place->Position;
-        // A pull ends at that distance: who was drawn farther would run out and be drawn back, again and again.
+        // Stop the pull exactly at MinDistance. Units pulled closer would walk out and be pulled back, again and again.
         Fp left = way.Length - MinDistance;
         if (left > 0) controller->Force += way.Normalized * (IsFireDirection ? Intensity : FpMath.Min(Intensity, left / frame.DeltaTime));
     }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Lets the owner dash to the skill object.</summary>
+/// <summary>Makes the owner dash to the skill object.</summary>
 public unsafe partial struct TriggerAbilityEffect
 {
     public readonly void Apply(Frame frame, EntityRef owner, EntityRef itemEntity)

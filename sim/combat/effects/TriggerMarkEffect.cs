@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Uses up the marks of one type on a unit: each sends out skill objects, whoever left it.</summary>
+/// <summary>Triggers the marks of one type on a unit. Each of them spawns skill objects, no matter which hero has set it.</summary>
 public unsafe partial struct TriggerMarkEffect
 {
     public readonly void Apply(Frame frame, EntityRef target, EntityRef owner, in ItemData item)

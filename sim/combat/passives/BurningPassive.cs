@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Skills set heroes on fire, also when their caster has fallen.</summary>
+/// <summary>Sets heroes hit by skills on fire, even after the caster's death.</summary>
 public unsafe partial struct BurningPassive
 {
     public readonly void Update(Frame frame, EntityRef owner, in PassiveAbility passive)

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Marks enemy heroes who stand alone, and strikes them harder.</summary>
+/// <summary>Marks enemy heroes without team mates nearby, and adds damage to basic attacks against them.</summary>
 public unsafe partial struct DesolationPassive
 {
-    /// <summary>How far marks reach, and how near a friend keeps them off.</summary>
+    /// <summary>Distance within which enemies are marked, and distance within which a team mate prevents the mark.</summary>
     const int View = 14, Company = 5;
 
     public void Update(Frame frame, EntityRef owner, in CharacterData unit, in PassiveAbility passive)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Every third basic attack readies a strengthened one.</summary>
+/// <summary>Readies a strengthened attack after every third basic attack.</summary>
 public partial struct DoubleStrikePassive
 {
     public void Update(Frame frame, EntityRef owner)

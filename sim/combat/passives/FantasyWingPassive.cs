@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-/// <summary>Basic attacks hurt less.</summary>
+/// <summary>Reduces the damage taken from basic attacks.</summary>
 public partial struct FantasyWingPassive
 {
     public readonly void Update(ref CharacterData unit) =>

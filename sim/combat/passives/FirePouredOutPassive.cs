@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Every second basic attack pours out fire.</summary>
+/// <summary>Increases attack speed, and releases fire with every second basic attack.</summary>
 public partial struct FirePouredOutPassive
 {
     public void Update(Frame frame, EntityRef owner, ref CharacterData unit)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Each hundred points of maximum health make the hero larger and stronger.</summary>
+/// <summary>Makes the hero larger and stronger for every 100 points of maximum health.</summary>
 public unsafe partial struct GrowPassive
 {
     public void Update(Frame frame, EntityRef owner, ref CharacterData unit)

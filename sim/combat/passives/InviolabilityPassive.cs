@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Answers an attacker, once in 3 seconds.</summary>
+/// <summary>Strikes back at attackers, at each of them once every 3 seconds at most.</summary>
 public unsafe partial struct InviolabilityPassive
 {
     public readonly void Update(Frame frame, EntityRef owner, in PassiveAbility passive)

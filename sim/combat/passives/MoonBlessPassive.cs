@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Strengthens all living heroes of the team who are near.</summary>
+/// <summary>Increases the attack of all heroes of the team nearby.</summary>
 public unsafe partial struct MoonBlessPassive
 {
     public readonly void Update(Frame frame, EntityRef owner)

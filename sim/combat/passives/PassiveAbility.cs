@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A hero's passive. Each kind has its rule in a file of its own.</summary>
+/// <summary>Runs a hero's passive. Each type has a file of its own.</summary>
 public unsafe partial struct PassiveAbility
 {
     public void Init(Frame frame, EntityRef owner)
@@ -15,7 +15,7 @@ public unsafe partial struct PassiveAbility
     {
         var unit = frame.Find<CharacterData>(owner);
         if (unit == null) return;
-        // What has been logged waits for the hero's return.
+        // The recorded hits stay until the hero respawns.
         if (unit->IsDead && Passive.Field is not (PassiveAbilityData.BURNING or PassiveAbilityData.BODYOFHOLYLIGHT or PassiveAbilityData.DESOLATION)) return;
         switch (Passive.Field)
         {
@@ -44,7 +44,7 @@ public unsafe partial struct PassiveAbility
             if (answered[i].FrameNumber < since) answered.RemoveAt(i);
     }
 
-    /// <summary>An ability of the hero has fired.</summary>
+    /// <summary>Called when an ability of the hero has fired.</summary>
     public void OnFire(Frame frame, AbilityType type, int level)
     {
         switch (type, Passive.Field)
@@ -67,7 +67,7 @@ public unsafe partial struct PassiveAbility
         if (data != null) data->SetDamage(frame, damage);
     }
 
-    /// <summary>Another hero of the unit's team stands within range.</summary>
+    /// <summary>Whether another hero of the unit's own team is in range. The misleading name is fixed from outside.</summary>
     public static bool IsExistEnemyHero(Frame frame, EntityRef unit, Fp range)
     {
         int team = frame.Get<CharacterData>(unit).TeamID;

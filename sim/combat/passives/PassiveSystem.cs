@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs every hero's passive.</summary>
+/// <summary>Updates the passives of all heroes.</summary>
 public sealed class PassiveSystem : GameSystem, ISignalOnComponentAdded<PassiveAbility>
 {
     public override void Update(Frame frame)

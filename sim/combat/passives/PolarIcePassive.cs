@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Keeps an object on the hero for as long as he lives.</summary>
+/// <summary>Keeps a skill object on the hero while it is alive.</summary>
 public partial struct PolarIcePassive
 {
     public void Update(Frame frame, EntityRef owner)

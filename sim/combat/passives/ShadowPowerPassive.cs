@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Heals by a share of all damage dealt to living things.</summary>
+/// <summary>Heals the hero by a share of the damage it deals to anything but buildings.</summary>
 public unsafe partial struct ShadowPowerPassive
 {
     public readonly void Update(Frame frame, EntityRef owner, ref CharacterData unit, in PassiveAbility passive)

@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-/// <summary>Faster and stronger basic attacks.</summary>
+/// <summary>Increases attack speed and attack.</summary>
 public partial struct ShooterTalentPassive
 {
     public readonly void Update(ref CharacterData unit)

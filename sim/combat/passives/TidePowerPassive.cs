@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Charges an object that a strengthened attack uses up.</summary>
+/// <summary>Charges a strengthened attack over time, and shows an object on the hero while it is ready.</summary>
 public partial struct TidePowerPassive
 {
     public void Update(Frame frame, EntityRef owner)
@@ -18,7 +18,7 @@ public partial struct TidePowerPassive
         }
     }
 
-    /// <summary>The charge comes back sooner at higher levels.</summary>
+    /// <summary>Uses up the charge. It comes back sooner at higher levels.</summary>
     internal void Discharge(Frame frame, int level)
     {
         Cooldown = 7 + Fp.FromRaw(level * 196608L / -14);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Walking renews a shield.</summary>
+/// <summary>Restores the hero's shield after it has walked some distance.</summary>
 public partial struct WindwardPassive
 {
     const int Walk = 15;
@@ -11,7 +11,7 @@ public partial struct WindwardPassive
     {
         Fp missing = 40 * unit.Level + 200 - unit.OwnShield(frame, owner);
         bool isAsked = IsRefreshImmediately;
-        IsRefreshImmediately = false;           // a whole shield is not saved up for later
+        IsRefreshImmediately = false;   // if the shield is full, the request is dropped
         if (missing <= 0) return;
         if (isAsked)
         {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A fruit in a side's garden: a hurt hero who touches it ripe eats it.</summary>
+/// <summary>A fruit in a team's garden. A hero with less than full health eats it by touching it once it is ripe.</summary>
 public unsafe partial struct Fruit
 {
     public void Update(Frame frame, EntityRef entity)
@@ -14,7 +14,7 @@ public unsafe partial struct Fruit
             frame.Destroy(entity);
             return;
         }
-        // A tick below zero it has been ripe before.
+        // One tick below zero means that the fruit is already ripe.
         if (Timed <= -frame.DeltaTime) return;
         Timed -= frame.DeltaTime;
         if (Timed > 0) return;

@@ -9,7 +9,7 @@ public sealed class FruitSystem : GameSystem, ISignalOnTrigger2D
         foreach (var entity in frame.With<Fruit>().Visible()) frame.Get<Fruit>(entity).Update(frame, entity);
     }
 
-    /// <summary>Asked for as long as somebody stands on the fruit, not only when he comes.</summary>
+    /// <summary>Called in every tick of contact, because a hero may already stand on the fruit when it ripens or the hero gets hurt.</summary>
     public unsafe void OnTrigger2D(Frame frame, in TriggerInfo2D info)
     {
         var fruit = frame.Find<Fruit>(info.Entity);

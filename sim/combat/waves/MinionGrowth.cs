@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Minions grow stronger with the age of the match: in four steps, and a little each minute between them.</summary>
+/// <summary>Makes minions stronger during the match, in four steps and a little each minute in between.</summary>
 public partial struct Spawner
 {
     readonly record struct Step(int Resistance, int Health, int HealthEachMinute, int Damage, int DamageEachMinute);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs the spawners, and changes the lane that goes without tanks whenever both sides' have been through their waves.</summary>
+/// <summary>Runs the spawners. Each time both teams have sent all waves, the lane without tank minions changes.</summary>
 public sealed class SpawnSystem : GameSystem
 {
     public override void Update(Frame frame)

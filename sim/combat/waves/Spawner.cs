@@ -2,14 +2,14 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Sends one team's minions down one lane, wave after wave, or the garden's own creatures to their place.</summary>
+/// <summary>Sends waves of minions down a lane, or neutral creatures to their place.</summary>
 public unsafe partial struct Spawner
 {
     const int EarlyGame = 240, FastFrom = 540, FasterFrom = 960;
-    static readonly Fp TimeToVanish = Fp.FromRaw(87381);   // of a fallen minion
+    static readonly Fp TimeToVanish = Fp.FromRaw(87381);   // of a dead minion
     static readonly Fp Fast = (Fp)0.1, Faster = (Fp)0.2;
 
-    /// <summary>Of no side: its waves count for no lane.</summary>
+    /// <summary>Whether it spawns neutral creatures instead of minions.</summary>
     public readonly bool IsWild => TeamID < 0;
 
     public void Update(Frame frame, EntityRef entity)
@@ -31,12 +31,12 @@ public unsafe partial struct Spawner
             WaveIndex++;
         }
         if (WaveIndex < waves.Count) return;
-        WaveIndex = IsWild ? waves.Count - 1 : 0;               // heroes grow all the time: who comes for them doesn't begin small again
+        WaveIndex = IsWild ? waves.Count - 1 : 0;   // heroes keep growing, so creatures don't start again from the weakest
         if (Loop) IsCompleteSpawn = true;
         else frame.Destroy(entity);
     }
 
-    /// <summary>On the lanes the last wave is left out early in the match, and in turn on one of them.</summary>
+    /// <summary>Whether the last wave of a lane is skipped: early in the match, and later on one lane at a time.</summary>
     readonly bool SkipsLastWave(Frame frame)
     {
         if (IsWild) return false;
@@ -70,7 +70,7 @@ public unsafe partial struct Spawner
         InitMinionBaseStats(frame, ref *unit);
     }
 
-    /// <summary>Puts other minions into the waves, as far as both lists reach.</summary>
+    /// <summary>Replaces the minions of the waves, up to the end of the shorter list.</summary>
     public readonly void ReplacePrototype(Frame frame, AssetRefEntityPrototype[] prototypes)
     {
         var waves = frame.Open(Waves);
