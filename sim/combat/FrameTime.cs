@@ -6,7 +6,7 @@ public static class FrameTime
 {
     extension(Frame frame)
     {
-        /// <summary>How many ticks these seconds take, with the broken rest: windows of the rules are compared with it.</summary>
+        /// <summary>Converts seconds to ticks, including the fraction, which matters when rules compare it with tick numbers.</summary>
         public Fp TicksOf(Fp seconds) => seconds / frame.DeltaTime;
     }
 }

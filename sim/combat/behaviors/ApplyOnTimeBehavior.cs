@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Applies the effects to whoever touches the object in the one tick in which its time has come, once or again and again.</summary>
+/// <summary>Applies the effects to all units that touch the object at a certain time, once or repeatedly.</summary>
 public unsafe partial struct ApplyOnTimeBehavior
 {
     public void Init(Frame frame, ref ItemData item)
@@ -53,7 +53,7 @@ public unsafe partial struct ApplyOnTimeBehavior
         if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
     }
 
-    // Contacts come before the update of their tick: each countdown lies in this range for exactly one tick of them.
+    // Contacts are reported before the update of their tick, so each countdown is in this range for the contacts of exactly one tick.
     static bool IsOpen(Fp countdown, Fp dt) => countdown < 0 && countdown >= -dt;
 
     static int GetApplyCount(ListView<EntityRef> reached, EntityRef target)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Applies the object's effects to whoever it touches.</summary>
+/// <summary>Applies the effects to units that touch the object.</summary>
 public unsafe partial struct ApplyOnTouchBehavior
 {
     public void Init(Frame frame) => CreationTime = frame.Tick;
@@ -44,7 +44,7 @@ public unsafe partial struct ApplyOnTouchBehavior
         if ((Conditions & BehaviorConditions.Destroy) != 0) item.Destroy(frame, entity);
     }
 
-    /// <summary>A trail that can be taken back ends where it hits.</summary>
+    /// <summary>Stops a retractable trail where it has hit something.</summary>
     static void StopTrail(Frame frame, EntityRef entity, ref ItemData item, bool isSeen)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))

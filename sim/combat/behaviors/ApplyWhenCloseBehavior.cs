@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Applies the effects to its target, whatever side that is on, in every tick in which it is near.</summary>
+/// <summary>Applies the effects to the object's target, friend or enemy, in every tick in which it is near.</summary>
 public unsafe partial struct ApplyWhenCloseBehavior
 {
     public void Init(EntityRef target, EntityRef owner) =>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>One behaviour of a skill object: how it moves, how long it lives, when it acts.</summary>
+// Calls the rule of each behaviour.
 public partial struct BehaviorData
 {
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner,

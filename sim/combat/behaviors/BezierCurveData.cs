@@ -2,15 +2,15 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>An arc that a skill object flies along: to a unit, which may walk on, or to a fixed point.</summary>
+/// <summary>Arc along which a skill object flies, to a fixed point or to a unit that may be moving.</summary>
 public partial struct BezierCurveData
 {
     public static readonly Fp ThreeQuarters = (Fp)0.75;
 
     static readonly FpVec2 Left = new(-1, 0);
 
-    /// <param name="t">how far along the way the arc is drawn aside</param>
-    /// <param name="bulge">how far aside</param>
+    /// <param name="t">position along the way, from 0 to 1, at which the arc bends most</param>
+    /// <param name="bulge">how far it bends to the side, relative to its length</param>
     public void Start(Frame frame, FpVec2 from, FpVec2 to, Fp t, Fp bulge, Fp speed)
     {
         StartPos = from;
@@ -19,7 +19,7 @@ public partial struct BezierCurveData
         AngleDir = ItemData.GetBezierCurve(frame.DeltaTime, from, ThirdPointPos, to) - from;
     }
 
-    /// <summary>One tick of flight. Once it has arrived, the object stays at its goal.</summary>
+    /// <summary>Moves the object by one tick. After its arrival it stays at the end of the arc.</summary>
     public void Fly(Frame frame, EntityRef entity, FpVec2 end)
     {
         Timer = FpMath.Min(Timer + frame.DeltaTime, Time);
@@ -30,7 +30,7 @@ public partial struct BezierCurveData
         frame.Events.UseBezierCurve(entity, Heading(AngleDir), (1 - flown) * InitialHeight);
     }
 
-    /// <summary>Degrees from the right, counter-clockwise, 0 to 360.</summary>
+    /// <summary>Returns the angle in degrees, counter-clockwise from the right, from 0 to 360.</summary>
     static Fp Heading(FpVec2 direction)
     {
         if (direction.X <= 0)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A leash from where the owner stood to the target.</summary>
+/// <summary>Stretches the object like a leash from the place where the owner stood to the target.</summary>
 public unsafe partial struct ChainBehavior
 {
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The longer the object flies, the more it hurts and stuns.</summary>
+/// <summary>Increases damage and stun duration the longer the object flies.</summary>
 public partial struct DistanceIncreasesDamageBehavior
 {
     public void Init(ref ItemData item) => DamageRange.MinValue *= item.ItemLevel;

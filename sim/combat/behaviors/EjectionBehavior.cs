@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Bounces from the unit it touches to others around it, the weakest first.</summary>
+/// <summary>Bounces from the unit hit to other enemies nearby, the weakest first.</summary>
 public unsafe partial struct EjectionBehavior
 {
     public void OnTrigger(Frame frame, ref ItemData item, EntityRef other)
@@ -15,7 +15,7 @@ public unsafe partial struct EjectionBehavior
         frame.Open(item.EjectionApplyEntity).Add(next);
     }
 
-    /// <summary>The enemy with the least health that has not been hit yet; of equal ones the first by entity.</summary>
+    /// <summary>Returns the enemy with the least health that hasn't been hit yet. If equal, the lowest entity index wins.</summary>
     readonly EntityRef GetClosestTarget(Frame frame, ref ItemData item, EntityRef touched)
     {
         if (EjectionRange <= 0) return EntityRef.None;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Homes on a unit, straight or along an arc; without one it flies ahead until its distance is used up.</summary>
+/// <summary>Homes in on a unit, straight or in an arc. Without a target the object flies straight ahead for Distance.</summary>
 public unsafe partial struct FollowBehavior
 {
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner, FpVec2 direction)
@@ -20,7 +20,7 @@ public unsafe partial struct FollowBehavior
         }
         if (!BezierCurve.IsEnabled) return;
 
-        // Neighbours in a volley bulge differently.
+        // Objects next to each other in a volley fly in different arcs.
         var chance = frame.Random.Next(0, 2) * Fp.Half;
         bool odd = item.EntityIndex % 2 != 0;
         BezierCurve.Start(frame, body.Position, goal->Position, odd ? BezierCurveData.ThreeQuarters : Fp.Half,
@@ -41,7 +41,7 @@ public unsafe partial struct FollowBehavior
         var unit = frame.Find<CharacterData>(Target);
         if (unit != null)
         {
-            // Foes lose whoever disappears. What friends and the garden's creatures have given him stays with him.
+            // An enemy's object loses a target that disappears. Objects of allies and neutral creatures stay on it.
             bool isLost = unit->PlayerState == PlayerState.Disappear && item.TeamID is 0 or 1 && item.TeamID != unit->TeamID;
             if (isLost || unit->IsDead && FpVec2.Distance(body.Position, place) < Fp.Half)
             {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Sends out further objects when it touches somebody.</summary>
+/// <summary>Spawns further objects when the object touches a unit.</summary>
 public unsafe partial struct InstantiateOnTouchBehavior
 {
     public void Init(FpVec2 direction) => Direction = direction;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Flies straight on, or to a fixed point, straight or along an arc.</summary>
+/// <summary>Flies straight ahead, or to a fixed point in a straight line or an arc.</summary>
 public unsafe partial struct MoveDirectionBehavior
 {
     public void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef owner, EntityRef sourceItemEntity,

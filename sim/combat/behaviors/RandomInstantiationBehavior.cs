@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>May send out further objects at its birth.</summary>
+/// <summary>Spawns further objects with a certain probability when the object is created.</summary>
 public partial struct RandomInstantiationBehavior
 {
     public readonly void Init(Frame frame, EntityRef entity, ref ItemData item, EntityRef target, EntityRef owner)

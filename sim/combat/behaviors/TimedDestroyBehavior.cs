@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Ends the object after a time, and sends out others then.</summary>
+/// <summary>Ends the object after a time, and can spawn further objects at that moment.</summary>
 public unsafe partial struct TimedDestroyBehavior
 {
     public void Init(Frame frame, ref ItemData item, EntityRef target, FpVec2 direction)
@@ -25,7 +25,7 @@ public unsafe partial struct TimedDestroyBehavior
         item.Destroy(frame, entity);
     }
 
-    /// <summary>An object that homes on a unit to slow it, and nothing worse. One that also hurts loses its slows.</summary>
+    /// <summary>Whether the object follows a unit only to slow it. If it also deals damage, this removes its slows instead.</summary>
     static bool IsNegativeState(Frame frame, ref ItemData item)
     {
         bool homes = false, hurts = false;

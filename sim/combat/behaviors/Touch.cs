@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Whom a skill object may touch: the tests that the contact behaviours share.</summary>
+// Contact checks that several behaviours share.
 public unsafe partial struct ItemData
 {
-    /// <summary>So near a wall has to be.</summary>
+    /// <summary>Distance within which the object touches a wall.</summary>
     internal static readonly Fp WallRadius = Fp.FromRaw(21845);
 
-    /// <summary>An object with a target of its own passes through everybody else.</summary>
+    /// <summary>Whether the object has a target of its own, so that it passes through all other units.</summary>
     public readonly bool IsLockedOnAnother(BehaviorConditions conditions, EntityRef other) =>
         (conditions & (BehaviorConditions.Destroy | BehaviorConditions.SingleTarget)) != 0 && !Target.IsNone && Target != other;
 
@@ -21,7 +21,7 @@ public unsafe partial struct ItemData
     public readonly bool AcceptsSide(BehaviorConditions conditions, in CharacterData other) =>
         (conditions & (other.TeamID == TeamID ? BehaviorConditions.SameTeam : BehaviorConditions.EnemyTeam)) != 0;
 
-    /// <summary>Whom the object homes on; none when it doesn't home.</summary>
+    /// <summary>Returns the unit that the object homes in on, or none.</summary>
     public readonly EntityRef HomingTarget(Frame frame)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))
@@ -29,7 +29,7 @@ public unsafe partial struct ItemData
         return EntityRef.None;
     }
 
-    /// <summary>Is there a wall under the object?</summary>
+    /// <summary>Whether the object touches a wall.</summary>
     public static bool IsOnWall(Frame frame, EntityRef entity)
     {
         foreach (var hit in frame.Physics.OverlapCircle(frame.Get<Transform2D>(entity).Position, WallRadius, -1, QueryKinds.All | QueryKinds.Triggers))

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Lays a trail of pieces behind its head. The trail can stop, wait and be taken back.</summary>
+/// <summary>Leaves a trail of pieces behind the object. The trail can stop, wait and retract.</summary>
 public unsafe partial struct TrailBehavior
 {
     static readonly Fp LongTick = (Fp)0.03;
@@ -60,7 +60,7 @@ public unsafe partial struct TrailBehavior
         }
     }
 
-    /// <summary>A contact stops the trail in the next tick.</summary>
+    /// <summary>Stops the trail in the next tick, after a contact.</summary>
     public void Stop(Frame frame)
     {
         IsApply = true;
@@ -123,7 +123,7 @@ public unsafe partial struct TrailBehavior
             if (behavior.Field == BehaviorData.MOVEDIRECTION) behavior.MoveDirection.Speed = speed;
     }
 
-    /// <summary>From now on the head touches nobody; it may only be ended by a contact.</summary>
+    /// <summary>Keeps the object from affecting the units that it touches from now on.</summary>
     static void EndTouches(Frame frame, ref ItemData item)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))
@@ -145,6 +145,6 @@ public unsafe partial struct TrailBehavior
         order.SetUp(frame, piece);
     }
 
-    /// <summary>In long ticks an interval shorter than half of one means a piece in every tick.</summary>
+    /// <summary>Returns 0, which means a piece in every tick, for intervals that are short compared with a long tick.</summary>
     static Fp Rounded(Frame frame, Fp interval) => frame.DeltaTime >= LongTick && interval < frame.DeltaTime / 2 ? 0 : interval;
 }

@@ -2,16 +2,16 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The curves that skill objects fly along.</summary>
+// Curves along which skill objects fly.
 public partial struct ItemData
 {
     static readonly Fp Third = Fp.FromRaw(21845);
 
-    /// <summary>The point at <paramref name="t"/> of the arc from a to c that is drawn toward b.</summary>
+    /// <summary>Returns the point at <paramref name="t"/> (0 to 1) of the curve from a to c with the control point b.</summary>
     public static FpVec2 GetBezierCurve(Fp t, FpVec2 a, FpVec2 b, FpVec2 c) =>
         FpVec2.Lerp(FpVec2.Lerp(a, b, t), FpVec2.Lerp(b, c, t), t);
 
-    /// <summary>The point that draws an arc from a to b aside: always upward on the map when <paramref name="rd"/> is positive.</summary>
+    /// <summary>Returns the control point of an arc from a to b. If <paramref name="rd"/> is positive, the arc bends upwards on the map.</summary>
     public static FpVec2 GetThirdPointPos(FpVec2 a, FpVec2 b, Fp t, Fp rd)
     {
         var n = (a - b).Normalized;
@@ -19,7 +19,7 @@ public partial struct ItemData
         return FpVec2.Lerp(a, b, t) + aside * (rd * (FpVec2.Distance(a, b) * Third));
     }
 
-    /// <summary>Turns heading a toward b by about <paramref name="t"/> degrees at most.</summary>
+    /// <summary>Turns direction a towards b by about <paramref name="t"/> degrees at most.</summary>
     public static FpVec2 ChangeOrientation(Fp t, FpVec2 a, FpVec2 b)
     {
         FpVec2 from = a.Normalized, to = b.Normalized;
@@ -28,6 +28,6 @@ public partial struct ItemData
         return angle < t ? b : FpVec2.Lerp(from, to, t / FpMath.Min(angle, 90));
     }
 
-    /// <summary>The angle between two directions, 0 to 180 degrees.</summary>
+    /// <summary>Returns the angle between two directions, from 0 to 180 degrees.</summary>
     public static Fp Degrees(FpVec2 a, FpVec2 b) => FpVec2.Angle(a, b) * FpMath.Rad2Deg;
 }

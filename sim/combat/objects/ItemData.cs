@@ -2,16 +2,16 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A skill object: whatever an ability, a piece of equipment or another skill object sends out to reach units.</summary>
-/// <remarks>Any behaviour or effect may destroy the object. That frees its lists, and so ends the loops over them.</remarks>
+// A skill object is anything that an ability, equipment or another skill object spawns to affect units.
+// Any behaviour or effect may destroy the object. That frees its lists, which also ends the loops over them.
 public unsafe partial struct ItemData
 {
-    /// <param name="target">the unit aimed at, or none</param>
-    /// <param name="owner">who is credited and whose team the object joins: a unit or another skill object</param>
-    /// <param name="sourceItemEntity">the skill object that sent this one out, or none</param>
-    /// <param name="skillPos">an offset from the owner</param>
-    /// <param name="isFixedPosition">the object stands at the owner's place plus the offset</param>
-    /// <param name="isValidForTower">towers and bases can be reached without a basic attack</param>
+    /// <param name="target">unit aimed at, or none</param>
+    /// <param name="owner">unit or skill object that gets the credit and determines the team</param>
+    /// <param name="sourceItemEntity">skill object that has spawned this one, or none</param>
+    /// <param name="skillPos">offset from the owner</param>
+    /// <param name="isFixedPosition">whether the object is placed at the owner's position plus <paramref name="skillPos"/></param>
+    /// <param name="isValidForTower">whether it affects towers and palaces even if it isn't a basic attack</param>
     public void Init(Frame frame, EntityRef entity, EntityRef target, EntityRef owner, EntityRef sourceItemEntity,
         bool isOrdinaryAttack, Fp equipmentEffectBonus, FpVec2 direction = default, FpVec2 skillPos = default,
         bool isFixedPosition = false, bool isValidForTower = false)
@@ -68,7 +68,7 @@ public unsafe partial struct ItemData
         foreach (ref var effect in frame.Open(Active)) effect.Update(frame, entity, ref this);
     }
 
-    /// <summary>Control breaks off what its owner keeps up. What his gear or his nature has given goes on: a shield has to be taken back.</summary>
+    /// <summary>Whether control of the owner ends the object. Objects of equipment and passives go on, as their shields must be taken back.</summary>
     readonly bool IsInterrupted(Frame frame)
     {
         if (IsEquipSkill || IsPassiveSkill) return false;
@@ -79,7 +79,7 @@ public unsafe partial struct ItemData
             && abilities->IsInterruptEntity(frame);
     }
 
-    /// <param name="other">who is touched; none = a wall</param>
+    /// <param name="other">unit touched; none: a wall</param>
     public void OnTrigger(Frame frame, EntityRef entity, EntityRef other, CollisionType type)
     {
         if (!Enabled) return;
@@ -96,7 +96,7 @@ public unsafe partial struct ItemData
         }
     }
 
-    /// <summary>Lets all effects act on a unit. It may die of them, and the match may end with it.</summary>
+    /// <summary>Applies all effects to a unit. This can kill it and end the match.</summary>
     public void Apply(Frame frame, EntityRef target, EntityRef entity)
     {
         var unit = frame.Find<CharacterData>(target);
@@ -108,14 +108,14 @@ public unsafe partial struct ItemData
         }
     }
 
-    /// <summary>Takes back what its effects only lend.</summary>
+    /// <summary>Takes back the temporary changes of the effects.</summary>
     public void DeApply(Frame frame, EntityRef target)
     {
         if (frame.Global.Status == GamePlayStatus.Finished) return;
         foreach (ref var effect in frame.Open(Active)) effect.DeApply(frame, target);
     }
 
-    /// <summary>How a skill object ends by its own rules: what it lent its target is taken back first.</summary>
+    /// <summary>Destroys the object after taking back its temporary changes to the target.</summary>
     public void Destroy(Frame frame, EntityRef entity)
     {
         if (!frame.Exists(entity)) return;
@@ -123,7 +123,7 @@ public unsafe partial struct ItemData
         frame.Destroy(entity);
     }
 
-    /// <summary>Tells the view on whom the object's feedback plays.</summary>
+    /// <summary>Reports which players get the object's screen feedback.</summary>
     public void Feedback(Frame frame, EntityRef entity, EntityRef target, EntityRef owner)
     {
         var targets = frame.Open(MMFeedback.MMFeedbackTargets);
@@ -141,7 +141,7 @@ public unsafe partial struct ItemData
         frame.Events.PlayMMFeedback(entity);
     }
 
-    /// <summary>The order for an object that this one sends out: it works for the same owner.</summary>
+    /// <summary>Returns the settings for an object that this one spawns. It has the same owner.</summary>
     public readonly SkillObject Successor(Frame frame, EntityRef entity, EntityRef target, bool isOwnerAsTarget = false)
     {
         var owner = frame.Exists(Owner) ? Owner : entity;
@@ -157,15 +157,15 @@ public unsafe partial struct ItemData
         };
     }
 
-    /// <summary>Towers and bases are reached by basic attacks and by what is meant for them.</summary>
+    /// <summary>Whether the object affects this type of unit. Towers and palaces only take basic attacks and objects marked for them.</summary>
     public readonly bool CanReach(UnitType type) =>
         type is not (UnitType.Tower or UnitType.Base) || IsOrdinaryAttack || IsValidForTower;
 
-    /// <summary>By how many levels the effects have grown.</summary>
+    /// <summary>Returns the number of levels above the first with which the effects grow.</summary>
     public readonly int EffectLevel(int ownerLevel) =>
         ItemLevel != -1 ? ItemLevel - 1 : AscriptionAbilityLevel != -1 ? AscriptionAbilityLevel - 1 : ownerLevel;
 
-    /// <summary>Sets what each change of health amounts to: negative = damage.</summary>
+    /// <summary>Sets the amount of all changes of health. Negative: damage.</summary>
     public readonly void SetDamage(Frame frame, Fp value)
     {
         foreach (ref var effect in frame.Open(Active))

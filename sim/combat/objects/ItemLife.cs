@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>How long a skill object still lasts, as other rules may change it.</summary>
+// Remaining lifetime of a skill object, in seconds. Other rules can change it.
 public partial struct ItemData
 {
     public readonly Fp Life(Frame frame)
@@ -18,7 +18,7 @@ public partial struct ItemData
             if (behavior.Field == Sim.BehaviorData.TIMEDDESTROY) behavior.TimedDestroy.Timeout = seconds;
     }
 
-    /// <summary>Begins its life anew.</summary>
+    /// <summary>Restarts the lifetime.</summary>
     public readonly void RestartLife(Frame frame)
     {
         foreach (ref var behavior in frame.Open(BehaviorData))

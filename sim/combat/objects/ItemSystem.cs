@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs every unit's abilities, then every skill object, and gives both their lists.</summary>
+/// <summary>Updates the abilities of all units, then all skill objects.</summary>
 public sealed class ItemSystem : GameSystem,
     ISignalOnTrigger2D, ISignalOnTriggerEnter2D,
     ISignalOnComponentAdded<ItemData>, ISignalOnComponentAdded<Abilities>

@@ -15,7 +15,7 @@ public partial struct EntityCount
     }
 }
 
-/// <summary>Fires further skill objects from the one that carries it, shot by shot or in volleys.</summary>
+// Spawns one shot at a time or whole volleys.
 public partial struct MultiEntity
 {
     const int ByHealthValue = (int)AutoAttackPriority.HealthValue;
@@ -67,7 +67,7 @@ public partial struct MultiEntity
         CurIndex += 1;
     }
 
-    /// <summary>Rockets leave in pairs: one at the weakest enemy, one at a random one, then a pause.</summary>
+    /// <summary>Fires rockets in pairs, one at the weakest enemy and one at a random one, followed by a pause.</summary>
     void ShootRocket(Frame frame, EntityRef entity, ref ItemData item)
     {
         if (CurIndex < frame.Open(Datas).Count)
@@ -113,7 +113,7 @@ public partial struct MultiEntity
         if (index < prototypes.Count) TryInstantiateProjectile(frame, prototypes[index], entity, ref item, target, slot.pos, slot.size);
     }
 
-    /// <summary>Lists the enemies around the owner, the weakest first: all in attackRangeRefs, heroes in attackRangeHeroes too.</summary>
+    /// <summary>Fills AttackRangeRefs with the enemies around the owner, weakest first, and AttackRangeHeroes with the heroes among them.</summary>
     readonly void GetClosestTarget(Frame frame, EntityRef owner)
     {
         var scratch = frame.Scratch;
@@ -142,7 +142,7 @@ public partial struct MultiEntity
         var shot = frame.Create(prototype);
         if ((int)size != 0) frame.Events.ProjectileSize(shot, size, Direction);
 
-        // Slots are laid out for a flight to the right.
+        // The positions are written for a flight to the right.
         bool isLeft = Direction.X <= 0;
         var offset = IsDirectionOffset ? Direction.Normalized * offsetPos.Length : new(isLeft ? -offsetPos.X : offsetPos.X, offsetPos.Y);
         var order = item.Successor(frame, entity, target);

@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>An order to send out one skill object. What is left out stays as its prototype has it.</summary>
-/// <example><c>new SkillObject { Target = foe, Owner = hero, IsEquipSkill = true }.Spawn(frame, prototype)</c></example>
+/// <summary>Settings for spawning a skill object. Values that aren't set come from its prototype.</summary>
+/// <example><c>new SkillObject { Target = enemy, Owner = hero, IsEquipSkill = true }.Spawn(frame, prototype)</c></example>
 public unsafe struct SkillObject()
 {
-    /// <summary>The unit aimed at; a rule whose prototype says "owner as target" gives the owner.</summary>
+    /// <summary>The unit aimed at. If the data says IsOwnerAsTarget, the caller passes the owner.</summary>
     public EntityRef Target;
 
-    /// <summary>Who is credited: a unit or a skill object.</summary>
+    /// <summary>The unit or skill object that gets the credit.</summary>
     public EntityRef Owner;
 
-    /// <summary>The skill object that sends this one out, or none.</summary>
+    /// <summary>The skill object that spawns this one, or none.</summary>
     public EntityRef Source;
 
     public bool IsOrdinaryAttack, IsEquipSkill, IsPassiveSkill, IsValidForTower, IsFixedPosition;
@@ -21,16 +21,16 @@ public unsafe struct SkillObject()
     public int? ItemLevel, AscriptionAbilityLevel;
     public Fp? EntityIndex;
 
-    /// <summary>What each of its changes of health amounts to, whatever the prototype says: negative = damage.</summary>
+    /// <summary>Amount of its changes of health, in place of the prototype's. Negative: damage.</summary>
     public Fp? Damage;
 
-    /// <summary>Where it is put after its behaviours have begun; null = it stays where they began.</summary>
+    /// <summary>Position set after the behaviours have started; null: where they have placed it.</summary>
     public FpVec2? Position;
 
-    /// <summary>Plays its feedback in the view, if it has any.</summary>
+    /// <summary>Whether players get its screen feedback, if it has any.</summary>
     public bool HasFeedback;
 
-    /// <summary>Gives none for an empty prototype.</summary>
+    /// <summary>Creates the object. Returns none if the prototype is empty.</summary>
     public readonly EntityRef Spawn(Frame frame, AssetRefEntityPrototype prototype)
     {
         if (prototype.IsNone) return EntityRef.None;
@@ -39,7 +39,7 @@ public unsafe struct SkillObject()
         return entity;
     }
 
-    /// <summary>Sets up an object that has just been created. Whatever carries no <see cref="ItemData"/> is left as it is.</summary>
+    /// <summary>Sets up an object that has just been created. Does nothing if it has no <see cref="ItemData"/>.</summary>
     public readonly void SetUp(Frame frame, EntityRef entity)
     {
         var item = frame.Find<ItemData>(entity);

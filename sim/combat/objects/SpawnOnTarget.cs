@@ -6,10 +6,7 @@ public static unsafe class SpawnOnTarget
 {
     extension(SkillObject order)
     {
-        /// <summary>
-        /// Sends out what a hero's equipment or passive has to give: it takes place and rotation of its target.
-        /// Nothing when the target has gone.
-        /// </summary>
+        /// <summary>Spawns an object of a hero's equipment or passive at its target's position and rotation, or none if the target is gone.</summary>
         public EntityRef Put(Frame frame, AssetRefEntityPrototype prototype)
         {
             var place = frame.Find<Transform2D>(order.Target);
