@@ -2,21 +2,18 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>How many different objects an equipment skill's rule spawns, by their places in Projectiles.</summary>
+/// <summary>Number of entries of <c>Projectiles</c> that the rule of an equipment skill uses.</summary>
 [AttributeUsage(AttributeTargets.Method)]
 sealed class SpawnsAttribute(int count) : Attribute
 {
     public int Count => count;
 }
 
-/// <summary>
-/// One equipment skill at work in one tick. Each has its rule in a file of its own, named after it as <see cref="EquipSkillName"/>
-/// calls it.
-/// </summary>
+/// <summary>Runs an equipment skill for one tick. Each has a method, in a file of its own, named as in <see cref="EquipSkillName"/>.</summary>
 [Rules(typeof(EquipSkillName))]
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>The share that the texts round to 30 %.</summary>
+    /// <summary>30.3 %, which the game's texts round to 30 %.</summary>
     internal static readonly Fp Third = Fp.FromRaw(19880);
 
     readonly Frame frame;
@@ -44,7 +41,7 @@ readonly unsafe ref partial struct EquipRun
     int Level => unit.Level;
     bool IsSmall => skill.IsSmallPieces;
 
-    /// <summary>What the owner hit in this tick, and what hit him.</summary>
+    /// <summary>The owner's hit in this tick, and the last hit that the owner took in it.</summary>
     ref DamageInfo Hit => ref inventory.CauseDamage;
     ref DamageInfo Taken => ref inventory.SufferDamage;
 
@@ -64,14 +61,14 @@ readonly unsafe ref partial struct EquipRun
         for (int i = 0; i < skill.Projectiles.Count; i++) Spawn(i, target);
     }
 
-    /// <summary>Spawns all objects and sets what each does: damage when negative, healing when positive.</summary>
+    /// <summary>Spawns all objects and sets the amount of each. Negative: damage, positive: healing.</summary>
     void SpawnAll(EntityRef target, Fp amount)
     {
         for (int i = 0; i < skill.Projectiles.Count; i++)
             if (!Spawn(i, target, amount)) return;
     }
 
-    /// <summary>False when there is no object to set an amount in: the skill then does nothing more.</summary>
+    /// <summary>Spawns an object and sets its amount. Returns false if it has no effects; the skill then does nothing more.</summary>
     bool Spawn(int number, EntityRef target, Fp amount)
     {
         var item = frame.Find<ItemData>(Spawn(number, target));
@@ -91,7 +88,7 @@ readonly unsafe ref partial struct EquipRun
         }
     }
 
-    /// <summary>Charges the next basic attack, beside what other kinds add to it.</summary>
+    /// <summary>Charges the next basic attack. Charges of different kinds add up.</summary>
     ref StrikeHardData Charge(StrikeHardType type, int projectile)
     {
         timer.Reset();
@@ -100,7 +97,7 @@ readonly unsafe ref partial struct EquipRun
         return ref charge;
     }
 
-    /// <summary>All damage taken in the last seconds (a negative sum).</summary>
+    /// <summary>Returns the damage taken in the last seconds, as a negative number.</summary>
     Fp TakenSince(Fp seconds, bool physicalOnly)
     {
         Fp sum = 0, since = frame.Tick - frame.TicksOf(seconds);

@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A hero's equipment: six slots and what their commodities add to his stats.</summary>
+// The six equipment slots, and what the equipment adds to the hero's stats.
 public unsafe partial struct Inventory
 {
-    /// <summary>The index that an empty slot holds.</summary>
+    /// <summary>Index of an empty slot.</summary>
     public const int Empty = -1;
 
-    /// <summary>The commodity whose skill keeps up the magic shield.</summary>
+    /// <summary>The piece of equipment whose skill maintains the magic shield.</summary>
     const int FogCape = 3304;
 
     public void OnInit(Frame frame)
@@ -23,7 +23,7 @@ public unsafe partial struct Inventory
         ColdIronTargetInfos = frame.NewList<ColdIronTargetInfo>();
     }
 
-    /// <summary>Puts a commodity into the first empty slot.</summary>
+    /// <summary>Puts a piece of equipment into the first empty slot, if there is one.</summary>
     public void Add(Frame frame, EntityRef owner, int commodityIndex)
     {
         var items = frame.Open(Items);
@@ -70,7 +70,7 @@ public unsafe partial struct Inventory
     static bool IsBootsSpeed(CommodityInfo info, in CommodityData row) =>
         info.Type == CommodityType.Move && row.ValueType == StatsType.Speed;
 
-    /// <summary>The boots that count: of several pairs only the first.</summary>
+    /// <summary>Returns the boots that take effect. Of several pairs only the first does.</summary>
     readonly CommodityInfo? Boots(Frame frame)
     {
         foreach (ref var item in frame.Open(Items))
@@ -78,7 +78,7 @@ public unsafe partial struct Inventory
         return null;
     }
 
-    /// <summary>Takes off the speed of the boots that counted before, and puts on that of those that count now.</summary>
+    /// <summary>Replaces the speed bonus of the previous boots with that of the current ones.</summary>
     void ChangeBoots(Frame frame, EntityRef owner, CommodityInfo? before)
     {
         var now = Boots(frame);
@@ -94,7 +94,7 @@ public unsafe partial struct Inventory
             if (IsBootsSpeed(boots, row)) UpdateCharacterData(frame, ref unit, row, coefficient);
     }
 
-    /// <summary>Grants (1) or withdraws (-1) one row of a commodity.</summary>
+    /// <summary>Adds (1) or removes (-1) one stat bonus of a piece of equipment.</summary>
     public void UpdateCharacterData(Frame frame, ref CharacterData unit, in CommodityData row, int coefficient)
     {
         ref var stats = ref unit.BaseStats;
@@ -104,7 +104,7 @@ public unsafe partial struct Inventory
             case StatsType.Health:
                 Fp share = Fp.SafeDiv(stats.Health.Value, stats.Health.MaxValue) * change;
                 stats.Health.MaxValue += change;
-                stats.Health.Value = FpMath.Min(stats.Health.Value + share, stats.Health.MaxValue);        // the share is rounded
+                stats.Health.Value = FpMath.Min(stats.Health.Value + share, stats.Health.MaxValue);   // rounding could exceed the maximum
                 break;
             case StatsType.MagicResistance: Change(ref stats.MagicResistance, change); break;
             case StatsType.PhysicalResistance: Change(ref stats.PhysicalResistance, change); break;
@@ -129,7 +129,7 @@ public unsafe partial struct Inventory
         stat.MaxValue += change;
     }
 
-    /// <summary>The hero's own stats have changed, and with them how much of his equipment fits under a cap.</summary>
+    /// <summary>Recalculates the equipment's bonuses to capped stats after the hero's own stats have changed.</summary>
     internal readonly void Refit(Frame frame, ref CharacterStats stats)
     {
         Refit(frame, ref stats.AttackSpeedAddition, StatsType.AttackSpeedAddition);
@@ -139,7 +139,7 @@ public unsafe partial struct Inventory
         Refit(frame, ref stats.CriticalHitProbability, StatsType.CriticalHitProbability);
     }
 
-    /// <summary>A capped stat takes as much of the whole equipment as fits under its cap.</summary>
+    /// <summary>Adds the equipment's bonus to a capped stat, as far as the cap allows.</summary>
     readonly void Refit(Frame frame, ref StatsData stat, StatsType type)
     {
         Fp bare = stat.Value - stat.EquipmentValue;
@@ -147,7 +147,7 @@ public unsafe partial struct Inventory
         stat.Value = bare + stat.EquipmentValue;
     }
 
-    /// <summary>What all commodities add to a stat together.</summary>
+    /// <summary>Returns the equipment's total bonus to a stat.</summary>
     public readonly Fp GetEquipmentValue(Frame frame, StatsType type)
     {
         Fp sum = 0;

@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs the heroes' equipment and serves them in the shop.</summary>
+/// <summary>Updates the equipment of all heroes, and handles what they buy and sell.</summary>
 public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISignalOnComponentAdded<Inventory>
 {
-    /// <summary>What a sale gives back of the price (0.6, a hair under).</summary>
+    /// <summary>Share of the price that is refunded for a sale. As a fixed-point number it is slightly below 0.6.</summary>
     static readonly Fp Refund = (Fp)0.6;
 
-    /// <summary>How many commodities a bot of team 1 buys in a player's first match.</summary>
+    /// <summary>Pieces of equipment after which opposing bots stop buying in a player's first match.</summary>
     const int BeginnerLimit = 4;
 
     public override void Update(Frame frame)
@@ -59,10 +59,10 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         frame.Get<CharacterData>(hero).Coins += RefundOf(info);
     }
 
-    /// <summary>The whole coins that a sale brings.</summary>
+    /// <summary>Returns the gold for selling a piece of equipment, rounded down.</summary>
     public static int RefundOf(CommodityInfo info) => (info.Price * Refund).FloorToInt;
 
-    /// <summary>How bots buy and sell.</summary>
+    /// <summary>Buys and sells for a bot.</summary>
     public void ShopCommand(Frame frame, PlayerRef player, bool purchase, bool sell, int commodity, int slot) =>
         PurchaseOrSell(frame, player, purchase, sell, commodity, slot);
 
@@ -75,7 +75,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         }
     }
 
-    /// <summary>In a player's first match the bots against him stop buying early: those of a side without people.</summary>
+    /// <summary>Whether a bot has bought enough. In a player's first match this limits the bots of a team without players.</summary>
     static bool IsContent(Frame frame, EntityRef hero)
     {
         if (frame.Config.TotalField != 0 || BotBrain.HasPeople(frame, frame.Get<CharacterData>(hero).TeamID)) return false;
@@ -88,7 +88,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
     public static CommodityInfo? GetCommodityInfo(Frame frame, int index) =>
         (frame.Scratch.Shop ??= frame.Assets.Find(frame.Config.ShopInfo))?.GetCommodityInfo(frame, index);
 
-    /// <summary>The first slot with this commodity, or -1.</summary>
+    /// <summary>Returns the first slot with this piece of equipment, or -1.</summary>
     public static int IndexOf(ListView<Commodity> items, int index)
     {
         for (int i = 0; i < items.Count; i++)
@@ -96,8 +96,8 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         return -1;
     }
 
-    /// <summary>What is left to pay: held parts of the recipe, and parts of these parts, count with their price.</summary>
-    /// <param name="drop">takes the parts out of their slots</param>
+    /// <summary>Returns the price minus that of all parts, and parts of parts, that the hero already owns.</summary>
+    /// <param name="drop">whether to take these parts out of their slots</param>
     public static int GetSynthesisPrice(Frame frame, EntityRef hero, CommodityInfo info, bool drop)
     {
         ref var inventory = ref frame.Get<Inventory>(hero);
@@ -117,7 +117,7 @@ public sealed unsafe class InventorySystem : GameSystem, ISignalShopCommand, ISi
         return price;
     }
 
-    /// <summary>Uses up one copy, if the hero has one, and gives its price.</summary>
+    /// <summary>Uses up one copy of a part and returns its price, or 0 if the hero doesn't have it.</summary>
     static int Use(Frame frame, EntityRef hero, CommodityInfo part, Span<int> owned, bool drop)
     {
         int at = owned.IndexOf(part.Index);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What the equipment does in a tick, and the logs of hits that it reacts to.</summary>
+// Per-tick update of the equipment, and the recorded hits that its skills react to.
 public unsafe partial struct Inventory
 {
     public void Update(Frame frame, EntityRef owner)
@@ -17,7 +17,10 @@ public unsafe partial struct Inventory
         ForgetHits(frame);
     }
 
-    /// <summary>Of unique skills with one name only the strongest runs, even while it cools down; of equal ones that in the first slot.</summary>
+    /// <summary>
+    /// Runs the equipment skills. Of unique skills with the same name only the strongest counts, even during its cooldown; if equal, the one
+    /// in the first slot.
+    /// </summary>
     void RunSkills(Frame frame, EntityRef owner)
     {
         var skills = frame.Scratch.EquipSkills;
@@ -39,7 +42,7 @@ public unsafe partial struct Inventory
             foreach (ref var timer in frame.Open(item.AbilityCds)) timer.Update(frame);
     }
 
-    /// <summary>Kinds that share a name stand in the order of their strength.</summary>
+    /// <summary>Compares two skills of the same name. <see cref="EquipSkillName"/> lists them from the strongest to the weakest.</summary>
     static bool IsStronger(EquipSkill skill, EquipSkill other) =>
         skill.IsSmallPieces == other.IsSmallPieces ? skill.EquipSkillName < other.EquipSkillName : other.IsSmallPieces;
 
@@ -62,7 +65,7 @@ public unsafe partial struct Inventory
         for (int i = suffered.Count - 1; i >= 0; i--)
             if (suffered[i].FrameNumber < since) suffered.RemoveAt(i);
 
-        // The last of the old hits stays until the next one is old, too: it tells how long the owner has kept hitting.
+        // Keep the newest of the expired hits until the next one expires: it shows how long the owner has kept hitting.
         var caused = frame.Open(CauseDamageFrameNumber);
         since = frame.Tick - frame.TicksOf(8);
         while (caused.Count > 0 && caused[Math.Min(1, caused.Count - 1)] < since) caused.RemoveAt(0);
@@ -76,7 +79,7 @@ public unsafe partial struct Inventory
     public static EntityRef TryInstantiateProjectile(Frame frame, EntityRef owner, EntityRef target, AssetRefEntityPrototype prototype) =>
         new SkillObject { Target = target, Owner = owner, IsEquipSkill = true }.Put(frame, prototype);
 
-    /// <summary>The hero fights at a distance.</summary>
+    /// <summary>Whether the hero's basic attack is ranged.</summary>
     public static bool IsRemoteHero(Frame frame, EntityRef entity)
     {
         var abilities = frame.Find<Abilities>(entity);
@@ -89,7 +92,7 @@ public unsafe partial struct Inventory
         };
     }
 
-    /// <summary>Nobody has hit the unit for 7 seconds, and it has hit nobody.</summary>
+    /// <summary>Whether the unit has been out of combat for 7 seconds.</summary>
     public static bool IsDisengageBattle(Frame frame, EntityRef entity)
     {
         ref var unit = ref frame.Get<CharacterData>(entity);

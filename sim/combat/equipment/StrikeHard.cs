@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A skill charges the next basic attack within 5 seconds. What pieces of different kinds add to it comes together.</summary>
+// Skills can charge the next basic attack within 5 seconds. Charges from equipment of different kinds add up.
 public unsafe partial struct Inventory
 {
     const int ChargeTime = 5;
@@ -30,7 +30,7 @@ public unsafe partial struct Inventory
         }
     }
 
-    /// <summary>What a piece has charged goes with it when it is sold. What is built from it keeps that.</summary>
+    /// <summary>Removes the charge of a piece of equipment that is sold. A piece that becomes part of a better one keeps its charge.</summary>
     internal void Discharge(CommodityInfo info)
     {
         foreach (var skill in info.EquipSkills)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The time during which nobody's skill of the same kind may strike the unit again.</summary>
+/// <summary>Time in which no skill of the same kind affects the unit again, no matter whose it is.</summary>
 public partial struct UniqueEquipSkill
 {
     public readonly bool IsOpen(Frame frame) => Time > frame.Tick - ExistTime;

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Healing works better, the more so the more health is missing.</summary>
+    /// <summary>Increases healing, the more so the less health is left.</summary>
     void Ancestry()
     {
         long steps = (1 - Fp.SafeDiv(Health, MaxHealth)).Raw / 6553;

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>A heavy hit cracks the ice around the owner: it hurts and slows his enemies.</summary>
+    /// <summary>Damages and slows enemies around the owner after a heavy hit.</summary>
     [Spawns(2)]
     void BingXin()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Magic lifesteal.</summary>
+    /// <summary>Adds magic lifesteal.</summary>
     void Bloodthirsty()
     {
         Stats.MagicBloodSucking.Modifier += IsSmall ? (Fp)0.2 : (Fp)0.25;

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Magic penetration.</summary>
+    /// <summary>Adds magic penetration.</summary>
     void BreakMagic()
     {
         Stats.MagicPierceThrough.Modifier += 60;

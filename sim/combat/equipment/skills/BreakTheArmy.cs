@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>Hits hurt more when the target had less than half its health.</summary>
+    /// <summary>Adds damage to hits on targets that had less than half of their health.</summary>
     [Spawns(1)]
     void BreakTheArmy()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Physical power also strengthens magic resistance.</summary>
+    /// <summary>Adds magic resistance based on physical attack.</summary>
     void BreakTheDevil()
     {
         Stats.MagicResistance.Modifier += FpMath.Min(-(Stats.PhysicalDamage.ModifiedValue * (Fp)0.6), 300);

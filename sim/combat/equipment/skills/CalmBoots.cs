@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Skills with a long cooldown come back sooner.</summary>
+    /// <summary>Shortens the cooldown of skills that take long to cool down.</summary>
     void CalmBoots()
     {
         Stats.CalmBoots.Modifier += Fp.FromRaw(1965 + (Level - 1) * 655 / 2);

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>Who attacks the owner slows down; nobody does so twice within 3 seconds.</summary>
+    /// <summary>Slows attackers, each of them once every 3 seconds at most.</summary>
     [Spawns(1)]
     void ColdIron()
     {

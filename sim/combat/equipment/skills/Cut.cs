@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Physical penetration; all but the small variant grow by level.</summary>
+    /// <summary>Adds physical penetration, which grows with the hero's level except in the small variant.</summary>
     void Cut()
     {
         Stats.PhysicalPierceThrough.Modifier += IsSmall ? 60 : 8 * Level + 58;

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>One deadly hit is ignored, and nothing hurts for a moment after it.</summary>
+    /// <summary>Prevents one lethal hit, and makes the owner invincible for a moment.</summary>
     [Spawns(1)]
     void DarkCurtain()
     {
@@ -16,6 +16,6 @@ readonly ref partial struct EquipRun
         Fp time = Inventory.IsRemoteHero(frame, owner) ? Fp.Half : 1;
         unit.Protect(time);
         timer.Reset();
-        SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);   // the ignored hit is in no log
+        SpawnAllFor(frame.Exists(Taken.Target) ? Taken.Target : owner, time);   // the prevented hit isn't recorded
     }
 }

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>Basic attacks hurt more, most of all from afar.</summary>
+    /// <summary>Adds damage to basic attacks, more for ranged heroes.</summary>
     [Spawns(1)]
     void Dawn()
     {

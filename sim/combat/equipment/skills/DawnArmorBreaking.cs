@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Ignores a share of physical resistance, twice as much from afar.</summary>
+    /// <summary>Ignores a share of physical resistance, twice as much for ranged heroes.</summary>
     void DawnArmorBreaking()
     {
         Fp share = IsSmall ? (Fp)0.1 : (Fp)0.2;

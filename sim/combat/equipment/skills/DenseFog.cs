@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>A shield against magic stands again once the fight is over.</summary>
+    /// <summary>Restores a shield against magic once the owner is out of combat.</summary>
     void DenseFog()
     {
         if (!Inventory.IsDisengageBattle(frame, owner)) return;

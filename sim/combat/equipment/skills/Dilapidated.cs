@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>Basic attacks also take a share of what health the target has left.</summary>
+    /// <summary>Adds a share of the target's current health to the damage of basic attacks.</summary>
     [Spawns(1)]
     void Dilapidated()
     {

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Skills slow the heroes they hit.</summary>
+    /// <summary>Slows heroes hit by skills.</summary>
     [Spawns(1)]
     void Disabled()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>More speed, most of all out of combat.</summary>
+    /// <summary>Adds speed, and more of it out of combat.</summary>
     void DivineAction()
     {
         Stats.Speed.Modifier += Third;

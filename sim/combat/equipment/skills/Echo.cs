@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>A skill hit tolls around the target.</summary>
+    /// <summary>Damages the enemies around a unit hit by a skill.</summary>
     [Spawns(1)]
     void Echo()
     {

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>Basic attacks add magic damage; every third lets an arc leap from enemy to enemy.</summary>
+    /// <summary>Adds magic damage to basic attacks. Every third one also sends out an arc that jumps between enemies.</summary>
     [Spawns(2)]
     void ElectricArc()
     {

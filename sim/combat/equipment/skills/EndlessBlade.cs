@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Critical hits hurt more.</summary>
+    /// <summary>Increases the damage of critical hits.</summary>
     void EndlessBlade()
     {
         Stats.CriticalHitEffectMax.Modifier += (Fp)0.4;

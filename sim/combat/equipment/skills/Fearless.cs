@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Each hit taken adds to attack and speed, five at most.</summary>
+    /// <summary>Increases attack and speed with each hit taken, up to five.</summary>
     void Fearless()
     {
         foreach (ref var hit in frame.Open(inventory.SufferDamages))

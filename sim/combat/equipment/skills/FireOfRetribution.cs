@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Burns the enemies around the owner once in a while, minions for double.</summary>
+    /// <summary>Burns the enemies around the owner at regular intervals, minions for double damage.</summary>
     [Spawns(1)]
     void FireOfRetribution()
     {

@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>A skill hit adds magic damage.</summary>
+    /// <summary>Adds magic damage to skill hits.</summary>
     [Spawns(1)]
     void Frostbite()
     {

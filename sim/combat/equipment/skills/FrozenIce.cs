@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Skill hits slow.</summary>
+    /// <summary>Slows units hit by skills.</summary>
     [Spawns(1)]
     void FrozenIce()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Magic power also strengthens both resistances.</summary>
+    /// <summary>Adds both resistances based on magic attack.</summary>
     void Guard()
     {
         Fp guard = FpMath.Min(-(Stats.MagicDamage.Value * (Fp)0.4), 250);

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>Shakes off control and raises a shield when health runs low.</summary>
+    /// <summary>Ends control states and adds a shield when health is low.</summary>
     [Spawns(1)]
     void MagicShield()
     {

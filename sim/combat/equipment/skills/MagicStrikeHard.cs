@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>A skill charges the next basic attack with magic power.</summary>
+    /// <summary>After a skill, charges the next basic attack with damage based on magic attack.</summary>
     [Spawns(1)]
     void MagicStrikeHard()
     {

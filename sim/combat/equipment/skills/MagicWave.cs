@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>A skill hit ripples out around the target.</summary>
+    /// <summary>Damages the enemies around a unit hit by a skill.</summary>
     [Spawns(1)]
     void MagicWave()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Heals a little all the time, and well out of combat.</summary>
+    /// <summary>Heals constantly, and more out of combat.</summary>
     [Spawns(2)]
     void Recovery()
     {

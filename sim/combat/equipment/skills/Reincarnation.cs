@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Heals for some seconds when health runs low.</summary>
+    /// <summary>Heals for a few seconds when health is low.</summary>
     [Spawns(1)]
     void Reincarnation()
     {

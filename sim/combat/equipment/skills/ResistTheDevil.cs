@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Magic resistance that grows by level.</summary>
+    /// <summary>Adds magic resistance that grows with the hero's level.</summary>
     void ResistTheDevil()
     {
         Stats.MagicResistance.Modifier += 8 * Level + 8;

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Control lasts less long: what is left of it is shortened once more.</summary>
+    /// <summary>Adds toughness. It reduces what other sources of toughness have left over.</summary>
     void Resistance()
     {
         ref var toughness = ref Stats.Toughness;

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Each new level heals.</summary>
+    /// <summary>Heals with each new level.</summary>
     [Spawns(1)]
     void RewardForBravery()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>More magic power.</summary>
+    /// <summary>Increases magic attack.</summary>
     void Ruin()
     {
         Stats.MagicDamage.Modifier += Stats.MagicDamage.Value * (Fp)0.3;

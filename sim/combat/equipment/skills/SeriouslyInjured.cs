@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Wounded heroes heal badly.</summary>
+    /// <summary>Reduces the healing of heroes hit.</summary>
     [Spawns(1)]
     void SeriouslyInjured()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Basic attacks hurt less.</summary>
+    /// <summary>Reduces the damage taken from basic attacks.</summary>
     void ShadowForbearance()
     {
         Stats.OrdinaryAttackResistance.Modifier += Fp.FromRaw(9828);

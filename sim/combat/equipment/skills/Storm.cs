@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly unsafe ref partial struct EquipRun
 {
-    /// <summary>A critical basic attack makes the owner fast.</summary>
+    /// <summary>Speeds the owner up after a critical basic attack.</summary>
     [Spawns(1)]
     void Storm()
     {

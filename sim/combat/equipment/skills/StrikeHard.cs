@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>A skill charges the next basic attack with physical power.</summary>
+    /// <summary>After a skill, charges the next basic attack with damage based on physical attack.</summary>
     [Spawns(2)]
     void StrikeHard()
     {

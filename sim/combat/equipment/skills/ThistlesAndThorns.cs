@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Gives back a quarter of physical damage.</summary>
+    /// <summary>Returns a quarter of the physical damage taken.</summary>
     [Spawns(1)]
     void ThistlesAndThorns()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Much physical damage in a short time bursts out around the owner.</summary>
+    /// <summary>Damages the enemies around the owner after much physical damage in a short time.</summary>
     [Spawns(1)]
     void TurnOverThorn()
     {

@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Magic penetration for each of the last hits on heroes, five at most.</summary>
+    /// <summary>Adds magic penetration for each recent hit on a hero, up to five.</summary>
     void Twilight()
     {
         int hits = 0;

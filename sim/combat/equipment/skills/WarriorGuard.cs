@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>Much damage in a short time heals.</summary>
+    /// <summary>Heals after much damage in a short time.</summary>
     [Spawns(1)]
     void WarriorGuard()
     {

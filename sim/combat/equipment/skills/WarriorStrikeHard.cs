@@ -2,7 +2,7 @@ namespace Velmora.Sim;
 
 readonly ref partial struct EquipRun
 {
-    /// <summary>A skill charges the next basic attack, which then also slows.</summary>
+    /// <summary>After a skill, charges the next basic attack with damage and a slow.</summary>
     [Spawns(2)]
     void WarriorStrikeHard()
     {
