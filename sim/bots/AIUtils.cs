@@ -2,31 +2,31 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What bots' actions and decisions share.</summary>
+/// <summary>Helpers that the bots' actions and decisions share.</summary>
 public static unsafe class AIUtils
 {
-    /// <summary>How far a bot looks for foes and buildings.</summary>
+    /// <summary>Distance within which bots notice enemies and buildings.</summary>
     public static readonly Fp Sight = 14;
 
-    /// <summary>How far heroes stand from each other so that each can be seen.</summary>
-    static readonly Fp Step = (Fp)1.25, Toes = (Fp)1.1;
+    /// <summary>Distance to a team mate at which a bot stops, and the one at which it backs away, so that both heroes stay visible.</summary>
+    static readonly Fp Spacing = (Fp)1.25, MinSpacing = (Fp)1.1;
 
-    /// <summary>With less of his way left he stands.</summary>
+    /// <summary>Part of a step, of length 1, that must be possible. Otherwise the bot stands still.</summary>
     static readonly Fp LeastStep = (Fp)0.2;
 
-    /// <summary>Ticks for which he keeps to a way that he has turned to.</summary>
-    const int Moment = 15;
+    /// <summary>Ticks after turning round in which a bot doesn't turn back.</summary>
+    const int MinTicksBetweenTurns = 15;
 
     const int AttacksInAFight = 3, NearTheFront = 8, MostCorners = 30;
 
-    /// <summary>True once a period, for each hero on a tick of its own.</summary>
+    /// <summary>Returns true once per period, for each hero in a different tick.</summary>
     public static bool CheckDirection(Frame frame, EntityRef entity, Fp period)
     {
         int ticks = (int)(period / frame.DeltaTime);
         return entity.Index % ticks == frame.Tick % ticks;
     }
 
-    /// <summary>The look up: passes once in a reaction time, and for all who ask in that tick.</summary>
+    /// <summary>Returns true once per reaction time, and then for all calls in that tick.</summary>
     public static bool CheckReactionTime(Frame frame, EntityRef entity, int least, int most)
     {
         var bot = frame.Find<AiConfig>(entity);
@@ -41,42 +41,42 @@ public static unsafe class AIUtils
     public static FpVec2 SpawnPoint(Frame frame, EntityRef hero) =>
         frame.LanePaths.GetHeroSpawnPoint(frame.Get<CharacterData>(hero).TeamID, (int)frame.Get<PlayerData>(hero).Index);
 
-    /// <summary>The direction in which to set out for a place, round whatever stands in between. Zero for who can't get any nearer.</summary>
+    /// <summary>Returns the direction of the path to a place, around all obstacles. Zero if the hero can't get any closer.</summary>
     public static FpVec2 WayTo(Frame frame, EntityRef hero, FpVec2 place)
     {
         var from = frame.Get<Transform2D>(hero).Position;
         var way = frame.Navigation.NextCorner(from, place) - from;
-        // Or he stands a little beside the ways, and has to come back first.
+        // If not, the hero may stand slightly off the paths, and has to return to them first.
         bool isThere = way.Length <= NavMesh.Near && FpVec2.Distance(frame.Navigation.Nearest(place), from) <= NavMesh.Near;
         return isThere ? FpVec2.Zero : way.Normalized;
     }
 
     /// <summary>
-    /// Holds the stick that way, if he gets on there: who pushes on against a hedge, a tower or a closed gate sways before it. Who has just turned
-    /// round stands before he turns back: between two things that he shuns he would tremble.
+    /// Makes the bot walk in a direction if it can move that way. Otherwise it would push against a hedge, tower or closed gate and sway.
+    /// The bot also waits a moment before turning back, because it would tremble between two obstacles.
     /// </summary>
-    /// <param name="way">of length 1; one that is much shorter isn't worth a step</param>
+    /// <param name="way">direction of length 1; one that is much shorter isn't worth a step</param>
     public static void Walk(Frame frame, EntityRef hero, ref AiConfig bot, FpVec2 way)
     {
         if (way.SqrLength > 1) way = way.Normalized;
         var step = StepOf(frame, hero, way);
-        bool turns = FpVec2.Dot(step, bot.Heading) < 0;                       // along a hedge two ways that are much alike may lead apart
+        bool turns = FpVec2.Dot(step, bot.Heading) < 0;   // along a hedge, almost equal directions can lead opposite ways
         bot.Input.Direction = 0;
-        if (turns && frame.Tick - bot.TurnedAt < Moment || step.Length < LeastStep) return;
+        if (turns && frame.Tick - bot.TurnedAt < MinTicksBetweenTurns || step.Length < LeastStep) return;
         if (turns) bot.TurnedAt = frame.Tick;
         bot.Heading = step;
         bot.Input.Direction = Input.ConvertDirectionSet(way.Normalized);
     }
 
-    /// <summary>Where that way really takes him, beside whatever he touches.</summary>
+    /// <summary>Returns where a direction really takes the hero, past everything that it touches.</summary>
     static FpVec2 StepOf(Frame frame, EntityRef hero, FpVec2 way) =>
         frame.Assets.Find(frame.Get<KCC>(hero).Settings) is { } feet ? feet.Along(frame, hero, way) : way;
 
-    /// <summary>Who walks goes on until he is so near; who stands sets out again a step later. Else he would stumble behind whatever moves.</summary>
+    /// <summary>Whether the hero is close enough. Once it stands, it sets out again one unit later, to follow a moving target smoothly.</summary>
     public static bool IsThere(Frame frame, EntityRef hero, Fp distance, Fp near) =>
         distance <= (frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? near + 1 : near);
 
-    /// <summary>How far it is to a place on foot: round the hedge, though it may lie just behind.</summary>
+    /// <summary>Returns the walking distance between two places, which can be long even if only a hedge separates them.</summary>
     public static Fp LengthOfWay(Frame frame, FpVec2 from, FpVec2 to)
     {
         Fp length = 0;
@@ -89,41 +89,41 @@ public static unsafe class AIUtils
         return length;
     }
 
-    /// <summary>Away from the mates who stand on his toes; zero when nobody does.</summary>
-    /// <param name="more">so much farther than he needs to</param>
+    /// <summary>Returns the direction away from team mates who stand too close, or zero.</summary>
+    /// <param name="more">additional distance to keep</param>
     public static FpVec2 Apart(Frame frame, EntityRef hero, Fp more = default)
     {
         FpVec2 away = default;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, Step + more, out var from)) away += from;
+            if (IsBeside(frame, hero, other, Spacing + more, out var from)) away += from;
         return away;
     }
 
     /// <summary>
-    /// The same way among mates: past who walks, behind who stands, and away from who is too near. Whoever were pushed back as soon as he
-    /// comes near would tremble there.
+    /// Adapts a direction to team mates: around those who walk, up to those who stand, and away from those who are too close. Each case has
+    /// a distance of its own, because a hero pushed back as soon as it comes close would tremble.
     /// </summary>
-    /// <param name="way">of length 1, or zero</param>
+    /// <param name="way">direction of length 1, or zero</param>
     public static FpVec2 Among(Frame frame, EntityRef hero, FpVec2 way)
     {
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
-            if (IsBeside(frame, hero, other, Toes, out var from)) way += from;
-        Fp near = frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? Step + Fp.Half : Step;
+            if (IsBeside(frame, hero, other, MinSpacing, out var from)) way += from;
+        Fp near = frame.Get<KCC>(hero).Velocity == FpVec2.Zero ? Spacing + Fp.Half : Spacing;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
         {
             if (!IsBeside(frame, hero, other, near, out var from) || FpVec2.Dot(way, from) >= 0) continue;
             way -= from * FpVec2.Dot(way, from);
-            // Each keeps to his right.
+            // Both keep to the right.
             if (way.Length < Fp.Half && frame.Get<KCC>(other).Velocity != FpVec2.Zero) way += new FpVec2(-from.Y, from.X);
         }
-        // A tower may turn it towards a mate again.
+        // A tower may deflect the step towards a team mate again.
         FpVec2? step = null;
         foreach (var other in frame.With<PlayerData, CharacterData, Transform2D>())
             if (IsBeside(frame, hero, other, near, out var from) && FpVec2.Dot(step ??= StepOf(frame, hero, way), from) < -LeastStep) return FpVec2.Zero;
         return way;
     }
 
-    /// <param name="from">from the mate to him, with length 1</param>
+    /// <param name="from">direction from the other hero to this one, of length 1</param>
     static bool IsBeside(Frame frame, EntityRef hero, EntityRef other, Fp near, out FpVec2 from)
     {
         ref var mate = ref frame.Get<CharacterData>(other);
@@ -133,11 +133,11 @@ public static unsafe class AIUtils
         return other != hero && mate.TeamID == frame.Get<CharacterData>(hero).TeamID && !mate.IsDead && distance < near;
     }
 
-    /// <summary>The foremost tower that a team still has, else its palace.</summary>
+    /// <summary>Returns the position of the team's foremost tower, or of its palace if no tower is left.</summary>
     public static FpVec2 TowerPoint(Frame frame, int team) =>
         frame.LanePaths.GetTowerPoint(team, frame.Global.Towers(team));
 
-    /// <summary>Where the second foremost of the own minions walks, or the foremost tower.</summary>
+    /// <summary>Returns the position of the team's second foremost minion, or of its foremost tower.</summary>
     public static FpVec2 GetFarmCenter(Frame frame, EntityRef hero)
     {
         if (!frame.Has<CharacterData>(hero) || !frame.Has<PlayerData>(hero)) return new(-15, 0);
@@ -171,23 +171,23 @@ public static unsafe class AIUtils
         return false;
     }
 
-    /// <summary>A living unit of the other side that a player would see.</summary>
+    /// <summary>Whether a unit is a living enemy that a player would see.</summary>
     public static bool IsVisibleFoe(Frame frame, EntityRef hero, EntityRef other, out CharacterData* unit)
     {
         unit = frame.Find<CharacterData>(other);
         return unit != null && !unit->IsDead && !unit->Invisible.IsInvisible && unit->TeamID != frame.Get<CharacterData>(hero).TeamID;
     }
 
-    /// <summary>Dead, in the air or stunned: such a hero decides nothing.</summary>
+    /// <summary>Whether the hero is dead, in the air or stunned, and can't do anything.</summary>
     public static bool IsHelpless(in CharacterData unit) => unit.IsDead || unit.PlayerState is PlayerState.Airborne or PlayerState.Stunned;
 
-    /// <summary>How far an ability reaches, as bots see it.</summary>
+    /// <summary>Returns the range that bots assume for an ability.</summary>
     public static Fp RangeOf(Ability* ability) => ability == null ? 0 : RangeOf(*ability);
 
     public static Fp RangeOf(in Ability ability) =>
         ability.Data.Field == AbilityData.SKILLSHOT && ability.Data.SkillShot.IsAttackFollow ? ability.Data.SkillShot.ViewRange : ability.Reach;
 
-    /// <summary>The reach of a building's own attack.</summary>
+    /// <summary>Returns the attack range of a building.</summary>
     public static Fp TowerRange(Frame frame, EntityRef tower)
     {
         var attack = frame.Get<Abilities>(tower).GetAbility(frame, AbilityType.Attack);
@@ -200,10 +200,10 @@ public static unsafe class AIUtils
         return ability != null && IsReady(*ability);
     }
 
-    /// <summary>A skill may have cooled down and still not answer: he is silenced, or what it has sent out is under way.</summary>
+    /// <summary>Whether the ability can be used. After its cooldown a skill may still be blocked, by a silence or by its last object.</summary>
     public static bool IsReady(in Ability ability) => ability.TimeControl.Enabled && (ability.Type.IsAttack || ability.State == AbilityState.Ready);
 
-    /// <summary>A skill that he can use now and that takes him wherever he points, also with nobody there; None without one.</summary>
+    /// <summary>Returns a skill that can be used now and moves the hero in any direction, even without a target, or None.</summary>
     public static AbilityType WayOut(Frame frame, EntityRef hero)
     {
         if (!frame.Has<CharacterData>(hero) || !frame.Has<Abilities>(hero) || IsHelpless(frame.Get<CharacterData>(hero))) return AbilityType.None;
@@ -224,7 +224,7 @@ public static unsafe class AIUtils
         _ => 1,
     };
 
-    /// <summary>What a hero could do in a short fight: three blows and every skill that is ready.</summary>
+    /// <summary>Estimates a hero's damage in a short fight: three basic attacks and every skill that is ready.</summary>
     public static Fp FightDamage(Frame frame, EntityRef hero, AiHeroConfig table, bool onlyLearned)
     {
         string? name = frame.Assets.Find(frame.Get<PlayerData>(hero).Info)?.HeroName;
@@ -235,7 +235,7 @@ public static unsafe class AIUtils
         return damage;
     }
 
-    /// <summary>The next piece of the build, or a part of it when the coins don't suffice; -1 for none.</summary>
+    /// <summary>Returns the next piece of equipment to buy, or a part of it if there isn't enough gold; -1 for none.</summary>
     public static int GetCommodityIndex(Frame frame, EntityRef hero)
     {
         var inventory = frame.Find<Inventory>(hero);
@@ -255,7 +255,7 @@ public static unsafe class AIUtils
         return -1;
     }
 
-    /// <summary>Puts the use of an ability into a bot's input; the distance travels as whole units below 256.</summary>
+    /// <summary>Writes the use of an ability into a bot's input, which stores the distance in whole units below 256.</summary>
     public static void Cast(ref Input input, AbilityType type, FpVec2 aim)
     {
         input.skillId = type switch

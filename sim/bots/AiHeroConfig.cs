@@ -21,7 +21,7 @@ public sealed partial class AiHeroConfig
         };
     }
 
-    // Of two rows with the same name the last counts.
+    // If two rows have the same name, the last one counts.
     Hero Find(string? name)
     {
         if (byName == null)

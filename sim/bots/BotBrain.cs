@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Which mind a bot has: one for each strength. The match's settings alone decide, so all clients agree.</summary>
+/// <summary>Chooses a bot's behaviour graph by its strength. This depends only on the match settings, so all clients agree.</summary>
 public sealed partial class AIBlackboardInitializer
 {
     public required AssetRef<BotGraph> Gentle { get; init; }
     public required AssetRef<BotGraph> Normal { get; init; }
     public required AssetRef<BotGraph> Strong { get; init; }
 
-    /// <summary>In ranked play, from the lowest level to the highest.</summary>
+    /// <summary>Graphs for ranked matches, from the lowest level to the highest.</summary>
     public required (AssetRef<BotGraph> Foe, AssetRef<BotGraph> Friend)[] Ranked { get; init; }
 
-    /// <param name="isFoe">he plays for a side without people</param>
+    /// <param name="isFoe">whether the bot plays in a team without players</param>
     public AssetRef<BotGraph> For(RuntimeConfig config, bool isFoe) => config.Mode.Bots switch
     {
         Minds.Gentle => Gentle,
@@ -22,12 +22,12 @@ public sealed partial class AIBlackboardInitializer
         _ => config.MatchLevel is 3 or 4 ? Strong : Normal,
     };
 
-    /// <summary>He has hardly played; or not long, and has never won three times in a row, which lifts him a level.</summary>
+    /// <summary>Whether the player is new: in the first matches, or still on level 1, which ends with the first three wins in a row.</summary>
     static bool IsForNewcomer(RuntimeConfig config) => config.TotalField < FirstMatches.Count
         || config.MatchModeType == MatchModeType.Matching && config.MatchLevel == 1;
 }
 
-/// <summary>A hero's mind and what stands on its blackboard.</summary>
+/// <summary>Starts a bot's behaviour graph, and reads and writes its blackboard.</summary>
 public static class BotBrain
 {
     public static void Init(Frame frame, EntityRef hero)
@@ -38,7 +38,7 @@ public static class BotBrain
         SetDefendTime(frame, hero, 1);
     }
 
-    /// <summary>Somebody has chosen this side, also if he is away.</summary>
+    /// <summary>Whether a team has any players, even if they are absent.</summary>
     internal static bool HasPeople(Frame frame, int team)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
@@ -49,6 +49,6 @@ public static class BotBrain
     public static EntityRef Target(Frame frame, EntityRef hero) => HFSM.GetEntity(frame, hero, "Target");
     public static void SetTarget(Frame frame, EntityRef hero, EntityRef target) => HFSM.SetEntity(frame, hero, "Target", target);
 
-    /// <summary>Seconds to stay out of a tower's reach.</summary>
+    /// <summary>Sets for how many seconds the bot stays out of a tower's range.</summary>
     public static void SetDefendTime(Frame frame, EntityRef hero, int seconds) => HFSM.SetInt(frame, hero, "DefendTime", seconds);
 }

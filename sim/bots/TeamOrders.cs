@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a team's bots do together: hunt where they are much stronger, give way where they are much weaker, mind the towers.</summary>
+// Orders for a team's bots: hunt enemies when much stronger, retreat when much weaker, and avoid towers.
 public sealed unsafe partial class AISystem
 {
     const int RecentAttack = 60;
@@ -16,7 +16,7 @@ public sealed unsafe partial class AISystem
         GankCommand(frame, right);
     }
 
-    /// <summary>The hero of a team with the most foes around him; of equals the first.</summary>
+    /// <summary>Finds the hero of a team with the most enemy heroes around it. If equal, the first one counts.</summary>
     static bool GetGankCentralHero(Frame frame, Fp team, out EntityRef center)
     {
         center = default;
@@ -62,7 +62,7 @@ public sealed unsafe partial class AISystem
         }
     }
 
-    /// <summary>How strong both sides are around a hero, and which foe there has the least health.</summary>
+    /// <summary>Estimates the strength of both teams around a hero, and finds the enemy there with the least health.</summary>
     static void GetDangerValue(Frame frame, EntityRef hero, ref AiConfig bot, out Fp theirs, out Fp ours, out EntityRef target)
     {
         (theirs, ours, target) = (0, 0, default);
@@ -91,7 +91,7 @@ public sealed unsafe partial class AISystem
         }
     }
 
-    /// <summary>Sends away whom a tower shoots at, and who stands under one without minions.</summary>
+    /// <summary>Orders bots away from towers that are attacking them, and from towers that no minions are attacking.</summary>
     static void AvoidAttackTowerAI(Frame frame)
     {
         foreach (var tower in frame.With<Transform2D, CharacterData, Abilities>())
@@ -112,7 +112,7 @@ public sealed unsafe partial class AISystem
         }
     }
 
-    /// <summary>A tower that is nearly down scares nobody.</summary>
+    /// <summary>Makes a bot avoid a tower, unless the tower is almost destroyed.</summary>
     static void Warn(Frame frame, in CharacterData tower, EntityRef hero)
     {
         if (!frame.Has<HFSMAgent>(hero) || !frame.Has<CharacterData>(hero)) return;

@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Names that bots go by, so that they look like players.</summary>
+/// <summary>Names for bots, which make them look like players.</summary>
 public sealed class AIUserData : Asset
 {
     public const string AssetName = "names/bots";
 
     public IReadOnlyList<string> aiName_en = [], aiName_es = [], aiName_pt = [];
 
-    /// <summary>For matches in Chinese: nickname and address of the avatar.</summary>
+    /// <summary>Nicknames and avatar addresses for matches in Chinese.</summary>
     public IReadOnlyList<KeyValuePair<string, string>> data = [];
 
-    /// <summary>A name that this fill hasn't given out yet.</summary>
+    /// <summary>Returns a name that no other bot in the match has.</summary>
     public static string GetNick(Frame frame)
     {
         if (frame.Assets.Find<AIUserData>(AssetName) is not { } names) return "";

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Ladder matches: the teams choose in turns of 1, 2, 2 and 1 players.</summary>
+// Hero selection in ladder matches: the teams take turns, with 1, 2, 2 and 1 players.
 public sealed unsafe partial class LobbySystem
 {
     static void RunBanPick(Frame frame)
@@ -54,7 +54,7 @@ public sealed unsafe partial class LobbySystem
         return player with { IsBanPick = isTurn, BanPickTime = isTurn ? frame.Global.BanPickTime : 0 };
     }
 
-    /// <summary>Clients say what they like: whose turn it is stands here, and a choice out of turn, or of a hero who is gone, changes nothing.</summary>
+    /// <summary>Checks a choice against the match's own state. It is ignored out of turn, or if the hero is already taken.</summary>
     static RuntimePlayer InTurn(Frame frame, int slot, RuntimePlayer player)
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
@@ -64,7 +64,7 @@ public sealed unsafe partial class LobbySystem
             : KeepsHero(player, before);
     }
 
-    /// <summary>Ends the turn of a player who has not locked: his choice stands, or he gets a hero of his that is still free.</summary>
+    /// <summary>Ends the turn of a player who hasn't locked a hero. The current choice counts, or else they get a free hero of their own.</summary>
     static void HelpSelectionHero(Frame frame, int slot, RuntimePlayer player, int hero)
     {
         ref var global = ref frame.Global;
@@ -80,7 +80,7 @@ public sealed unsafe partial class LobbySystem
             foreach (int given in frame.Open(global.HelpSelectedHeroIndexes)) Take(pool, ref count, given);
             if (count == 0)
             {
-                // All his heroes are taken: the turn ends without one, and he gets any when the lobby closes.
+                // All heroes that the player owns are taken. They get any free one when hero selection ends.
                 frame.SetPlayerData(slot, player with { IsBanPick = false, BanPickTime = 0 });
                 CompleteTurn(frame, slot);
                 return;

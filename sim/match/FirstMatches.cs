@@ -3,31 +3,31 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Which heroes chance gives to bots, and to who hasn't chosen. In somebody's first matches there are few, whom he can follow and
-/// beat. Written in heroes/first_matches.json, by their folders.
+/// Heroes drawn for bots, and for players who haven't chosen. The first matches of a player only have a few, which are easy to follow and
+/// to beat. The file heroes/first_matches.json lists them by the names of their folders.
 /// </summary>
 public sealed class FirstMatches : Asset
 {
     internal const string File = "heroes/first_matches";
 
-    /// <summary>So many matches are somebody's first.</summary>
+    /// <summary>Number of matches that count as a player's first.</summary>
     public const int Count = 3;
 
     static readonly FirstMatches none = new();
 
-    /// <summary>Where the data say nothing, all are drawn.</summary>
+    /// <summary>Returns the settings from the data. Without any, all heroes are drawn.</summary>
     public static FirstMatches Of(Frame frame) => frame.Assets.Find<FirstMatches>(File) ?? none;
 
-    /// <summary>Whom the learner of the first lesson plays, and whom he fights.</summary>
+    /// <summary>Heroes of the player and the opponent in the tutorial.</summary>
     public int Learner, Opponent;
 
-    /// <summary>Bots beside and against a player in his first matches.</summary>
+    /// <summary>Heroes of bots with and against the player in the first matches.</summary>
     public int[] Friends = [], Foes = [];
 
-    /// <summary>Bots of both sides in those that follow.</summary>
+    /// <summary>Heroes of all bots in the matches after that.</summary>
     public int[] Later = [];
 
-    /// <summary>Never drawn where any hero may come: who stands in a lesson, and whom bots don't understand.</summary>
+    /// <summary>Heroes that are never drawn at random, because they belong to the tutorial or bots can't play them.</summary>
     public int[] NotDrawn = [];
 
     public bool IsDrawn(int hero) => !NotDrawn.Contains(hero);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Clears what bushes set anew in each tick, and ends the match.</summary>
+/// <summary>Resets what bushes set again in each tick, and ends the match.</summary>
 public sealed class GameControlSystem : GameSystem, ISignalGameEnded
 {
     public override void Update(Frame frame)

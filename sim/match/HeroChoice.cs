@@ -2,22 +2,22 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Which hero each seat gets. A hero is named by his index in the settings' list, -1 is none.</summary>
+// Heroes of players and bots. A hero is identified by its index in the match settings; -1 is none.
 public sealed partial class LobbySystem
 {
     const int MostHeroes = 256;
 
-    /// <summary>By it the client knows bots among the players whom it shows.</summary>
+    /// <summary>User ID by which the client recognises bots.</summary>
     public const string BotUserId = "-1";
 
     static bool IsHero(Frame frame, int index) =>
         index >= 0 && index < frame.Config.BotPrototypes.Length && index < frame.Config.BotName.Length;
 
-    /// <summary>A record comes from another client: heroes that don't exist count as none.</summary>
+    /// <summary>Removes heroes that don't exist from a record, which comes from another client.</summary>
     static RuntimePlayer Checked(Frame frame, RuntimePlayer player) =>
         player.HeroIndex == -1 || IsHero(frame, player.HeroIndex) ? player : player with { HeroIndex = -1, Lock = false };
 
-    /// <summary>Clients agree on heroes among themselves, and words cross: who comes second, or after his hero was settled, keeps what he had.</summary>
+    /// <summary>Rejects a hero that has just been taken, and changes after the player's hero is settled. Clients' messages can cross.</summary>
     static RuntimePlayer Allowed(Frame frame, int slot, RuntimePlayer player)
     {
         var before = frame.GetReplacedRecord(slot) as RuntimePlayer ?? new();
@@ -27,10 +27,10 @@ public sealed partial class LobbySystem
     }
 
     /// <summary>
-    /// Friends never play the same hero; foes may, unless the teams choose in turns: then a locked one is gone for all. Bots take
-    /// nobody's away: they give way. In clone mode nobody asks.
+    /// Whether another player has taken a hero. Team mates never play the same one. Opponents may, unless the teams take turns: then a locked
+    /// hero is taken for both. Bots don't count, because they give way. Clone mode doesn't use this.
     /// </summary>
-    /// <param name="slot">who wants him: what he has himself isn't taken</param>
+    /// <param name="slot">player who wants the hero; their own isn't taken</param>
     public static bool IsTaken(Frame frame, int slot, int team, int hero)
     {
         for (int other = 0; other < frame.PlayerCount; other++)
@@ -39,7 +39,7 @@ public sealed partial class LobbySystem
         return false;
     }
 
-    /// <summary>Also what that one wears.</summary>
+    /// <summary>Returns a player's new record with the previous hero and skin.</summary>
     static RuntimePlayer KeepsHero(RuntimePlayer player, RuntimePlayer before) => before with
     {
         TeamID = player.TeamID, Nickname = player.Nickname, UserId = player.UserId, AvatrUrl = player.AvatrUrl,
@@ -98,8 +98,8 @@ public sealed partial class LobbySystem
         count--;
     }
 
-    /// <summary>Takes out of a pool whom somebody has, person or bot.</summary>
-    /// <param name="ofTeam">only those of this team count; -1: of both</param>
+    /// <summary>Removes the heroes of players and bots from a pool.</summary>
+    /// <param name="ofTeam">team whose heroes are removed; -1: both teams</param>
     static int LeaveFree(Frame frame, Span<int> pool, int count, int ofTeam = -1)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
@@ -118,7 +118,7 @@ public sealed partial class LobbySystem
         return hero;
     }
 
-    /// <summary>One whom he has, if one of those is left.</summary>
+    /// <summary>Draws a hero that the player owns, or any other if none of those is left.</summary>
     static int DrawOwn(Frame frame, RuntimePlayer player, Span<int> pool, ref int count)
     {
         Span<int> own = stackalloc int[MostHeroes];
@@ -169,7 +169,7 @@ public sealed partial class LobbySystem
         else isLocked = true;
     }
 
-    /// <summary>People come first: a bot leaves its hero to the friend who wants him, also when it was sure, and draws another one.</summary>
+    /// <summary>Takes a hero away from a bot if a player of its team wants it, even if the bot had locked it. The bot draws another one.</summary>
     static void GiveWay(Frame frame, RuntimePlayer player)
     {
         if (player.HeroIndex < 0 || (uint)player.TeamID >= Globals.Teams || frame.Config.IsClone || frame.Global.Status != GamePlayStatus.Lobby) return;
@@ -185,7 +185,7 @@ public sealed partial class LobbySystem
         }
     }
 
-    /// <summary>Play begins before they have thought of a hero: they take the same ones as if they had.</summary>
+    /// <summary>Chooses heroes for bots if hero selection ends before they have one, by the same rules as otherwise.</summary>
     static void ChooseForBots(Frame frame)
     {
         for (int team = 0; team < 2; team++)
@@ -220,7 +220,7 @@ public sealed partial class LobbySystem
 
     // ---- the end of the lobby
 
-    /// <summary>Nobody goes into the match without a hero.</summary>
+    /// <summary>Gives a hero to every player and bot that still has none.</summary>
     static void DetectPlayerHeroes(Frame frame)
     {
         ref var global = ref frame.Global;
@@ -245,7 +245,7 @@ public sealed partial class LobbySystem
         }
     }
 
-    /// <summary>Clone mode: a hero whom two of a team have chosen, else one of their choices, for the whole team.</summary>
+    /// <summary>Sets the hero of each team in clone mode: one chosen by two players, or else a random one of their choices.</summary>
     static void ConfirmCloneHeroes(Frame frame)
     {
         if (!frame.Config.IsClone) return;

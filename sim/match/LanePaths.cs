@@ -6,14 +6,14 @@ public sealed partial class LanePaths
 {
     int Columns => CellTargetsNPCs.Length;
 
-    /// <summary>The column of the map that a position lies in, as its team counts: 0 is at home.</summary>
+    /// <summary>Returns the column of the map for a position, counted from the team's own side.</summary>
     public int VecToIndex(Fp x, Fp y, int team)
     {
         int last = Columns - 1, column = Math.Clamp(((x + MinDetectionRadius - FirstColumn) / ColumnWidth).FloorToInt, 0, last);
         return team == 0 ? column : last - column;
     }
 
-    /// <summary>Where a unit goes next on its lane. While the foe's tower stands in its column, it is the tower.</summary>
+    /// <summary>Returns a unit's next goal on its lane. In a column with an enemy tower, the goal is at the tower's height.</summary>
     public FpVec2 GetTarget(Fp x, Fp y, int team, int towers0, int towers1, LaneType lane)
     {
         int column = VecToIndex(x, y, team);
@@ -24,7 +24,7 @@ public sealed partial class LanePaths
         return target;
     }
 
-    /// <summary>As those count who attack it.</summary>
+    /// <summary>Returns the column of a tower, counted from the attackers' side.</summary>
     internal int ColumnOfTower(int team, int tower)
     {
         var at = Sides[team].TowerPoints[tower];
@@ -33,7 +33,7 @@ public sealed partial class LanePaths
 
     public FpVec2 GetTowerPoint(int team, int tower) => Sides[team == 1 ? 1 : 0].TowerPoints[tower];
 
-    /// <summary>Seats beyond the last spawn point share it.</summary>
+    /// <summary>Returns a hero's spawn point. Seats beyond the last point share it.</summary>
     public FpVec2 GetHeroSpawnPoint(int team, int seat)
     {
         var points = Sides[team == 0 ? 0 : 1].SpawnPoints;

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Everything before play: confirmations, the choice of heroes, bots for empty seats, five seconds to breathe.</summary>
+/// <summary>Everything before play begins: confirmation, hero selection, bots for empty seats, and a short countdown.</summary>
 public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
 {
-    /// <summary>Seconds between the choice of heroes and play.</summary>
+    /// <summary>Seconds between hero selection and the start of play.</summary>
     public const int PrepareTime = 5;
 
     static readonly Fp BotFillTime = (Fp)0.2, TutorialTime = Fp.SafeDiv(1, 3), StepTime = 20, HelpTime = 1, LastStep = 80;
@@ -44,9 +44,10 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         var config = frame.Config;
         if (config.Mode.Foes == Foes.Strangers)
         {
-            if (global.Status == GamePlayStatus.ConfirmStartGame) HearRefusal(frame);
+            if (global.Status == GamePlayStatus.ConfirmStartGame) HandleRefusals(frame);
             if (config.AiPlayerCount + global.ConfirmStartGameCount < config.PlayersCount) return;
-            if (global.Status == GamePlayStatus.ConfirmStartGame && global.GameTime > config.ConfirmTime) return;         // too late: some have left already
+            // Too late: some players have already left.
+            if (global.Status == GamePlayStatus.ConfirmStartGame && global.GameTime > config.ConfirmTime) return;
             if (global.Status == GamePlayStatus.ConfirmStartGame)
             {
                 global.GameTime = 0;
@@ -58,7 +59,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
             }
         }
         if (global.GameTime >= config.LobbyTime) EnterPrepare(frame);
-        else if (AreAllSure(frame))
+        else if (HaveAllLocked(frame))
         {
             ChooseForBots(frame);
             EnterPrepare(frame);
@@ -74,8 +75,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         }
     }
 
-    /// <summary>Who says no spares the others the rest of the time. Who has said yes before stays.</summary>
-    static void HearRefusal(Frame frame)
+    /// <summary>Ends the confirmation once a player declines, so that the others needn't wait. Players who have confirmed can't decline.</summary>
+    static void HandleRefusals(Frame frame)
     {
         ref var global = ref frame.Global;
         if (global.GameTime >= frame.Config.ConfirmTime) return;
@@ -85,15 +86,15 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         if (global.RefusedBy != 0) global.GameTime = frame.Config.ConfirmTime;
     }
 
-    /// <summary>It is this player's doing that a match was called off: he has said no or, if nobody has, didn't answer in time.</summary>
+    /// <summary>Whether the match was called off because of this player, who declined or, if nobody did, didn't answer in time.</summary>
     public static bool HasCalledOff(Frame frame, int slot) =>
         frame.Global.RefusedBy != 0 ? (frame.Global.RefusedBy & 1 << slot) != 0 : frame.GetPlayerData(slot) is { IsConfirmStartGame: false };
 
     /// <summary>
-    /// Nobody waits when all people are sure: everybody for whom there is a seat, also who is still on his way. Bots hold nobody up.
-    /// With clones the last moment decides, and the first lesson begins by itself.
+    /// Whether hero selection can end early because all players have locked a hero, including those who are still connecting. Bots don't
+    /// delay it. Clone mode always takes the full time, and the tutorial starts on its own.
     /// </summary>
-    static bool AreAllSure(Frame frame)
+    static bool HaveAllLocked(Frame frame)
     {
         var config = frame.Config;
         if (config.IsClone || frame.IsTutorial || config.IsFillAi && frame.Global.GameTime <= BotFillTime + frame.DeltaTime) return false;
@@ -129,7 +130,8 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
             unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue = unit.TeamID == 0 ? 1_000_000 : 1000;
-            unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 900;      // new ones are harder, and he has all to himself
+            // Less than usual, because the player attacks alone.
+            unit.BaseStats.PhysicalResistance.Value = unit.BaseStats.MagicResistance.Value = 900;
         }
     }
 
@@ -161,7 +163,7 @@ public sealed partial class LobbySystem : GameSystem, ISignalOnPlayerDataSet
         bool isInTurns = global is { isBanPick: true, Status: GamePlayStatus.Lobby };
         player = isInTurns ? InTurn(frame, slot, player) : Allowed(frame, slot, player);
         if (!isInTurns) GiveWay(frame, player);
-        // Clients send their record again, after coming back for example: that is no further confirmation, and none is taken back.
+        // Clients may send their record again, for example after reconnecting. That neither adds nor withdraws a confirmation.
         if (frame.GetReplacedRecord(slot) is RuntimePlayer { IsConfirmStartGame: true }) player = player with { IsConfirmStartGame = true };
         else if (player.IsConfirmStartGame) global.ConfirmStartGameCount++;
 

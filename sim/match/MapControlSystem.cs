@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Keeps the time of play, opens the hidden ways, and lets super minions out.</summary>
+/// <summary>Counts the match time, opens the gates, and replaces minions with super minions.</summary>
 public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
 {
     public override void Update(Frame frame)
@@ -16,12 +16,12 @@ public sealed class MapControlSystem : GameSystem, ISignalUnleashSuperMinions
             passage.MovementRemaining -= frame.DeltaTime;
             ref var body = ref frame.Get<Transform2D>(entity);
             body.Position += body.Up * frame.DeltaTime;
-            // Who followed a way through a gate that still slides would slide to and fro before it.
+            // Open the path only now. Units that took it earlier would be pushed back and forth by the moving gate.
             if (passage.MovementRemaining < 0) frame.Navigation.SetRegion((int)passage.Type, true);
         }
     }
 
-    /// <summary>A gate slides aside, and this place lies behind it: who is quick slips through before any way leads there.</summary>
+    /// <summary>Whether a place lies behind a gate that is still opening. Fast heroes can slip through before the path opens.</summary>
     public static bool IsOpening(Frame frame, FpVec2 place)
     {
         foreach (var entity in frame.With<MovablePassage>())

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>This game, as the engine sees it.</summary>
+/// <summary>The rules of the game for the engine: its components, commands and systems.</summary>
 public sealed class MatchRules : GameRules
 {
     public override IReadOnlyList<ComponentKind> Components { get; } =
@@ -30,7 +30,7 @@ public sealed class MatchRules : GameRules
     public override Type Globals => typeof(Globals);
     public override int GlobalsSize => Unsafe.SizeOf<Globals>();
 
-    /// <summary>All there are: no match brings any of its own.</summary>
+    /// <summary>All commands. Matches don't add any of their own.</summary>
     public override IReadOnlyList<Func<IWire>> Commands { get; } =
     [
         () => new InputMessageCommand(), () => new NoviceGuidanceCommand(), () => new PracticeSettingCommand(),

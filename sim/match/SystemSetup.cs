@@ -2,12 +2,12 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The combat systems: on during play, off before and after.</summary>
+/// <summary>The systems that only run while the match is being played.</summary>
 public sealed class GameplaySystems(string name, params GameSystem[] children) : SystemGroup(name, children);
 
 public static class SystemSetup
 {
-    /// <summary>The systems of a match in the order in which they run in a tick.</summary>
+    /// <summary>Creates the systems of a match, in the order in which they run in a tick.</summary>
     public static GameSystem[] CreateSystems() =>
     [
         new CullingSystem2D(),

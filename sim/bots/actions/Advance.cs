@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Walks to the foremost building of the other side, wherever it stands.</summary>
+/// <summary>Walks to the enemy's foremost building, no matter how far away it is.</summary>
 public sealed class Advance : BotAction
 {
     public override void Update(Frame frame, EntityRef entity)

@@ -2,12 +2,12 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Strikes or casts at the best target in reach.</summary>
+/// <summary>Uses an ability on the best target in range.</summary>
 public sealed unsafe class AttackClosestEnemy : BotAction
 {
     static readonly Fp LastHitHealth = (Fp)0.1, MinionChance = (Fp)0.25;
 
-    /// <summary>With what.</summary>
+    /// <summary>The ability to use.</summary>
     public AbilityType AbilityType = AbilityType.Attack;
 
     public override void Update(Frame frame, EntityRef entity)
@@ -42,7 +42,7 @@ public sealed unsafe class AttackClosestEnemy : BotAction
             bot.Input.IsAttackMinion = 1;
     }
 
-    /// <summary>Buildings first, then the nearest hero, then whoever is nearest. The list is sorted by distance already.</summary>
+    /// <summary>Returns a building if there is one, else the nearest hero, else the nearest unit. The list must be sorted by distance.</summary>
     static EntityRef Best(Frame frame, List<EntityRef> units, bool withBuildings)
     {
         EntityRef hero = default, other = default;

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Uses a dash that is ready, towards the foe's palace or home.</summary>
+/// <summary>Uses a dash that is ready, towards the enemy palace or home.</summary>
 public sealed unsafe class Drift : BotAction
 {
-    /// <summary>Where it leads: "Farm" towards the foe's palace, "Retreat" home.</summary>
+    /// <summary>Where the dash leads: "Farm" to the enemy palace, "Retreat" home.</summary>
     public FindPlaceMode Mode = FindPlaceMode.Farm;
 
     public override void Update(Frame frame, EntityRef entity)

@@ -4,15 +4,15 @@ namespace Velmora.Sim;
 
 public enum FindPlaceMode { Farm, Retreat, Attack, Defend, Call }
 
-/// <summary>Walks where the mode wants it, a little astray; buys and levels on the way.</summary>
+/// <summary>Walks to a place that depends on the mode, with random detours, and buys equipment and learns skills on the way.</summary>
 public sealed unsafe class FindPlace : BotAction
 {
     static readonly Fp SideStepChance = Fp.FromRaw(6552), EarlyStrayChance = (Fp)0.1, StrayChance = Fp.FromRaw(1965);
     const int EarlyTicks = 1000, RecentAttack = 119;
 
-    /// <summary>Units by which he strays from his way at most; so near a call he stands.</summary>
+    /// <summary>The longest random detour, in units. In the mode "Call", the distance from the place at which the bot stops.</summary>
     public Fp RandomRange = 2;
-    /// <summary>What he is on his way for.</summary>
+    /// <summary>Where the bot goes: to its minions, home, around its target, to a building under attack, or to a player's call.</summary>
     public FindPlaceMode Mode = FindPlaceMode.Farm;
 
     public override void Update(Frame frame, EntityRef entity)
@@ -41,7 +41,7 @@ public sealed unsafe class FindPlace : BotAction
         if (!player.AITakeover) return;
         bot.Input.Clear();
         way = way.Normalized;
-        // Who is called passes a mate who stands in a narrow place.
+        // On its way to a call, a bot doesn't give way to a team mate who stands in a narrow passage.
         bool passes = Mode == FindPlaceMode.Call && FpVec2.Dot(way, AIUtils.Apart(frame, entity)) < 0;
         AIUtils.Walk(frame, entity, ref bot, passes ? way : AIUtils.Among(frame, entity, way));
         frame.Signals.OptionSkillCommand(player.Player, false, false, skill);
@@ -89,7 +89,7 @@ public sealed unsafe class FindPlace : BotAction
         return feet != null && !feet->IsActive ? bot.RNGDirection : FpVec2.Zero;
     }
 
-    /// <summary>Among mates who have come, too, he needn't be as near.</summary>
+    /// <summary>Walks to the place of a call. If team mates are standing there, the bot stops a little earlier.</summary>
     FpVec2 Come(Frame frame, EntityRef entity, FpVec2 place)
     {
         Fp near = AIUtils.Apart(frame, entity) == FpVec2.Zero ? RandomRange : RandomRange + 1;
@@ -111,7 +111,7 @@ public sealed unsafe class FindPlace : BotAction
         return new(x, Anywhere(frame));
     }
 
-    /// <summary>The skill to learn, or -1: the third whenever it may grow, else one of the others.</summary>
+    /// <summary>Returns the skill to learn, or -1. The third skill comes first whenever it can be raised.</summary>
     static Fp ChooseSkill(Frame frame, in CharacterData unit)
     {
         if (!unit.HasSkillPoint) return -1;

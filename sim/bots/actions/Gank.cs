@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Goes for the foe that the team has chosen, or another one who is near.</summary>
+/// <summary>Attacks the enemy that the team has chosen, or another one nearby.</summary>
 public sealed unsafe class Gank : BotAction
 {
-    /// <summary>With what.</summary>
+    /// <summary>The ability to use.</summary>
     public AbilityType AbilityType = AbilityType.Attack;
 
     public override void Update(Frame frame, EntityRef entity)
@@ -26,12 +26,12 @@ public sealed unsafe class Gank : BotAction
         else AIUtils.Walk(frame, entity, ref bot, AIUtils.WayTo(frame, entity, place + way));
     }
 
-    /// <summary>Between two blows he stays on his heels. Whom he just reaches he would lose with the next step, and stumble.</summary>
+    /// <summary>Whether the bot is close enough. It comes closer than necessary, so that it doesn't lose the target with its next step.</summary>
     static bool IsInReach(Frame frame, EntityRef hero, in Ability ability, Fp distance) =>
         !ability.TimeControl.Enabled ? AIUtils.IsThere(frame, hero, distance, ability.Reach - 1)
         : distance <= AIUtils.RangeOf(ability) - (frame.Get<Abilities>(hero).IsPathFinding(frame, hero) ? 0 : Fp.Half);
 
-    /// <summary>The hostile hero who is nearest.</summary>
+    /// <summary>Finds the nearest enemy hero.</summary>
     public static bool GetTarget(Frame frame, EntityRef hero, out EntityRef target)
     {
         target = default;

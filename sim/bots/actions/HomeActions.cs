@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Stands still for the way home.</summary>
+/// <summary>Recalls to the base.</summary>
 public sealed class Recall : BotAction
 {
     public override void Update(Frame frame, EntityRef entity) => Recovery.Ask(frame, entity, backToCity: true);
 }
 
-/// <summary>Heals with the skill that every hero has.</summary>
+/// <summary>Uses the recovery ability, which every hero has.</summary>
 public sealed class Recovery : BotAction
 {
     public override void Update(Frame frame, EntityRef entity) => Ask(frame, entity, backToCity: false);

@@ -2,15 +2,15 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Passes the time until the next wave: to a creature when well, up and down at the front, into a bush there, and to a fruit when hurt.</summary>
+/// <summary>Waits for the next wave: attacks a neutral creature, walks around at the front, hides in a bush there, or eats a fruit if hurt.</summary>
 public sealed unsafe class Linger : BotAction
 {
     const int Seconds = 4, Behind = 2, Stride = 3, Near = 1, Walls = 1;
 
-    /// <summary>How far from the front it may lie.</summary>
+    /// <summary>Maximum distance of such a place from the front.</summary>
     static readonly Fp Detour = 9;
 
-    /// <summary>With less health nobody looks for a fight.</summary>
+    /// <summary>Share of its health above which the bot attacks neutral creatures.</summary>
     static readonly Fp Fit = (Fp)0.6;
 
     public override void Update(Frame frame, EntityRef entity)
@@ -24,7 +24,7 @@ public sealed unsafe class Linger : BotAction
         AIUtils.Walk(frame, entity, ref bot, AIUtils.Among(frame, entity, way));
     }
 
-    /// <summary>Another place every few seconds; it follows from the time, so nothing has to be remembered.</summary>
+    /// <summary>Returns another place every few seconds. It is derived from the tick, so there is nothing to remember.</summary>
     static FpVec2 Choose(Frame frame, EntityRef entity)
     {
         var front = AIUtils.GetFarmCenter(frame, entity);
@@ -36,7 +36,7 @@ public sealed unsafe class Linger : BotAction
         int turn = frame.Tick / (Seconds * (int)(1 / frame.DeltaTime)) + entity.Index;
         var places = frame.Scratch.EntityRefs;
         places.Clear();
-        // Not for ever: somebody else may be eating it.
+        // Try only every other time, because another hero may be eating the fruit.
         foreach (var fruit in frame.With<Transform2D, Fruit>())
             if (isHurt && turn % 2 == 0 && frame.Get<Fruit>(fruit).Timed <= 0 && IsOnTheWay(frame, front, fruit)) return frame.Get<Transform2D>(fruit).Position;
         foreach (var bush in frame.With<Transform2D, Grass>())
@@ -44,7 +44,7 @@ public sealed unsafe class Linger : BotAction
 
         int place = turn % (places.Count + 2);
         if (place < places.Count) return frame.Get<Transform2D>(places[place]).Position;
-        // Behind the tower, if there is one: straight through it nobody gets.
+        // Stay behind the tower, if there is one, because it blocks the way.
         int side = AIUtils.SpawnPoint(frame, entity).X < front.X ? -1 : 1;
         return front + new FpVec2(side * Behind, place == places.Count ? Stride : -Stride);
     }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Goes for the nearest building of the other side.</summary>
+/// <summary>Attacks the nearest enemy building.</summary>
 public sealed unsafe class PushTowerOrBase : BotAction
 {
     public override void Update(Frame frame, EntityRef entity)
@@ -18,7 +18,7 @@ public sealed unsafe class PushTowerOrBase : BotAction
             if (building == null || building->IsDead || building->TeamID == team || building->Type is not (UnitType.Tower or UnitType.Base)) continue;
             var place = frame.Get<Transform2D>(hit.Entity).Position;
             bot.Input.Clear();
-            // A flowerbed may lie between.
+            // Follow the path, because there may be a flower bed in between.
             if (FpVec2.Distance(place, frame.Get<Transform2D>(entity).Position) > range)
                 AIUtils.Walk(frame, entity, ref bot, AIUtils.WayTo(frame, entity, place));
             else (bot.Input.IsAttackTowerBase, bot.Input.skillId) = (1, 4);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Makes room for a mate who stands on the same spot.</summary>
+/// <summary>Moves away from a team mate who stands in the same spot.</summary>
 public sealed class StepAside : BotAction
 {
     public override void Update(Frame frame, EntityRef entity)

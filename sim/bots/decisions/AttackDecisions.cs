@@ -2,16 +2,16 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Near the minions that lead, or the tower where the next ones come by.</summary>
+/// <summary>Whether the bot is near its team's foremost minions or, if there are none, its foremost tower.</summary>
 public sealed class IsAtFront : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity) => AIUtils.IsAtFront(frame, entity);
 }
 
-/// <summary>At the front: is anything in reach of what is ready?</summary>
+/// <summary>Whether the bot is at the front and has an enemy in range of an ability that is ready.</summary>
 public sealed unsafe class HasAttackTarget : BotDecision
 {
-    /// <summary>Any of these.</summary>
+    /// <summary>The abilities that count: the three skills and the basic attack, in this order.</summary>
     public AbilityType[] abilityTypes = [AbilityType.Skill_1, AbilityType.Skill_2, AbilityType.Skill_3, AbilityType.Attack];
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -43,10 +43,10 @@ public sealed unsafe class HasAttackTarget : BotDecision
     }
 }
 
-/// <summary>This ability is ready and somebody is in its reach. While a second cast of skill 3 waits, only that one is.</summary>
+/// <summary>Whether an ability is ready and has an enemy in range. If skill 3 can be cast a second time, only that cast counts.</summary>
 public sealed unsafe class HasSkillAttackTarget : BotDecision
 {
-    /// <summary>Which one.</summary>
+    /// <summary>The ability to check.</summary>
     public AbilityType AbilityType = AbilityType.Attack;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -67,7 +67,7 @@ public sealed unsafe class HasSkillAttackTarget : BotDecision
     }
 }
 
-/// <summary>A dash is ready that leads away from here.</summary>
+/// <summary>Whether a dash is ready that works in any direction, even without a target.</summary>
 public sealed class HasDrift : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity) => AIUtils.WayOut(frame, entity) != AbilityType.None;

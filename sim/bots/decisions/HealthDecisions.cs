@@ -4,7 +4,7 @@ namespace Velmora.Sim;
 
 public sealed unsafe class InDanger : BotDecision
 {
-    /// <summary>The share of his health that is little.</summary>
+    /// <summary>Share of its health up to which the bot is in danger.</summary>
     public Fp HealthThreshold = Fp.Half;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -14,7 +14,7 @@ public sealed unsafe class InDanger : BotDecision
     }
 }
 
-/// <summary>A recall is under way.</summary>
+/// <summary>Whether a recall is running.</summary>
 public sealed unsafe class InBackToCity : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)
@@ -24,18 +24,18 @@ public sealed unsafe class InBackToCity : BotDecision
     }
 }
 
-/// <summary>Time to go home: in peace by recall, or on foot from foes who are stronger.</summary>
+/// <summary>Whether the bot should go home: by recall if no enemy is near, or on foot if the enemies are stronger.</summary>
 public sealed unsafe class HasBackToCity : BotDecision
 {
     static readonly Fp FarFromHome = 14, NearlyDead = Fp.FromRaw(1965);
 
-    /// <summary>The share of his health with which he still stays.</summary>
+    /// <summary>Share of its health above which the bot stays.</summary>
     public Fp HealthThreshold = (Fp)0.2;
 
-    /// <summary>Units within which foes count.</summary>
+    /// <summary>Distance within which enemies count, in units.</summary>
     public Fp Range = 10;
 
-    /// <summary>"SendBackToCity": by recall; else on foot.</summary>
+    /// <summary>"SendBackToCity" asks whether to recall, any other value whether to walk home.</summary>
     public BackToCityType BackToCityType = BackToCityType.SendBackToCity;
 
     public override bool Decide(Frame frame, EntityRef entity)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A building near lies open: weak, or the own minions stand under it alone.</summary>
+/// <summary>Whether an enemy building nearby is easy to take: almost destroyed, or under attack by minions and undefended.</summary>
 public sealed unsafe class HasPushTowerOrBase : BotDecision
 {
     static readonly Fp TryChance = (Fp)0.75;
@@ -38,7 +38,7 @@ public sealed unsafe class HasPushTowerOrBase : BotDecision
     }
 }
 
-/// <summary>Fewer foes than friends are alive, and own minions are at a building near: time to take it.</summary>
+/// <summary>Whether the team can take a building nearby: it has at least as many living heroes as the enemy, and its minions are there.</summary>
 public sealed unsafe class HasFreeHand : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity)
@@ -63,13 +63,13 @@ public sealed unsafe class HasFreeHand : BotDecision
     }
 }
 
-/// <summary>The other side's towers are down, and the heroes near its palace can fell it before those who defend it are back.</summary>
+/// <summary>Whether the enemy has no towers left, and the heroes near its palace can destroy it before the defenders respawn.</summary>
 public sealed unsafe class IsPalaceOpen : BotDecision
 {
-    /// <summary>So many heroes in full health fell a whole palace, and each foe keeps another one busy.</summary>
+    /// <summary>Number of heroes in full health that it takes to destroy an undamaged palace, in addition to one for each defender.</summary>
     public Fp Heroes = (Fp)1.5;
 
-    /// <summary>Seconds that it takes them; and who is farther away comes too late.</summary>
+    /// <summary>Seconds that they need for it, and the distance from the palace within which a hero can still join them.</summary>
     const int Siege = 10, Near = 60;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -82,7 +82,7 @@ public sealed unsafe class IsPalaceOpen : BotDecision
         return false;
     }
 
-    /// <summary>How many heroes in full health there are more than foes.</summary>
+    /// <summary>Returns by how many heroes, weighted by their health, the attackers outnumber the defenders.</summary>
     static Fp Spare(Frame frame, EntityRef entity, in CharacterData unit, in FpVec2 palace, Fp left)
     {
         Fp arrival = Fp.SafeDiv(FpVec2.Distance(frame.Get<Transform2D>(entity).Position, palace), unit.BaseStats.Speed.ModifiedValue), spare = 0;

@@ -3,10 +3,10 @@ using Velmora.Running;
 
 namespace Velmora.Sim;
 
-/// <summary>The look up: what stands behind it is seen only a few times a second.</summary>
+/// <summary>True once per reaction time, so that the bot checks the decisions that depend on it only a few times a second.</summary>
 public sealed class CheckReactionTime : BotDecision
 {
-    /// <summary>In ticks; the upper bound is left out.</summary>
+    /// <summary>Shortest reaction time, and the upper limit, which is never reached. In ticks.</summary>
     public int MinReactionTim = 14, MaxReactionTim = 30;
 
     public override bool Decide(Frame frame, EntityRef entity) => AIUtils.CheckReactionTime(frame, entity, MinReactionTim, MaxReactionTim);
@@ -14,7 +14,7 @@ public sealed class CheckReactionTime : BotDecision
 
 public sealed unsafe class NoEnemyHeroAround : BotDecision
 {
-    /// <summary>Units within which one counts.</summary>
+    /// <summary>Distance within which an enemy hero counts, in units.</summary>
     public Fp Radius = 3;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -41,18 +41,18 @@ public sealed unsafe class HasEnemyInSight : BotDecision
     }
 }
 
-/// <summary>A mate stands on his toes.</summary>
+/// <summary>Whether a team mate stands too close.</summary>
 public sealed class IsCrowded : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity) => frame.Has<CharacterData>(entity) && AIUtils.Apart(frame, entity) != FpVec2.Zero;
 }
 
-/// <summary>A player wants him somewhere. He isn't so near yet, and no foe keeps him.</summary>
+/// <summary>Whether a player has called the bot to a place that it hasn't reached yet, and no enemy hero is near.</summary>
 public sealed class IsCalled : BotDecision
 {
     const int Fighting = 6;
 
-    /// <summary>Units from the place within which he has come.</summary>
+    /// <summary>Distance from the place within which the bot has arrived, in units.</summary>
     public Fp Range = 6;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -64,21 +64,21 @@ public sealed class IsCalled : BotDecision
     }
 }
 
-/// <summary>One against one: nobody else comes to help, and giving way only puts it off.</summary>
+/// <summary>Whether this is a one-on-one match. Nobody comes to help there, and a retreat only delays the end.</summary>
 public sealed class IsDuel : BotDecision
 {
     public override bool Decide(Frame frame, EntityRef entity) => frame.Config.TeamSize == 1;
 }
 
-/// <summary>The foes near are worth much more than the friends near.</summary>
+/// <summary>Whether the enemies nearby are much stronger than the allies nearby.</summary>
 public sealed unsafe class HasDanger : BotDecision
 {
     static readonly Fp Ratio = (Fp)0.6;
 
-    /// <summary>Units within which foes count.</summary>
+    /// <summary>Distance within which enemies count, in units.</summary>
     public Fp Range = 7;
 
-    /// <summary>Units within which friends do: they are there in a moment. 0: no farther than foes.</summary>
+    /// <summary>Distance within which allies count, in units, because they can arrive soon. 0: the same as for enemies.</summary>
     public Fp Company;
 
     public override bool Decide(Frame frame, EntityRef entity)
@@ -90,7 +90,7 @@ public sealed unsafe class HasDanger : BotDecision
 
     static readonly Fp Weight = Fp.FromRaw(19880);
 
-    /// <summary>What the heroes near somebody could do in a short fight, the bot's side and the other. Nothing for a bot who is helpless.</summary>
+    /// <summary>Estimates the strength of the heroes around an entity, for the bot's team and the enemy. 0 if the bot can't do anything.</summary>
     internal static void Weigh(Frame frame, EntityRef entity, EntityRef around, Fp range, out Fp friends, out Fp foes)
     {
         friends = foes = 0;
@@ -109,18 +109,18 @@ public sealed unsafe class HasDanger : BotDecision
     }
 }
 
-/// <summary>A hostile hero near is worth a chase: the friends near are a match for the foes, and no tower covers him. Remembers whom.</summary>
+/// <summary>Whether an enemy hero nearby is worth chasing: its team isn't stronger and no tower protects it. It becomes the bot's target.</summary>
 public sealed unsafe class HasPrey : BotDecision
 {
-    /// <summary>Units within which heroes count.</summary>
+    /// <summary>Distance within which heroes count, in units.</summary>
     public Fp Range = 9;
 
-    /// <summary>How strong the own side has to be for each strength of theirs.</summary>
+    /// <summary>Strength that the bot's team needs, relative to the enemy's.</summary>
     public Fp Odds = 1;
 
     public override bool Decide(Frame frame, EntityRef entity) => Find(frame, entity, entity, Range, Odds);
 
-    /// <param name="around">near whom he looks</param>
+    /// <param name="around">entity around which to search</param>
     internal static bool Find(Frame frame, EntityRef entity, EntityRef around, Fp range, Fp odds)
     {
         HasDanger.Weigh(frame, entity, around, range, out Fp friends, out Fp foes);
@@ -150,18 +150,18 @@ public sealed unsafe class HasPrey : BotDecision
     }
 }
 
-/// <summary>A player of his side is at blows near him, may lose, and is no lost case. Remembers whom to go for.</summary>
+/// <summary>Whether a player of the team is in a fight nearby that the bot can help to win. Sets the bot's target.</summary>
 public sealed unsafe class HasPlayerInNeed : BotDecision
 {
     const int Lately = 60, Fight = 7;
 
-    /// <summary>Units within which a player counts.</summary>
+    /// <summary>Distance within which players count, in units.</summary>
     public Fp Range = 14;
 
-    /// <summary>How strong those who fight there have to be for each strength of theirs: with less one more doesn't turn it.</summary>
+    /// <summary>Strength that the bot's team needs in this fight, relative to the enemy's. With less, the fight is lost anyway.</summary>
     public Fp Odds = (Fp)0.45;
 
-    /// <summary>With so much they win without him.</summary>
+    /// <summary>Relative strength from which the fight is won without the bot.</summary>
     public Fp Enough = (Fp)1.5;
 
     public override bool Decide(Frame frame, EntityRef entity)
