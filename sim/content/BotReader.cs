@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Reads the bots' graph and makes one for each role and strength. A word where a number belongs is looked up in the
-/// strength, then in the role; "flee+nerve" is the sum.
+/// Reads the bots' behaviour graph, and creates a version of it for each role and strength. Words in place of numbers are looked up in the
+/// strength, then in the role. "flee+nerve" is the sum of two.
 /// </summary>
 sealed class BotReader(DataFolder data)
 {
@@ -38,7 +38,7 @@ sealed class BotReader(DataFolder data)
         {
             if (name == null) return -1;
             int at = states.FindIndex(s => s.Name == name.Text);
-            if (at < 0) data.Complain(name, $"there is no state {name.Text}; there are {string.Join(", ", states.Select(s => s.Name))}");
+            if (at < 0) data.Complain(name, $"there is no state {name.Text}; choose one of {string.Join(", ", states.Select(s => s.Name))}");
             return Math.Max(at, 0);
         }
 
@@ -49,7 +49,7 @@ sealed class BotReader(DataFolder data)
             var after = way["after"];
             int key = after is { IsText: true } ? Array.IndexOf(keys, after.Text) : -1;
             int heard = way["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
-            if (heard < 0 && way["on"] is { } unknown) data.Complain(unknown, $"there is no event {unknown.Text}; there are {string.Join(", ", events)}");
+            if (heard < 0 && way["on"] is { } unknown) data.Complain(unknown, $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
             return new()
             {
                 To = way["to"]?.Text == "back" ? -1 : Find(way["to"]), Event = heard, AfterKey = key,
@@ -70,12 +70,12 @@ sealed class BotReader(DataFolder data)
 
     BotAction[] Actions(DataNode? list, Dictionary<string, Fp> words) => [.. (list?.Items ?? []).Select(a => Leaf<BotAction>(a, words))];
 
-    /// <summary>"Name", or { "Name": { parameters } }.</summary>
+    /// <summary>Reads "Name" or { "Name": { parameters } }.</summary>
     T Leaf<T>(DataNode node, Dictionary<string, Fp> words) where T : class
     {
         string name = node.IsObject ? node.Fields[0].Name : node.Text;
         if (!Leaves.TryGetValue(name, out var type) || !type.IsSubclassOf(typeof(T)))
-            throw new DataException($"{node}: there is no {typeof(T).Name} {name}; there are "
+            throw new DataException($"{node}: there is no {typeof(T).Name} {name}; choose one of "
                 + $"{string.Join(", ", Leaves.Values.Where(l => l.IsSubclassOf(typeof(T))).Select(l => l.Name))}");
         object leaf = Activator.CreateInstance(type)!;
         if (leaf is CheckReactionTime look) (look.MinReactionTim, look.MaxReactionTim) = ((int)words["MinReactionTim"], (int)words["MaxReactionTim"]);
@@ -94,7 +94,7 @@ sealed class BotReader(DataFolder data)
         Fp sum = 0;
         foreach (string word in value.Text.Split('+'))
             if (words.TryGetValue(word, out Fp known)) sum += known;
-            else data.Complain(value, $"nobody knows the word {word}; there are {string.Join(", ", words.Keys)}");
+            else data.Complain(value, $"there is no word {word}; choose one of {string.Join(", ", words.Keys)}");
         return sum;
     }
 }

@@ -5,26 +5,26 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>All of the game's data, ready for matches.</summary>
+/// <summary>All game data, ready for matches.</summary>
 public sealed unsafe partial class Content
 {
     public required Assets Assets { get; init; }
 
-    /// <summary>In the order that gives them their index.</summary>
+    /// <summary>Heroes by their index.</summary>
     public required HeroInfo[] Heroes { get; init; }
 
     string Root { get; init; } = "";
     string[] Files { get; init; } = [];
 
     /// <summary>
-    /// No match reads them, but a game reckons with its own when its player buys something, and the server with its: other prices there would
-    /// be refused each time.
+    /// Files with prices, which no match reads. Client and server each calculate with their own copy, so the server would reject every purchase
+    /// if the copies differed.
     /// </summary>
     static readonly string[] priced = ["pethome/collections.json", "pethome/pethome.json"];
 
     /// <summary>
-    /// Of the rules and all data that game and server both read: whoever has the same one makes the same match of the same ticks. What a hero
-    /// costs the server tells, and changes none.
+    /// Hash of the rules and of all data that client and server share. Programs with the same fingerprint simulate a match identically. The
+    /// prices of heroes are left out, because the server sends them.
     /// </summary>
     public string Fingerprint => field ??= Convert.ToHexStringLower(SHA256.HashData(Encoding.UTF8.GetBytes(
         string.Join('\n', Texts([.. Files, .. priced]).OrderBy(static file => file.Key, StringComparer.Ordinal)
@@ -32,17 +32,17 @@ public sealed unsafe partial class Content
 
     [GeneratedRegex("\"(Coins|Vouchers)\": *[0-9]+")] private static partial Regex Price();
 
-    /// <summary>Of all code that has a say in matches.</summary>
+    /// <summary>Hash of all code that affects matches.</summary>
     public static string Program { get; } =
         new StreamReader(typeof(Content).Assembly.GetManifestResourceStream("Rules")!).ReadToEnd().Trim();
 
-    /// <summary>Reads the data folder beside the program or above it.</summary>
-    /// <exception cref="DataException">Something is wrong with the data: a line for each fault, with file, line and mend.</exception>
+    /// <summary>Reads the data folder next to the program or in a folder above it.</summary>
+    /// <exception cref="DataException">The data is invalid. The message has a line for each error, with file, line and fix.</exception>
     public static Content Load() => Load(DataFolder.Find());
 
     public static Content Load(string root) => Load(new DataFolder(root));
 
-    /// <summary>As the data were when somebody packed them.</summary>
+    /// <summary>Reads data that <see cref="Pack"/> has returned before.</summary>
     public static Content Load(IReadOnlyDictionary<string, string> pack) => Load(new DataFolder("", pack));
 
     static Content Load(DataFolder data)
@@ -51,7 +51,7 @@ public sealed unsafe partial class Content
         return content != null && data.Complaints.Count == 0 ? content : throw new DataException(string.Join('\n', data.Complaints));
     }
 
-    /// <summary>The texts of all files that matches follow from. Of sounds only that they are there.</summary>
+    /// <summary>Returns the texts of all files that affect matches, by path. Sounds are listed with an empty text.</summary>
     public Dictionary<string, string> Pack() => Texts(Files);
 
     Dictionary<string, string> Texts(string[] files) =>
@@ -60,7 +60,7 @@ public sealed unsafe partial class Content
     internal static Content Read(DataFolder data, out PrototypeReader prototypes)
     {
         var components = new MatchRules().Components;
-        Task.Run(() => components.ToList().ForEach(kind => Shape.Of(kind.Type)));     // takes a while, but not ours
+        Task.Run(() => components.ToList().ForEach(kind => Shape.Of(kind.Type)));   // slow, so do it in the background
         prototypes = new PrototypeReader(data.Assets, components, data, "Look", "Name");
         data.Assets.Add("shared/walking", new KCCSettings());
         foreach (var (name, value) in data.Read("shared/prototypes.json").Fields) prototypes.Declare("shared/" + name, value);
@@ -81,7 +81,7 @@ public sealed unsafe partial class Content
         return new() { Assets = data.Assets, Heroes = heroes.Heroes, Root = data.Root, Files = [.. data.Used] };
     }
 
-    /// <summary>A stat without a greatest value of its own starts at it.</summary>
+    /// <summary>Sets the maximum of stats that have none to their initial value.</summary>
     static void StartAtTheMost(EntityPrototype prototype)
     {
         var unit = prototype.Find<CharacterData>();
@@ -94,7 +94,7 @@ public sealed unsafe partial class Content
         }
     }
 
-    /// <summary>What the settings of every match have in common.</summary>
+    /// <summary>Returns settings with the values that all matches share.</summary>
     public RuntimeConfig NewConfig() => new()
     {
         Map = new(AssetId.Of(MapReader.Garden)),
@@ -105,8 +105,8 @@ public sealed unsafe partial class Content
         BotName = [.. Heroes.Select(hero => hero.HeroName)],
     };
 
-    /// <summary>It has all slots, however few people may come: bots take the others.</summary>
-    /// <exception cref="InvalidDataException">No match can be played with these settings; one line says why.</exception>
+    /// <summary>Creates a match. It always has all slots, because bots take those without a player.</summary>
+    /// <exception cref="InvalidDataException">The settings are invalid. The message says why in one line.</exception>
     public MatchSetup NewMatch(RuntimeConfig config) => SettingsCheck.Fault(Assets, config) is { } fault ? throw new InvalidDataException(fault)
         : new(new MatchRules(), Assets, config, Frame.MaxPlayers, config.Seed);
 

@@ -5,10 +5,10 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// The game's data on disk. Names in a file mean what stands in the same folder: "claw" in heroes/huamulan is
-/// "heroes/huamulan/claw"; with a slash a name counts from the top.
+/// The game's data files. A name in a file refers to the file's own folder: "claw" in heroes/huamulan means "heroes/huamulan/claw". A name
+/// with a slash is relative to the data folder.
 /// </summary>
-/// <param name="pack">their texts by path in place of a folder: see <see cref="Content.Pack"/></param>
+/// <param name="pack">texts of the files by path, to use in place of a folder; see <see cref="Content.Pack"/></param>
 public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>? pack = null) : IDataReader
 {
     readonly ConcurrentDictionary<string, DataNode> files = [];
@@ -18,23 +18,25 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
 
     public Assets Assets { get; } = new();
 
-    /// <summary>The files that were asked for and are there.</summary>
+    /// <summary>Paths of the existing files that have been requested.</summary>
     public IEnumerable<string> Used => used.Keys.Order(StringComparer.Ordinal);
 
-    /// <summary>What is wrong, each with file, line and mend.</summary>
+    /// <summary>Errors in the data, each with file, line and fix.</summary>
     public List<string> Complaints { get; } = [];
 
-    /// <summary>The folder that VELMORA_DATA names, else the one beside the program, the work folder, or above them.</summary>
+    /// <summary>
+    /// Returns the folder named by VELMORA_DATA. Without it, searches the program's folder, the working directory and the folders above them.
+    /// </summary>
     public static string Find()
     {
         if (Environment.GetEnvironmentVariable("VELMORA_DATA") is { Length: > 0 } named) return named;
         foreach (string start in (string[])[AppContext.BaseDirectory, Environment.CurrentDirectory])
             for (var folder = new DirectoryInfo(start); folder != null; folder = folder.Parent)
                 if (File.Exists(Path.Combine(folder.FullName, "data", "heroes", "order.json"))) return Path.Combine(folder.FullName, "data");
-        throw new DataException($"there is no data folder beside {AppContext.BaseDirectory} or above it; copy the game's data there");
+        throw new DataException($"no data folder in {AppContext.BaseDirectory} or above it; copy the game's data there");
     }
 
-    /// <param name="path">such as "heroes/order.json"</param>
+    /// <param name="path">relative to the data folder, such as "heroes/order.json"</param>
     public DataNode Read(string path)
     {
         used[path] = true;
@@ -50,7 +52,7 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
 
     bool IsThere(string path) => pack?.ContainsKey(path) ?? File.Exists(Path.Combine(Root, path));
 
-    /// <summary>Reads every file, and complains about each that can't be read. False: there are such.</summary>
+    /// <summary>Reads all files, and reports those that can't be read. Returns false if there are any.</summary>
     public bool ReadAll()
     {
         var all = pack?.Keys ?? Directory.EnumerateFiles(Root, "*.json", SearchOption.AllDirectories)
@@ -69,10 +71,10 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         return IsThere(path) && (used[path] = true);
     }
 
-    /// <summary>Whether a file is there; complains where it is asked for when it isn't.</summary>
+    /// <summary>Returns whether a file exists. If it doesn't, reports an error at the place that refers to it.</summary>
     public bool Need(DataNode at, string path)
     {
-        if (!Has(path)) Complain(at, $"data/{path} is missing; make it");
+        if (!Has(path)) Complain(at, $"data/{path} is missing; create it");
         return Has(path);
     }
 
@@ -81,7 +83,7 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         lock (Complaints) Complaints.Add($"{at}: {mend}");
     }
 
-    /// <summary>A name as it counts from the top.</summary>
+    /// <summary>Returns a name relative to the data folder.</summary>
     public static string FullName(string name, DataNode at) =>
         name.Contains('/') ? name : at.File["data/".Length..at.File.LastIndexOf('/')] + "/" + name;
 
@@ -92,7 +94,7 @@ public sealed class DataFolder(string root, IReadOnlyDictionary<string, string>?
         if (assetClass == typeof(AudioPlaybackData) && Has(full + ".ogg"))
         {
             if (Assets.Find<Asset>(full) == null) return Assets.Add(full, new AudioPlaybackData()).Id;
-            Complain(at, $"{full} is the name of a prototype, too; give the sound another one");
+            Complain(at, $"{full} is also the name of a prototype; rename the sound");
             return 0;
         }
         Complain(at, $"there is no {Word(assetClass)} {full}{Suggest(full, assetClass)}");

@@ -3,10 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Reads equipment/: what the shop sells, the skills of the pieces, their skill objects, and the heirlooms.</summary>
+/// <summary>Reads equipment/: the shop's equipment, its skills and skill objects, and the heirlooms.</summary>
 sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>An equipment skill as the data have it; pieces name it.</summary>
+    /// <summary>An equipment skill as written in the data. Pieces of equipment refer to it by name.</summary>
     sealed class Skill
     {
         public string Passive { get; set; } = "";
@@ -26,9 +26,9 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         foreach (var (name, value) in data.Read("equipment/skills.json").Fields)
         {
             if (!Enum.TryParse<EquipSkillName>(name, out var number))
-                data.Complain(value, $"no rule is called {name}; there are {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
+                data.Complain(value, $"there is no rule called {name}; choose one of {string.Join(", ", Enum.GetNames<EquipSkillName>())}");
             var skill = skills[name] = AssetFill.Into(data, new Skill(), value);
-            ids.TryAdd(skill.Passive, (int)number);      // skills with one name are one skill: only the first slot's runs
+            ids.TryAdd(skill.Passive, (int)number);   // skills with the same passive share an ID, as only one of them works
         }
         var shop = data.Assets.Add("equipment/shop", new ShopInfo());
         foreach (var (index, value) in data.Read("equipment/commodities.json").Fields)
@@ -39,7 +39,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             foreach (var (stat, amount) in value["Datas"]?.Fields ?? [])
                 if (Enum.TryParse<StatsType>(stat, out var type) && amount.IsNumber) info.Datas.Add(new() { ValueType = type, Value = Fp.Parse(amount.Text) });
                 else
-                    data.Complain(amount, $"a row is a stat with a number, not \"{stat}\": {amount.Text}; "
+                    data.Complain(amount, $"\"{stat}\": {amount.Text} must be a stat with a number; "
                         + $"stats are {string.Join(", ", Enum.GetNames<StatsType>())}");
             foreach (var name in value["EquipSkills"]?.Items ?? [])
                 if (!skills.TryGetValue(name.Text, out var skill))
@@ -57,7 +57,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         ReadHeirlooms();
     }
 
-    /// <summary>What the shop's panel takes apart: a line for each stat, and a heading with a line for each passive, whose words it looks up.</summary>
+    /// <summary>Writes the text that the shop's panel parses: a line for each stat, then a heading and a description key for each passive.</summary>
     static string Describe(CommodityInfo info, IEnumerable<string?> passives)
     {
         var lines = new List<string>();
@@ -67,7 +67,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
         {
             if (row.ValueType != StatsType.Speed) continue;
             string speed = "移动速度+" + Hundredfold(row.Value);
-            // A quick-buy button tells what stands before the first passive.
+            // Quick-buy buttons show the lines before the first passive.
             if (lines.Count == 0) lines.Add(speed);
             AddPassive("神速", speed);
         }
@@ -108,7 +108,7 @@ sealed class EquipmentReader(DataFolder data, PrototypeReader prototypes)
             foreach (var (name, numbers) in value["AttributeInfos"]?.Fields ?? [])
                 if (Enum.TryParse<AttributeType>(name, out var type) && numbers.Items is [{ IsNumber: true } first, { IsNumber: true } growth])
                     piece.AttributeInfos.Add(new() { Type = type, Value = Fp.Parse(first.Text), GrowthValue = Fp.Parse(growth.Text) });
-                else data.Complain(numbers, $"\"{name}\" is wanted as a name of {string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
+                else data.Complain(numbers, $"\"{name}\" must be one of {string.Join(", ", Enum.GetNames<AttributeType>())} with [value, growth]");
             all.InheritInfos.Add(new(piece.Id));
         }
     }

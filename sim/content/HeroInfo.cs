@@ -5,62 +5,62 @@ namespace Velmora.Sim;
 [Flags]
 public enum HeroType { Tank = 1, Warriors = 2, Assassins = 4, Mage = 8, Shooter = 16 }
 
-/// <summary>What the game shows of a hero outside the rules of the match.</summary>
+/// <summary>What the client shows of a hero, and other information that match rules don't use.</summary>
 public sealed class HeroInfo : Asset
 {
-    /// <summary>Its place in the list of heroes.</summary>
+    /// <summary>Position in the list of heroes.</summary>
     public int Index { get; internal set; } = -1;
 
-    /// <summary>Its folder in the data, which also names its look and sounds.</summary>
+    /// <summary>Name of the hero's folder in the data, and of its look and sounds.</summary>
     public string Folder { get; internal set; } = "";
 
-    /// <summary>Key of its texts and stored builds.</summary>
+    /// <summary>Key of the hero's texts and of stored builds.</summary>
     public string HeroName = "";
 
-    /// <summary>What he is good at; bots of a role play alike.</summary>
+    /// <summary>Role of the hero. Bots with the same role play alike.</summary>
     public HeroType Role;
 
-    /// <summary>How he is described, from 1 to 5.</summary>
+    /// <summary>Ratings that players see, from 1 to 5.</summary>
     public HeroMarks Marks = new();
 
-    /// <summary>Null: everybody owns this hero.</summary>
+    /// <summary>Price in the shop. If left out, every player owns the hero.</summary>
     public HeroPrice? Price;
 
-    /// <summary>His other clothes, in the order of their looks.</summary>
+    /// <summary>Skins, in the order of their looks.</summary>
     public HeroSkin[] Skins = [];
 
     /// <summary>The three skills and the passive.</summary>
     public SkillInfo[] Skills = [];
 
-    /// <summary>How hard it hits, as bots judge it.</summary>
+    /// <summary>Damage that bots expect from the hero.</summary>
     public HeroDamage BotDamage = new();
 
-    /// <summary>Chance may give it to anybody, see <see cref="FirstMatches"/>.</summary>
+    /// <summary>Whether the hero can be drawn at random, see <see cref="FirstMatches"/>.</summary>
     public bool IsDrawn { get; internal set; } = true;
 
     public AssetRefEntityPrototype Prototype { get; internal set; }
 
-    /// <summary>What matches and their records call the hero by, whatever he wears.</summary>
+    /// <summary>Identifies the hero in matches and their records, no matter which skin it wears.</summary>
     public AssetRefPlayerInfo Player { get; internal set; }
 }
 
-/// <summary>From 1 to 5.</summary>
+/// <summary>Ratings of a hero, from 1 to 5.</summary>
 public sealed class HeroMarks
 {
-    /// <summary>From 1 to 5.</summary>
+    /// <summary>Rating from 1 to 5.</summary>
     public int Difficulty, Damage, Survival, Assist;
 }
 
-/// <summary>0: not sold for this.</summary>
+/// <summary>Price of a hero or skin.</summary>
 public class HeroPrice
 {
-    /// <summary>0: not sold for this.</summary>
+    /// <summary>Price in this currency; 0: not for sale in it.</summary>
     public int Coins, Vouchers;
 }
 
 public sealed class HeroSkin : HeroPrice
 {
-    /// <summary>The word that stands before the hero's name.</summary>
+    /// <summary>Word placed before the hero's name.</summary>
     public string Name = "";
 
     public AssetRefEntityPrototype Prototype { get; internal set; }
@@ -68,20 +68,20 @@ public sealed class HeroSkin : HeroPrice
 
 public sealed class HeroDamage
 {
-    /// <summary>Damage of a hit, positive, at the first level.</summary>
+    /// <summary>Damage of one hit at the first level, as a positive number.</summary>
     public Fp DamageAttack, DamageSkill1, DamageSkill2, DamageSkill3;
 }
 
-/// <summary>A skill as its description shows it: the number in the text with its growth and bonus, and the cooldown.</summary>
+/// <summary>Values in a skill's description: the number with its growth and bonus, and the cooldown.</summary>
 public sealed class SkillInfo
 {
-    /// <summary>Key of its words.</summary>
+    /// <summary>Key of the skill's texts.</summary>
     public string Name = "";
 
-    /// <summary>The skill object whose damage, healing or shield the description names; the skill's own unless given.</summary>
+    /// <summary>Skill object whose damage, healing or shield the description shows. If left out, the skill's own object.</summary>
     public string Number = "";
 
-    /// <summary>Its button is often held for long: once it is learned, holding it tells nothing of it.</summary>
+    /// <summary>Hides the description while the button of a learnt skill is held, because players often hold it for long.</summary>
     public bool InvisibleOnTouch;
 
     public Fp Value { get; internal set; }
@@ -92,11 +92,11 @@ public sealed class SkillInfo
     public Fp Cd { get; internal set; }
     public Fp CdAddPerLevel { get; internal set; }
 
-    /// <summary>What its description promises a hero of these stats.</summary>
-    /// <param name="level">of the skill</param>
+    /// <summary>Returns the number that the description shows for a hero with these stats.</summary>
+    /// <param name="level">level of the skill</param>
     public int NumberFor(in CharacterStats stats, int level)
     {
-        // Damage is a negative change of health, so a bonus taken away makes the number larger.
+        // Attack is negative, so subtracting the bonus increases the number.
         Fp physical = stats.BaseDamage.ModifiedValue + stats.PhysicalDamage.ModifiedValue, magic = stats.MagicDamage.ModifiedValue;
         Fp bonus = AttributeBonusType switch
         {

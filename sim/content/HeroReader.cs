@@ -16,7 +16,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             string folder = "heroes/" + name.Text;
             if (!data.Has(folder + "/hero.json"))
             {
-                data.Complain(name, $"data/{folder}/hero.json is missing; write it or take \"{name.Text}\" out of the list");
+                data.Complain(name, $"data/{folder}/hero.json is missing; create it or remove \"{name.Text}\" from the list");
                 continue;
             }
             var file = data.Read(folder + "/hero.json");
@@ -34,7 +34,7 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         }
     }
 
-    /// <summary>Fields that name heroes by their folders, in place of <see cref="FirstMatches"/>' numbers.</summary>
+    /// <summary>Reads <see cref="FirstMatches"/>. The file names heroes by their folders instead of their numbers.</summary>
     public void ReadFirstMatches()
     {
         var file = data.Read(FirstMatches.File + ".json");
@@ -55,12 +55,12 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
         int NumberOf(DataNode one)
         {
             int hero = heroes.FindIndex(hero => hero.Hero.Folder == one.Text);
-            if (hero < 0) data.Complain(one, $"there is no hero {one.Text}; heroes/order.json has them all");
+            if (hero < 0) data.Complain(one, $"there is no hero {one.Text}; heroes/order.json lists them all");
             return Math.Max(hero, 0);
         }
     }
 
-    /// <summary>What follows from numbers that the prototypes have.</summary>
+    /// <summary>Sets everything that is derived from the finished prototypes.</summary>
     public void Finish(Fp firstGank, Fp gankStep, Fp gankTime)
     {
         var damages = data.Assets.Add("heroes/damages", new AiHeroConfig { Heros = [.. Heroes.Select(DamageOf)] });
@@ -94,12 +94,12 @@ sealed unsafe class HeroReader(DataFolder data, PrototypeReader prototypes)
             (skill.Cd, skill.CdAddPerLevel) = (ability.TimeControl.Cooldown, ability.TimeControl.AddPerLevel);
             var thing = skill.Number.Length > 0 ? new(data.Resolve(skill.Number, typeof(EntityPrototype), at["Number"]!)) : ability.ProjectilePrototype;
             if (data.Assets.Find(thing) is { } shown && !FindNumber(shown, skill))
-                data.Complain(at, $"{shown} has no number to show; name an object of the skill that has one as \"Number\"");
+                data.Complain(at, $"{shown} has no number to show; set \"Number\" to an object of the skill that has one");
             return;
         }
     }
 
-    /// <summary>The first damage, healing or shield, else the first change of another stat; equal kinds of damage add up.</summary>
+    /// <summary>Finds the number to show: the first damage, healing or shield, else the first other stat. Equal types of damage add up.</summary>
     static bool FindNumber(EntityPrototype thing, SkillInfo skill)
     {
         var item = thing.Find<ItemData>();

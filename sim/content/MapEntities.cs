@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Something that stands on the map from the start.</summary>
+/// <summary>An entity that is on the map from the start.</summary>
 public readonly record struct MapEntity(AssetRefEntityPrototype Prototype, FpVec2 Position, Fp Rotation, int Team);
 
 public sealed unsafe partial class LanePaths
 {
     [State] public MapEntity[] Entities = [];
 
-    /// <summary>The ways that only this lane needs: open, unless a mode does without it.</summary>
+    /// <summary>Returns the navigation region that only this lane uses. It is closed in modes without the lane.</summary>
     internal static int RegionOf(LaneType lane) => ~(int)lane;
 
-    /// <summary>Puts everything in its place, for the side on whose half it stands.</summary>
+    /// <summary>Creates everything that is on the map. It belongs to the team on whose half it stands.</summary>
     public void Populate(Frame frame)
     {
         foreach (var lane in Enum.GetValues<LaneType>())

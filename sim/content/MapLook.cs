@@ -3,53 +3,53 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>How the game shows the map; no rule of a match asks for it.</summary>
+/// <summary>How the client shows the map. Match rules don't use it.</summary>
 public sealed class MapLook : Asset
 {
-    /// <summary>Between the two halves: each is the mirror image of the other.</summary>
+    /// <summary>x of the line between the two halves, which are mirror images of each other.</summary>
     public float Middle { get; internal set; }
 
-    /// <summary>Where the drawn garden ends.</summary>
+    /// <summary>Borders of the drawn garden.</summary>
     public float Left, Right, Bottom, Top;
 
-    /// <summary>Drawings of the bare ground, from left to right.</summary>
+    /// <summary>Drawings of the ground, from left to right.</summary>
     public GroundStrip[] Ground = [];
 
-    /// <summary>At this y the drawings of the ground have their middle.</summary>
+    /// <summary>y of the centre line of the ground drawings.</summary>
     public float Axis;
 
-    /// <summary>The lower left corner of the first cell that is seen or hidden as a whole.</summary>
+    /// <summary>Lower left corner of the first cell of the fog of war. A cell is hidden or visible as a whole.</summary>
     public FpVec2 FirstCell;
 
-    /// <summary>How wide and high each cell is.</summary>
+    /// <summary>Width and height of each cell.</summary>
     public Fp Cell = 1;
 
-    /// <summary>Where the picture looks before there is a hero.</summary>
+    /// <summary>Position of the camera before there is a hero.</summary>
     public Vector2 Start;
 
-    /// <summary>A hero who is farther from the middle of the picture isn't followed: the picture is with him at once.</summary>
+    /// <summary>Distance of the hero from the centre of the screen above which the camera jumps to it instead of following smoothly.</summary>
     public float MaxHorizontalOffset;
 
-    /// <summary>The map in the corner, and the one that opens from it.</summary>
+    /// <summary>The minimap, and the large map that opens from it.</summary>
     public MapSheet Minimap = new(), BigMap = new();
 }
 
-/// <summary>A drawing that covers the ground from one x to another. To the left it is mirrored.</summary>
+/// <summary>A drawing that covers the ground between two x coordinates.</summary>
 public sealed class GroundStrip
 {
-    /// <summary>A picture of data/art.</summary>
+    /// <summary>Name of a picture in data/art.</summary>
     public string Drawing = "";
 
-    /// <summary>Where it begins and ends.</summary>
+    /// <summary>x coordinates at which the drawing begins and ends. If To is less than From, the drawing is mirrored.</summary>
     public float From, To;
 }
 
-/// <summary>A small map of the garden.</summary>
+/// <summary>A map of the garden on the screen.</summary>
 public sealed class MapSheet
 {
-    /// <summary>Units of the screen for one of the garden.</summary>
+    /// <summary>Screen units per map unit.</summary>
     public float Scale;
 
-    /// <summary>The point of the garden on which the map is hung up.</summary>
+    /// <summary>Point of the garden at the origin of this map.</summary>
     public Vector2 Centre;
 }

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Reads map/: the garden, written down for one half, and what stands in it.</summary>
+/// <summary>Reads map/: the garden, of which the data describes one half, and everything in it.</summary>
 sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>The ground as it is written.</summary>
+    /// <summary>The ground as written in the data.</summary>
     sealed class Half
     {
         public Fp MirrorX { get; set; }
@@ -24,10 +24,10 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         public FpVec2[] Vertices { get; set; } = [];
         public int[][] Polygons { get; set; } = [];
 
-        /// <summary>Polygons that open with a passage, by its <see cref="MovableType"/>.</summary>
+        /// <summary>Polygons that open with a gate, by its <see cref="MovableType"/>.</summary>
         public Dictionary<string, int[][]> Gates { get; set; } = [];
 
-        /// <summary>Polygons past which only one lane leads, by its <see cref="LaneType"/>.</summary>
+        /// <summary>Polygons that only one lane uses, by its <see cref="LaneType"/>.</summary>
         public Dictionary<string, int[][]> Lanes { get; set; } = [];
     }
 
@@ -38,7 +38,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
 
     public void Declare()
     {
-        ground = Task.Run(ReadGround);       // nothing else needs it meanwhile
+        ground = Task.Run(ReadGround);   // in the background, because nothing else needs it yet
         foreach (var (name, value) in data.Read("map/units.json").Fields) prototypes.Declare("map/" + name, value);
     }
 
@@ -72,7 +72,7 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
     {
         if (at.Items.Count is not (2 or 3) || !at.Items.All(n => n.IsNumber))
         {
-            data.Complain(at, "a place is [x, y] or [x, y, angle]");
+            data.Complain(at, "a place must be [x, y] or [x, y, angle]");
             yield break;
         }
         var prototype = new AssetRefEntityPrototype(data.Resolve(name, typeof(EntityPrototype), at));

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Reads the names that bots go by. Each Chinese one also has an avatar, whose address follows from the name.</summary>
+/// <summary>Reads the names of bots. Chinese ones also have an avatar, whose address is derived from the name.</summary>
 sealed class NameReader(DataFolder data)
 {
     public void Read()
@@ -24,7 +24,7 @@ sealed class NameReader(DataFolder data)
     {
         if (file[language] is not { IsList: true, Items.Count: >= 6 } list)
         {
-            data.Complain(file, $"\"{language}\" needs a list of names, one for each of six bots at least");
+            data.Complain(file, $"\"{language}\" needs a list of at least six names, one for each bot");
             return [];
         }
         foreach (var name in list.Items)

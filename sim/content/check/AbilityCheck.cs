@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Rules for the abilities of units.</summary>
+/// <summary>Checks the abilities of units.</summary>
 sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
 {
     Fp shortestTower = Fp.Max;
@@ -17,7 +17,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         {
             var abilities = unit.Find<Abilities>();
             if (abilities == null || unit.Name.StartsWith("shared/")) continue;
-            if (abilities->ScheduleInterval == 0) Complain(unit, "ScheduleInterval is at least 1", "Abilities");
+            if (abilities->ScheduleInterval == 0) Complain(unit, "ScheduleInterval must be at least 1", "Abilities");
             bool isHero = unit.Find<CharacterData>()->Type == UnitType.Hero;
             int place = 0;
             foreach (ref var ability in unit.Open(abilities->Abilitys)) Check(unit, ref ability, place++, isHero);
@@ -48,7 +48,7 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
             At("MinAnimationTime is the locked part of AnimationTime and can't be longer", "MinAnimationTime");
         if (ability.Drift.Distance > 0)
         {
-            const string Dash = "a dash needs both exemptions from control and a MinAnimationTime as long as its Time, or any stun breaks it off";
+            const string Dash = "a dash needs both exemptions from control and a MinAnimationTime as long as its Time, or any stun interrupts it";
             if (!ability.IsMagicExemptionControl) At(Dash, "IsMagicExemptionControl");
             if (!ability.IsPhysicsExemptionControl) At(Dash, "IsPhysicsExemptionControl");
             if (ability.MinAnimationTime < ability.Drift.Time) At(Dash, "MinAnimationTime");
@@ -59,24 +59,24 @@ sealed unsafe class AbilityCheck(DataFolder data, PrototypeReader prototypes)
         {
             case AbilityData.SKILLSHOT:
                 ref var shot = ref ability.Data.SkillShot;
-                if (shot.ViewRange < shot.AttackRange) At("ViewRange is at least AttackRange", "Data");
+                if (shot.ViewRange < shot.AttackRange) At("ViewRange must be at least AttackRange", "Data");
                 if (isHero && isAttack && shot.AttackRange >= shortestTower)
-                    At($"no hero outranges a tower, which reaches {shortestTower} far", "Data", "SKILLSHOT", "AttackRange");
+                    At($"a hero's attack must not outrange towers, which reach {shortestTower} units", "Data", "SKILLSHOT", "AttackRange");
                 if (isHero && isAttack && !shot.IsAttackFollow && !shot.IsAutoFind)
-                    At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it touches nothing", "Data");
+                    At("a hero's attack needs IsAttackFollow or IsAutoFind: without a target it hits nothing", "Data");
                 break;
             case AbilityData.RANGESKILL when !ability.Data.RangeSkill.IsSameTeam && data.Assets.Find(ability.ProjectilePrototype) is { } area && IsForOne(area):
-                At($"{area} ignores all but the nearest foe; an area's object has neither Destroy nor SingleTarget", "ProjectilePrototype");
+                At($"{area} only affects the nearest enemy; remove Destroy and SingleTarget", "ProjectilePrototype");
                 break;
         }
-        if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT) At("a hero's attack is a SKILLSHOT", "Data");
+        if (isHero && isAttack && ability.Data.Field != AbilityData.SKILLSHOT) At("a hero's attack must be a SKILLSHOT", "Data");
         if (data.Assets.Find(ability.ProjectilePrototype) is not { } thing) return;
         if (isSkill && LifeOf(thing) > ability.TimeControl.Cooldown + ability.TimeControl.AddPerLevel * (type == AbilityType.Skill_3 ? 2 : 5))
-            At($"{thing} outlives the cooldown, and the ability waits for it", "ProjectilePrototype");
+            At($"{thing} lasts longer than the cooldown, and delays the next cast", "ProjectilePrototype");
         if (ability.IsInterruptEntity && thing.Effects().Any(e => e.Field == EffectData.STATS && e.Stats.Flags.HasFlag(EffectFlags.Restore)))
-            At($"{thing} has an effect with Restore, which an interrupted ability never takes back", "ProjectilePrototype");
+            At($"{thing} has an effect with Restore, which stays for good if the ability is interrupted", "ProjectilePrototype");
         if (!isSkill && thing.Behaviors().Any(b => b.Field == BehaviorData.DISTANCEINCREASESDAMAGE))
-            At($"{thing} grows with its flight, which only the three skills may", "ProjectilePrototype");
+            At($"{thing} has DISTANCEINCREASESDAMAGE, which only works for the three skills", "ProjectilePrototype");
 
         void At(string mend, params ReadOnlySpan<string> path) => Complain(unit, $"{type}: {mend}", ["Abilities", "Abilitys", place.ToString(), .. path]);
     }

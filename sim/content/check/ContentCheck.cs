@@ -3,13 +3,13 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// Checks all data of the game: first that everything can be read and every name leads somewhere, then the rules that
-/// keep numbers sane. Each breach is one line with file, line and what to mend.
+/// Checks all game data: whether it can be read and all names exist, and then the rules for reasonable values. Each error is one line with
+/// file, line and fix.
 /// </summary>
 public static class ContentCheck
 {
-    /// <param name="root">the data folder; empty: the game's own</param>
-    /// <returns>the breaches; none when all is well</returns>
+    /// <param name="root">data folder; empty: the default one</param>
+    /// <returns>the errors found</returns>
     public static IReadOnlyList<string> Run(string root = "")
     {
         var data = new DataFolder(root.Length > 0 ? root : DataFolder.Find());

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Whether everything that is shown and heard is there: looks with their clips, icons, sounds.</summary>
+/// <summary>Checks that all looks with their clips, all icons and all sounds exist.</summary>
 sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content content)
 {
     static readonly string[] Clips = ["idle", "walk", "attack", "skill_1", "skill_2", "skill_3", "airborne", "death"];
@@ -45,11 +45,11 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             data.Complain(prototypes.Where(askedBy, "Look"),
                 $"there is no look {look}.svg with its clips in {look}.json, neither among the hero's own fx nor in art/fx");
         else if (found.Length > 1)
-            data.Complain(data.Read(found[1] + look + ".json"), $"data/{found[0]}{look}.json has the same name; looks go by their names alone");
+            data.Complain(data.Read(found[1] + look + ".json"), $"data/{found[0]}{look}.json has the same name, but the name of a look must be unique");
         else if (effects.Contains(found[0])) CheckEffect(found[0] + look);
     }
 
-    /// <summary>An effect comes, stays and goes, and its clips move parts of its own picture.</summary>
+    /// <summary>Checks that an effect has clips to appear, stay and disappear, and that its clips only move parts of its own picture.</summary>
     void CheckEffect(string look)
     {
         var file = data.Read(look + ".json");
@@ -59,13 +59,13 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
         string[] clips = [.. EffectClips, .. CheckComponents(file)];
         foreach (var (clip, at) in file["clips"]?.Fields ?? [])
         {
-            if (!clips.Contains(clip)) data.Complain(at, $"nobody plays a clip {clip}; the clips of an effect are {string.Join(", ", clips)}");
+            if (!clips.Contains(clip)) data.Complain(at, $"clip {clip} is never played; the clips of an effect are {string.Join(", ", clips)}");
             foreach (var (part, track) in at["tracks"]?.Fields ?? [])
                 if (part != "root" && !picture.Contains($"id=\"{part}\"")) data.Complain(track, $"clip {clip} moves {part}, which {look}.svg doesn't have");
         }
     }
 
-    /// <summary>What a look does besides its clips may show other looks and clips of its own, which it returns.</summary>
+    /// <summary>Checks the looks and clips that a look's components show. Returns these clips.</summary>
     List<string> CheckComponents(DataNode file)
     {
         List<string> clips = [];

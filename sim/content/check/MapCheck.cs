@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Rules for the garden: the match reckons with columns, counted from each side.</summary>
+/// <summary>Checks the garden. Match rules divide it into columns, counted from each team's side.</summary>
 sealed class MapCheck(DataFolder data)
 {
     public void Run()
@@ -16,10 +16,10 @@ sealed class MapCheck(DataFolder data)
             data.Complain(file["Lanes"] ?? file, "the lanes need CellTargetsNPCs, a target for each column of the garden");
             return;
         }
-        if (side.SpawnPoints.Length < 3) data.Complain(at["SpawnPoints"] ?? at, "three heroes need a place to start each");
+        if (side.SpawnPoints.Length < 3) data.Complain(at["SpawnPoints"] ?? at, "SpawnPoints needs a point for each of three heroes");
         if (side.TowerPoints.Length != lanes.TowerCount + 1)
         {
-            data.Complain(at["TowerPoints"] ?? at, "TowerPoints are the palace and then each tower, from home to the front");
+            data.Complain(at["TowerPoints"] ?? at, "TowerPoints must be the palace and then each tower, from home to the front");
             return;
         }
         CheckLane(lanes, side.CellTargetsUp, at["CellTargetsUp"] ?? at);
@@ -35,12 +35,12 @@ sealed class MapCheck(DataFolder data)
         int columns = lanes.CellTargetsNPCs.Length;
         if (targets.Length != columns)
         {
-            data.Complain(at, $"a lane has {columns} targets, one for each column, as CellTargetsNPCs");
+            data.Complain(at, $"a lane needs {columns} targets, one for each column, like CellTargetsNPCs");
             return;
         }
         for (int column = 0; column < columns - 1; column++)
         {
-            // In the columns of the foe's towers the tower itself is the target, until it has fallen.
+            // In a column with an enemy tower, the tower is the target until it is destroyed.
             int tower = Enumerable.Range(1, lanes.TowerCount).FirstOrDefault(tower => lanes.ColumnOfTower(1, tower) == column);
             if (tower > 0 && targets[column].X != lanes.GetTowerPoint(1, tower).X)
                 data.Complain(at.Items[column], $"in column {column} the lane must lead to the tower at x {lanes.GetTowerPoint(1, tower).X}, exactly");
@@ -49,11 +49,11 @@ sealed class MapCheck(DataFolder data)
         }
     }
 
-    /// <summary>Only sixteenths are the same on both halves to the last bit.</summary>
+    /// <summary>Checks that coordinates are multiples of 1/16. Others would be rounded when they are mirrored.</summary>
     void CheckNumbers(DataNode node)
     {
         if (node.IsNumber && Fp.Parse(node.Text).Raw % (Fp.RawOne / 16) != 0)
-            data.Complain(node, $"{node.Text} is no multiple of 1/16, and the two halves would differ");
+            data.Complain(node, $"{node.Text} must be a multiple of 1/16, or the two halves differ");
         foreach (var item in node.Items) CheckNumbers(item);
         foreach (var (_, value) in node.Fields) CheckNumbers(value);
     }

@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Rules for skill objects: each of them has once cost somebody an evening.</summary>
+/// <summary>Checks skill objects for mistakes that are hard to find in a match.</summary>
 sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
 {
-    /// <summary>Nobody likes to watch his own hero for longer.</summary>
+    /// <summary>Maximum duration of a control state, in seconds. Players don't want to lose control of their hero for longer.</summary>
     static readonly Fp LongestState = (Fp)1.3;
 
     readonly HashSet<long> endless = [];
@@ -17,7 +17,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
             if (prototype.Find<ItemData>() is var item && item != null && !prototype.Name.StartsWith("shared/")) Check(prototype, item);
     }
 
-    /// <summary>What a passive keeps on somebody, and what stands on the map, needs no end.</summary>
+    /// <summary>Finds the objects that passives keep on a unit. They don't need an end.</summary>
     void FindEndless(EntityPrototype prototype)
     {
         if (prototype.Find<Abilities>() is var abilities && abilities != null) endless.Add(abilities->Passive.PassiveEffectPrototype.Id);
@@ -36,7 +36,7 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
     void Check(EntityPrototype prototype, ItemData* item)
     {
         if (item->ItemLevel != -1 || item->AscriptionAbilityLevel != -1)
-            Complain(prototype, "levels of an object start at -1, or it lacks a step of growth; build on shared/object", "ItemData");
+            Complain(prototype, "an object's levels must start at -1, or it grows one level less; base it on shared/object", "ItemData");
         bool follows = false, ends = false, timed = false, touches = false, everyTick = false, single = false, bites = false;
         foreach (ref var behavior in prototype.Open(item->BehaviorData))
             switch (behavior.Field)
@@ -65,19 +65,19 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case BehaviorData.APPLYONTIME:
                     touches = true;
                     if (!behavior.ApplyOnTime.IsLoopApply && behavior.ApplyOnTime.TimedApply < (Fp)0.05)
-                        Complain(prototype, "TimedApply needs at least 0.05: the first ticks pass before anybody is touched", "ItemData", "BehaviorData");
+                        Complain(prototype, "TimedApply must be at least 0.05: an object touches nobody in its first ticks", "ItemData", "BehaviorData");
                     break;
                 case BehaviorData.EJECTION:
                     touches = true;
                     break;
             }
         var body = prototype.Find<PhysicsCollider2D>();
-        if (touches && body == null) Complain(prototype, "what touches needs a body; build on shared/area", "ItemData", "BehaviorData");
+        if (touches && body == null) Complain(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData", "BehaviorData");
         if (bites && body != null && body->Radius > ItemData.WallRadius)
-            Complain(prototype, "only its first touch counts, and walls count within a third; it needs a Radius of 0.33 at most",
+            Complain(prototype, "it needs a Radius of 0.33 at most: only its first contact counts, and it only touches walls that near",
                 "PhysicsCollider2D", "Radius");
         if (item->entityCount.Field == EntityCount.MULTIENTITY && prototype.Open(item->entityCount.multiEntity.Datas).Count == 0)
-            Complain(prototype, "an emitter without a slot in Datas stays silent", "ItemData", "entityCount");
+            Complain(prototype, "an emitter needs at least one slot in Datas", "ItemData", "entityCount");
         CheckEffects(prototype, item, follows && timed, everyTick, single, ref ends);
         if (!ends && !endless.Contains(prototype.Id) && !IsPlaced(prototype))
             Complain(prototype, "this object never ends; give it a TIMEDDESTROY or the condition Destroy", "ItemData", "BehaviorData");
@@ -99,41 +99,41 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                     if (stats.Type == StatsType.Health && stats.Value <= 0 && firstDamage < 0) firstDamage = place;
                     if (stats.Type == StatsType.Speed && stats.Value < 0) slow = place;
                     if (stats.Type == StatsType.Health && stats.Value * stats.AddPerLevel < 0)
-                        At(place, "Value and AddPerLevel pull against each other; damage is negative in both, healing positive", "STATS", "AddPerLevel");
+                        At(place, "Value and AddPerLevel need the same sign: damage is negative in both, healing positive", "STATS", "AddPerLevel");
                     if (stats.DamageType is DamageType.PercentagePhysical or DamageType.PercentageMagic && !single)
-                        At(place, "a share of health with a kind is reckoned for one victim only; put it on an object for each, built on shared/hit");
+                        At(place, "this type of damage only works for one unit; send a separate object to each, based on shared/hit");
                     if (stats.ValueType == StatsValue.Modifier && !stats.Flags.HasFlag(EffectFlags.MultipleShots))
-                        At(place, "a Modifier lasts one tick; add the flag MultipleShots so that it is renewed");
+                        At(place, "a Modifier lasts one tick; add the flag MultipleShots to renew it");
                     if (stats.ValueType == StatsValue.Modifier && !everyTick)
-                        At(place, "a Modifier lasts one tick; renew it by an APPLYONTOUCH of type Trigger");
+                        At(place, "a Modifier lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
                     break;
                 case EffectData.STRENGTHENABILITY when !everyTick:
-                    At(place, "strengthening lasts one tick; renew it by an APPLYONTOUCH of type Trigger");
+                    At(place, "strengthening lasts one tick; renew it with an APPLYONTOUCH of type Trigger");
                     break;
                 case EffectData.AIRBORNE when effect.Airborne.AirborneGravity >= 0:
-                    At(place, "who goes up must come down: AirborneGravity is negative");
+                    At(place, "AirborneGravity must be negative, or the unit never comes down");
                     break;
                 case EffectData.STUNNED when effect.Stunned.StunnedTime > LongestState:
-                    At(place, $"a stun lasts {LongestState} s at most");
+                    At(place, $"a stun may last {LongestState} s at most");
                     break;
                 case EffectData.PLAYERSTATEEFFECT:
                     ref var state = ref effect.PlayerStateEffect;
                     bool isLabel = state.State is PlayerState.SpeedUp or PlayerState.SlowDown or PlayerState.SuperArmor or PlayerState.PhysicalImmunity;
-                    if (!isLabel && state.PlayerStateTime > LongestState) At(place, $"{state.State} lasts {LongestState} s at most");
+                    if (!isLabel && state.PlayerStateTime > LongestState) At(place, $"{state.State} may last {LongestState} s at most");
                     break;
                 case EffectData.MARK:
-                    ends = true;                                             // it goes with its mark
+                    ends = true;   // the object ends with its mark
                     break;
                 case EffectData.BONUSOFENEMYUNITSINRANGE when firstDamage >= 0:
-                    At(place, "the bonus for enemies in range must stand before its damage");
+                    At(place, "the bonus for enemies in range must come before the damage");
                     break;
                 case EffectData.CRITICALHIT when firstDamage < 0:
-                    At(place, "the effect of critical hits must stand behind its damage");
+                    At(place, "the effect of critical hits must come after the damage");
                     break;
             }
         }
         if (followsForAWhile && firstDamage >= 0 && slow >= 0)
-            At(slow, "a following object that also hurts loses its slow; give the slow an object of its own");
+            At(slow, "an object that follows a unit and damages it loses its slow; put the slow on a separate object");
 
         void At(int effect, string mend, params ReadOnlySpan<string> path) => Complain(prototype, mend, ["ItemData", "Active", effect.ToString(), .. path]);
     }

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Whether a server can begin with what the data give it, and everything can be had that is on offer.</summary>
+/// <summary>Checks the data with which a new server starts, and the prices of everything on offer.</summary>
 sealed partial class OnlineCheck(DataFolder data, Content content)
 {
     const int Ranks = 25, SignInDays = 7;
@@ -21,7 +21,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
         }
         var rows = data.Read("online/rows.json");
         var ranks = rows["RankData"]?.Items ?? [];
-        if (ranks.Count != Ranks) data.Complain(rows["RankData"] ?? rows, $"there are {Ranks} ranks");
+        if (ranks.Count != Ranks) data.Complain(rows["RankData"] ?? rows, $"there must be {Ranks} ranks");
         for (int i = 0; i < ranks.Count; i++)
             if (ranks[i]["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture)) data.Complain(ranks[i], $"this is the rank of level {i + 1}");
         foreach (var prices in rows["HeroPriceList"]?.Items ?? [])
@@ -30,14 +30,14 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
             foreach (var offer in prices["discounts"]?.Items ?? [])
             {
                 Knows(offer, offer["name"]?.Text ?? "");
-                if (!IsPrice(offer["currentPrice"])) data.Complain(offer, "an offer has a currentPrice, a whole number above 0");
+                if (!IsPrice(offer["currentPrice"])) data.Complain(offer, "an offer needs a currentPrice, a whole number above 0");
             }
         }
         foreach (var rewards in (rows["SignInData"]?.Items ?? []).Select(row => row["firstWeekRewards"]).OfType<DataNode>())
         {
             string[] days = rewards.Text.Split('&');
             if (days.Length != SignInDays || !days.All(day => Reward().IsMatch(day)))
-                data.Complain(rewards, "the first week has seven rewards as \"金币:300&英雄:NAME&皮肤:NAME_1\"");
+                data.Complain(rewards, "the first week needs seven rewards, such as \"金币:300&英雄:NAME&皮肤:NAME_1\"");
             foreach (string day in days.Where(day => !day.StartsWith("金币"))) Knows(rewards, day[(day.IndexOf(':') + 1)..].Split('_')[0]);
         }
     }
@@ -45,7 +45,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
     void Sells(DataNode thing)
     {
         if (thing["Vouchers"] is not { Text: "0" } and var price && !IsPrice(price))
-            data.Complain(price ?? thing, "it costs a whole number of Vouchers; 0: it isn't sold for them");
+            data.Complain(price ?? thing, "the price must be a whole number of Vouchers; 0: not for sale");
     }
 
     static bool IsPrice(DataNode? price) => int.TryParse(price?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) && number > 0;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Copies of what a skill object's prototype consists of, for looking only.</summary>
+/// <summary>Copies of the behaviours and effects of a skill object's prototype, for reading only.</summary>
 static unsafe class SkillObjectParts
 {
     public static List<BehaviorData> Behaviors(this EntityPrototype thing) =>

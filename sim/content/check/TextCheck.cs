@@ -3,13 +3,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Whether every name in the data has its words in all languages.</summary>
+/// <summary>Checks that every name in the data has texts in all languages.</summary>
 sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Content content)
 {
     const int Columns = 6;
     const string Common = "texts/game.tsv";
 
-    /// <summary>In a note: players say the English word in other languages, too.</summary>
+    /// <summary>Marks a row, in its note, whose English word is also used in other languages.</summary>
     const string SameWord = "shared";
 
     readonly HashSet<string> terms = [];
@@ -21,7 +21,7 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         ReadTable("texts/pethome.tsv");
         foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
             foreach (string text in (string[])[mode.Name, .. mode.Gate is { } gate ? (string[])[gate.Refusal, gate.Name] : []])
-                if (!terms.Contains(text)) data.Complaints.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode says; add one");
+                if (!terms.Contains(text)) data.Complaints.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");
@@ -56,11 +56,11 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             number++;
             string[] cells = line.Split('\t');
             if (cells.Length != Columns || cells[..5].Any(string.IsNullOrWhiteSpace))
-                Complain($"a row has {Columns} cells between tabs: the term, four languages and a note; here are {cells.Count(c => c.Length > 0)}");
-            else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} stands twice");
-            else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} and {names} must stand in all languages");
+                Complain($"a row needs {Columns} cells separated by tabs: the term, four languages and a note; this one has {cells.Count(c => c.Length > 0)}");
+            else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} is listed twice");
+            else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} and {names} must appear in all languages");
             else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2]) && !cells[5].Split(" = ")[0].Contains(SameWord))
-                Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if players there say so, too");
+                Complain($"\"{cells[2]}\" isn't translated; write \"{SameWord}\" in its note if other languages use the English word, too");
 
             void Complain(string mend) => data.Complaints.Add($"data/{path}:{number}: {mend}");
         }
@@ -71,11 +71,11 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     [GeneratedRegex(@"\{\w[^}]*\}")]
     private static partial Regex Place();
 
-    /// <summary>Shorter ones are units and marks.</summary>
+    /// <summary>A word of at least four letters. Shorter ones are units and symbols.</summary>
     [GeneratedRegex(@"\p{L}{4}")]
     private static partial Regex Word();
 
-    /// <summary>In the pet home, whatever is written in characters is shown.</summary>
+    /// <summary>Checks all Chinese texts in the pet home's data, because all of them are displayed.</summary>
     void NeedAll(DataNode at)
     {
         if (at.IsText && at.Text.Any(static letter => letter > 0x2E80)) Need(at, at.Text);
@@ -87,6 +87,6 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
     {
         foreach (string name in names)
             if (!terms.Contains(name))
-                data.Complain(at, $"no row of {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
+                data.Complain(at, $"no row in {(at.File.StartsWith("data/heroes/") ? "words.tsv" : Common)} has the words for \"{name}\"; add one");
     }
 }

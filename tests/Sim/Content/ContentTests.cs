@@ -9,14 +9,14 @@ public class ContentTests
     static Frame NewFrame() => new MatchSetup(new MatchRules(), Content.Assets, Content.NewConfig(), 6, Seed: 1).FirstFrame();
 
     [Fact]
-    public void Both_sides_get_the_same_half()
+    public void Both_teams_get_the_same_half_of_the_map()
     {
         using var frame = NewFrame();
         var all = new List<(FpVec2 Position, int Team)>();
         foreach (var entity in frame.With<Transform2D, CharacterData>())
             all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<CharacterData>(entity).TeamID));
         foreach (var entity in frame.With<Transform2D, Spawner>()) all.Add((frame.Get<Transform2D>(entity).Position, frame.Get<Spawner>(entity).TeamID));
-        Assert.Equal(3 + 3 + 4 + 5, all.Count);     // buildings, and where mice and creatures come from
+        Assert.Equal(3 + 3 + 4 + 5, all.Count);   // buildings, and the spawners of minions and creatures
         Assert.All(all, unit => Assert.Contains((new FpVec2(-22 - unit.Position.X, unit.Position.Y), unit.Team < 0 ? -1 : 1 - unit.Team), all));
 
         var nests = new List<(int, LaneType, FpVec2)>();
@@ -27,7 +27,7 @@ public class ContentTests
     }
 
     [Fact]
-    public void Heroes_made_from_one_prototype_share_nothing()
+    public void Heroes_with_the_same_prototype_share_no_data()
     {
         using var frame = NewFrame();
         EntityRef first = frame.Create(Content.Heroes[9].Prototype), second = frame.Create(Content.Heroes[9].Prototype);
@@ -36,9 +36,8 @@ public class ContentTests
         Assert.NotEqual(99, frame.Open(frame.Get<Abilities>(frame.Create(Content.Heroes[9].Prototype)).Abilitys)[1].TimeControl.Cooldown);
     }
 
-    /// <summary>Whoever builds on another prototype keeps what he doesn't name.</summary>
     [Fact]
-    public unsafe void Prototypes_build_on_each_other()
+    public unsafe void Prototype_inherits_the_values_that_it_doesnt_set()
     {
         var unit = Content.Assets.Find(Content.Heroes[0].Prototype)!.Find<CharacterData>();
         ref var stats = ref unit->BaseStats;
@@ -49,10 +48,10 @@ public class ContentTests
 
     [Theory]
     [InlineData(9, 0, "skill_1", 1, 0)]        // a spear
-    [InlineData(13, 0, "skill_1", 1, 1, 2)]    // two damages of one blow
-    [InlineData(4, 0, "bang", 1, 0)]           // what the banger leaves behind
+    [InlineData(13, 0, "skill_1", 1, 1, 2)]    // two types of damage in one hit
+    [InlineData(4, 0, "bang", 1, 0)]           // the object that the firecracker leaves behind
     [InlineData(6, 1, "skill_2", 100, 0)]      // a share, in percent
-    public void Descriptions_show_the_numbers_of_the_rules(int hero, int skill, string thing, int times, params int[] effects)
+    public void Skill_descriptions_show_the_numbers_from_the_data(int hero, int skill, string thing, int times, params int[] effects)
     {
         var data = Read(hero);
         Fp Sum(string name) =>
@@ -71,7 +70,7 @@ public class ContentTests
     static Fp Number(DataNode data, params string[] path) => data.Find(path) is { } value ? Fp.Parse(value.Text) : 0;
 
     [Fact]
-    public void Commodities_describe_themselves() => Assert.Equal(
+    public void Equipment_description_lists_stats_and_passives() => Assert.Equal(
         @"物理攻击+60\攻击速度+30%\暴击率+5%\<size=30>被动-破甲：\屋顶长弓破甲描述</size>\<size=30>被动-晨光：\屋顶长弓晨光描述</size>",
         Content.Assets.Find<CommodityInfo>("equipment/1303")!.Detailed);
 }

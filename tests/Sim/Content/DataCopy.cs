@@ -1,6 +1,6 @@
 namespace Velmora.Sim.Tests;
 
-/// <summary>A copy of the game's data to break. It consists of links; only what is changed is really copied.</summary>
+/// <summary>A copy of the game's data that a test can break. It consists of symbolic links; only changed files are really copied.</summary>
 sealed class DataCopy : IDisposable
 {
     public DataCopy(string data)
@@ -11,7 +11,7 @@ sealed class DataCopy : IDisposable
 
     public string Root { get; } = Directory.CreateTempSubdirectory("velmora").FullName;
 
-    /// <summary>Changes the first place where a text stands, and tells its line.</summary>
+    /// <summary>Replaces the first occurrence of a text, and returns its line.</summary>
     public int Replace(string file, string old, string text)
     {
         string path = Own(file), all = File.ReadAllText(path);
@@ -22,12 +22,12 @@ sealed class DataCopy : IDisposable
         return all[..at].Count(c => c == '\n') + 1;
     }
 
-    /// <summary>The path of a file that isn't there yet.</summary>
+    /// <summary>Returns the path for a file that doesn't exist yet.</summary>
     public string New(string file) => Own(file);
 
     public void Delete(string file) => File.Delete(Own(file));
 
-    /// <summary>Turns the folders on the way to a file into real ones, full of links.</summary>
+    /// <summary>Replaces the linked folders on the way to a file with real ones that contain links.</summary>
     string Own(string file)
     {
         string path = Root;

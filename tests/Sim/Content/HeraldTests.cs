@@ -2,9 +2,9 @@ namespace Velmora.Sim.Tests;
 
 public sealed class HeraldTests
 {
-    /// <summary>Whoever plays with the sound off reads what the others hear. His rows of the texts say "announcer" and the name of the sound.</summary>
+    /// <summary>Players without sound read what the others hear. The notes of these texts say "announcer" and the name of the sound.</summary>
     [Fact]
-    public void What_the_herald_says_is_written_in_the_same_words()
+    public void Announcer_texts_match_the_spoken_words()
     {
         const string note = "announcer ";
         var spoken = File.ReadLines(Path.Combine(ContentCheckTests.Data, "../tools/sound/recipes/herald.txt"))
@@ -15,7 +15,7 @@ public sealed class HeraldTests
         Assert.NotEmpty(written);
         Assert.All(written, row =>
         {
-            var line = spoken["announce_" + row[^1][note.Length..]];                    // of the end of a match he has more to say
+            var line = spoken["announce_" + row[^1][note.Length..]];   // at the end of a match the announcer says more
             Assert.StartsWith(row[0], line.Chinese);
             Assert.StartsWith(row[2], line.English);
         });

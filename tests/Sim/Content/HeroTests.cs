@@ -3,20 +3,20 @@ using Velmora.Trials;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>What the heroes' numbers must keep to, however they are tuned.</summary>
+/// <summary>Rules for the heroes' numbers that must hold however they are tuned.</summary>
 public sealed unsafe class HeroTests
 {
     static readonly Content content = Shipped.Content;
     static readonly int Gloom = Hero("youying"), Wukong = Hero("wukong"), Roofrunner = Hero("yanke");
 
-    /// <summary>His number, by the name of his folder.</summary>
+    /// <summary>Returns a hero's index by the name of its folder.</summary>
     static int Hero(string folder) => Array.FindIndex(content.Heroes, hero => hero.Folder == folder);
 
-    /// <summary>What one attack takes from a foe, with all that it sets off.</summary>
+    /// <summary>Returns the health that an enemy loses by one attack, including everything that it triggers.</summary>
     static Fp Attack(int hero, int level, int pieces, bool isStrengthened)
     {
         using var duel = new Duel(content, hero, Wukong, level, pieces);
-        duel.Frame.Remove<PassiveAbility>(duel.Hero);       // it may strengthen an attack that should be plain
+        duel.Frame.Remove<PassiveAbility>(duel.Hero);   // it could strengthen the plain attack
         Fp lost = 0;
         for (int tick = 0, hitAt = 0; tick < 120 && (hitAt == 0 || tick < hitAt + 15); tick++)
         {
@@ -28,7 +28,7 @@ public sealed unsafe class HeroTests
     }
 
     [Fact]
-    public void No_strengthened_attack_is_weaker_than_the_plain_one()
+    public void Strengthened_attacks_are_stronger_than_plain_ones()
     {
         int checkedHeroes = 0;
         for (int hero = 0; hero < content.Heroes.Length; hero++)
@@ -49,7 +49,7 @@ public sealed unsafe class HeroTests
     [InlineData(4)]
     [InlineData(8)]
     [InlineData(12)]
-    public void Burial_strikes_five_times(int level)
+    public void Burial_skill_hits_five_times(int level)
     {
         using var duel = new Duel(content, Gloom, Wukong, level, 0);
         int strikes = 0;
@@ -58,9 +58,9 @@ public sealed unsafe class HeroTests
         Assert.Equal(5, strikes);
     }
 
-    /// <summary>He stands a little nearer each time: the hook covers a third of a step in a tick.</summary>
+    /// <summary>The hero starts a little closer each time, because the hook moves a third of a unit per tick.</summary>
     [Fact]
-    public void The_grapple_bites_every_wall_that_it_reaches()
+    public void Grapple_catches_every_wall_in_its_reach()
     {
         for (int i = 0; i < 12; i++)
         {
@@ -69,7 +69,7 @@ public sealed unsafe class HeroTests
             place.Position = new(-48, 5 + (Fp)0.03 * i);
             duel.Frame.Get<Transform2D>(duel.Foe).Position = new(-48, 30);      // behind the edge of the garden
             for (int tick = 0; tick < 60; tick++) duel.Run(tick == 1 ? AbilityType.Skill_2 : AbilityType.None);
-            Assert.True(place.Position.Y > 7, $"{i}: he stands at {place.Position}");
+            Assert.True(place.Position.Y > 7, $"{i}: the hero stands at {place.Position}");
         }
     }
 }

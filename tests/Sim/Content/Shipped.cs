@@ -1,6 +1,6 @@
 namespace Velmora.Sim.Tests;
 
-/// <summary>The game's data as they are. They are read once for all tests: no match changes them.</summary>
+/// <summary>The game's own data. All tests share it, because matches don't change it.</summary>
 static class Shipped
 {
     static readonly Lazy<Content> content = new(Content.Load);
