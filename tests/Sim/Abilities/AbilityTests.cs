@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>Casts against a foe, tick by tick. A wind-up of 0.1 s takes 7 ticks, the first of which is that of the cast.</summary>
+/// <summary>Casts against an enemy, tick by tick. A wind-up of 0.1 s takes 7 ticks, including the tick of the cast.</summary>
 public sealed class AbilityTests
 {
     static readonly SkillShot Melee = new() { IsAttackFollow = true, AttackRange = 2, ViewRange = 8 };
@@ -28,7 +28,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_melee_hero_walks_up_to_his_target_first()
+    public void Melee_attack_walks_to_its_target_first()
     {
         using var line = new Timeline(5);
         line.Add(Make(AbilityType.Attack, 1), Melee);
@@ -40,7 +40,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void Who_has_felled_the_foe_he_chose_turns_to_the_next()
+    public void Basic_attack_goes_on_with_another_enemy_after_a_kill()
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
@@ -60,8 +60,8 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(0, true, true)]
     [InlineData(0, false, false)]
-    [InlineData(2, false, true)]      // chosen by his portrait
-    public void A_foe_who_hides_or_gets_away_is_let_go(byte locked, bool hides, bool isAnotherNear)
+    [InlineData(2, false, true)]   // locked by its portrait
+    public void Basic_attack_gives_up_a_target_that_hides_or_escapes(byte locked, bool hides, bool isAnotherNear)
     {
         using var line = new Timeline(7);
         line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true });
@@ -79,9 +79,9 @@ public sealed class AbilityTests
         if (isAnotherNear) Assert.True(line.Arena.Unit(minion).BaseStats.Health.Value < 1000);
     }
 
-    /// <summary>He steps away as fast as he is followed.</summary>
+    /// <summary>The enemy steps away as fast as the hero follows.</summary>
     [Fact]
-    public void A_foe_who_runs_away_is_chased_a_little_way_with_each_press()
+    public void Each_press_of_attack_chases_a_fleeing_enemy_only_a_short_way()
     {
         using var line = new Timeline(4);
         line.Add(Make(AbilityType.Attack, 1), Melee with { IsAutoFind = true, ViewRange = 5 });
@@ -102,7 +102,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void Whom_a_skill_serves_is_decided_by_each_cast()
+    public void Skill_that_also_works_on_allies_chooses_its_side_with_each_cast()
     {
         using var line = new Timeline(30);
         var heal = line.AddBlow("heal", -50);
@@ -123,7 +123,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_skill_that_follows_its_target_serves_friends_too()
+    public void Skill_that_follows_its_target_can_also_work_on_allies()
     {
         using var line = new Timeline(30);
         line.Add(Make(AbilityType.Skill_1) with
@@ -141,7 +141,7 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(AbilityType.Attack)]
     [InlineData(AbilityType.Attack_Strengthen)]
-    public void Both_forms_of_the_attack_go_by_the_players_last_choice(AbilityType chosenBefore)
+    public void Both_forms_of_the_basic_attack_use_the_players_last_target(AbilityType chosenBefore)
     {
         using var line = new Timeline(30);
         line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen }, Melee with { IsAutoFind = true });
@@ -151,7 +151,7 @@ public sealed class AbilityTests
         bool isStrengthened = chosenBefore == AbilityType.Attack;
         for (int tick = 0; tick < 240; tick++)
         {
-            // One form takes the order, then the other goes on by itself.
+            // One form receives the player's order, then the other attacks on its own.
             line.Arena.Unit(line.Hero).BaseStats.StrengthenAttack.Modifier = isStrengthened == tick < 60 ? 1 : 0;
             line.Arena[0] = tick == 5 ? new() { skillId = 4 } : default;
             line.Arena.Run();
@@ -160,7 +160,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_dash_ends_two_short_of_its_target()
+    public void Dash_ends_two_units_before_its_target()
     {
         using var line = new Timeline(6);
         line.Add(Make(AbilityType.Skill_1), new SkillShot { IsAttackShift = true, AttackRange = 8, ViewRange = 8 });
@@ -172,7 +172,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void An_area_without_an_aim_goes_toward_the_target_as_far_as_it_may()
+    public void Area_skill_without_aim_goes_towards_the_target_up_to_its_range()
     {
         using var line = new Timeline(7);
         line.Add(Make(AbilityType.Skill_3), new RangeSkill { AttackRange = 6, SkillRange = 4, IsCancelIfNoTarget = true });
@@ -186,8 +186,8 @@ public sealed class AbilityTests
 
     [Theory]
     [InlineData(40, "22 fire Skill_2 8")]
-    [InlineData(5, "16 fire Skill_2 8")]        // stunned in the middle of it
-    public void An_animation_of_three_parts_starts_the_cooldown_when_its_loop_ends(int ticks, string expected)
+    [InlineData(5, "16 fire Skill_2 8")]   // stunned during the loop
+    public void Three_part_animation_starts_the_cooldown_when_its_loop_ends(int ticks, string expected)
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_2) with
@@ -206,7 +206,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_skill_waits_for_the_locked_part_of_another_and_cuts_the_rest()
+    public void Skill_waits_for_the_locked_part_of_another_and_cuts_the_rest_short()
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_1), Straight);
@@ -222,7 +222,7 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(PlayerState.Stunned, "2 cast Skill_1; 2 cast Attack; 46 cast Skill_1; 52 fire Skill_1 8")]
     [InlineData(PlayerState.Silenced, "2 cast Skill_1; 2 cast Attack; 8 fire Attack 1; 8 hit 10; 46 cast Skill_1; 52 fire Skill_1 8")]
-    public void Control_stops_a_cast_without_its_cooldown(PlayerState state, string expected)
+    public void Control_cancels_a_cast_without_starting_its_cooldown(PlayerState state, string expected)
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_1) with { IsFree = true }, Straight);
@@ -239,11 +239,11 @@ public sealed class AbilityTests
         Assert.Equal(expected, line.ToString());
     }
 
-    /// <summary>Its wind-up takes six ticks.</summary>
+    /// <summary>The wind-up takes six ticks.</summary>
     [Theory]
     [InlineData(0)]
     [InlineData(3)]
-    public void Healing_that_a_stun_holds_up_comes_after_it(int ticksBefore)
+    public void Recovery_delayed_by_a_stun_is_cast_after_it(int ticksBefore)
     {
         using var line = new Timeline(10);
         var healing = Make(AbilityType.None, 60) with { IsFree = true, ProjectilePrototype = line.AddBlow("healing", -50) };
@@ -260,7 +260,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_strengthened_attack_strikes_in_place_of_the_plain_one()
+    public void Strengthened_attack_replaces_the_basic_attack()
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Attack, 1) with { StrengthenAbilityType = AbilityType.Attack_Strengthen }, Melee);
@@ -273,7 +273,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_skill_may_ready_another_shot_for_the_next_basic_attack()
+    public void Skill_can_give_the_next_basic_attack_another_object()
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_1) with { IsFree = true, DontWait = true }, Straight);
@@ -293,7 +293,7 @@ public sealed class AbilityTests
     [Theory]
     [InlineData(false, 2)]
     [InlineData(true, 32)]
-    public void A_leap_ends_where_it_was_aimed(bool isJump, int ticks)
+    public void Jump_ends_where_it_was_aimed(bool isJump, int ticks)
     {
         using var line = new Timeline(20);
         line.Add(Make(AbilityType.Skill_1) with { IsJump = isJump, Drift = new() { IsSnap = !isJump, JumpSpeed = isJump ? 10 : 0 } },
@@ -305,7 +305,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_stun_breaks_off_a_whirl_and_silences_it()
+    public void Stun_ends_the_object_of_an_interruptible_skill_and_its_sound()
     {
         using var line = new Timeline(20);
         line.Add(Make(AbilityType.Skill_1) with { IsInterruptEntity = true, ProjectilePrototype = line.AddGlow() }, Straight);
@@ -324,7 +324,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_broken_shield_ends_its_skill_object()
+    public void Broken_shield_ends_its_skill_object()
     {
         using var line = new Timeline(20);
         line.Add(Make(AbilityType.Skill_1) with { IsShield = true, ProjectilePrototype = line.AddGlow() }, Straight);
@@ -344,7 +344,7 @@ public sealed class AbilityTests
     [InlineData(SpreadType.Omni, 3, 0, "0 120 240")]
     [InlineData(SpreadType.Spread, 3, 20, "0 20 340")]
     [InlineData(SpreadType.Spread, 2, 10, "0 10 350")]
-    public void Shots_leave_in_a_pattern(SpreadType pattern, byte count, int spread, string angles)
+    public void Shots_are_fired_in_the_pattern_of_the_ability(SpreadType pattern, byte count, int spread, string angles)
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_1) with { SpreadType = pattern, ProjectileCount = count, Spread = spread }, Straight);
@@ -357,12 +357,12 @@ public sealed class AbilityTests
         Assert.Equal(angles, string.Join(' ', shots));
     }
 
-    /// <summary>Reductions add up to 0.4 at most; calm counts for cooldowns above 5 s only.</summary>
+    /// <summary>Cooldown reduction is limited to 0.4. Calm boots only count for cooldowns above 5 s.</summary>
     [Theory]
     [InlineData(10, 0.3, 0.2, 6)]
     [InlineData(5, 0.3, 0.2, 3.5)]
     [InlineData(10, 0.1, 0.2, 7)]
-    public void Reductions_shorten_a_skill(double cooldown, double reduction, double calm, double expected)
+    public void Cooldown_reduction_shortens_the_cooldown_of_skills(double cooldown, double reduction, double calm, double expected)
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Skill_1, cooldown), Straight);
@@ -375,7 +375,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_changed_attack_speed_changes_the_rest_of_the_cooldown()
+    public void Change_of_attack_speed_adjusts_the_running_cooldown()
     {
         using var line = new Timeline(1);
         line.Add(Make(AbilityType.Attack, 1), Melee);
@@ -386,7 +386,7 @@ public sealed class AbilityTests
     }
 
     [Fact]
-    public void A_moving_hero_forgets_what_has_waited_too_long()
+    public void Moving_hero_drops_queued_skills_that_have_waited_too_long()
     {
         using var line = new Timeline(1);
         ref var abilities = ref line.Abilities;

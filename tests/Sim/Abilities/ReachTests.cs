@@ -7,11 +7,11 @@ public class ReachTests
 {
     const byte Right = 136;
 
-    /// <summary>The real heroes: a changed client asks them to strike somebody at the other end of the garden.</summary>
+    /// <summary>A modified client asks each of the game's heroes to cast at an enemy on the other side of the map.</summary>
     [Theory]
     [InlineData(85)]
     [InlineData(1L << 36)]
-    public void Nobody_reaches_farther_than_his_skills_do(long distance)
+    public void Skill_range_limits_the_distance_that_a_client_asks_for(long distance)
     {
         var content = Shipped.Content;
         using var frame = content.NewMatch(content.NewConfig()).FirstFrame();
@@ -36,7 +36,7 @@ public class ReachTests
                     frame.Step(input, verified: true);
                 }
                 Fp way = frame.Get<Transform2D>(caster).Position.X + 45;
-                if (way > 14 || frame.Get<CharacterData>(foe).BaseStats.Health.Value < health) wrong.Add($"{hero.Folder} with skill {skill}, who went {way}");
+                if (way > 14 || frame.Get<CharacterData>(foe).BaseStats.Health.Value < health) wrong.Add($"{hero.Folder} with skill {skill}, moved {way}");
             }
         Assert.Empty(wrong);
 

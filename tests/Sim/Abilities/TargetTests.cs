@@ -18,11 +18,11 @@ public sealed class TargetTests : IDisposable
 
     EntityRef Found(EntityRef owner, SkillShot shot)
     {
-        arena.Run();   // searches see the bodies that stood there when the tick began
+        arena.Run();   // searches use the positions from the start of the tick
         return FoundNow(owner, shot);
     }
 
-    /// <summary>What a tick would take back, such as hiding and held buttons, still counts.</summary>
+    /// <summary>Searches without running a tick, which would reset hiding and held buttons.</summary>
     EntityRef FoundNow(EntityRef owner, SkillShot shot)
     {
         shot.GetClosestTarget(Frame, owner, 0, true, out var target, BehaviorConditions.EnemyTeam);
@@ -30,7 +30,7 @@ public sealed class TargetTests : IDisposable
     }
 
     [Fact]
-    public void Health_comes_first_then_distance()
+    public void Units_are_sorted_by_health_then_by_distance()
     {
         var (a, b, c) = (Wounded(arena.Minion(1, 1), 500), Wounded(arena.Minion(1, 5), 200), Wounded(arena.Minion(1, 3), 500));
         arena.Unit(b).BaseStats.Health.MaxValue = 4000;
@@ -44,7 +44,7 @@ public sealed class TargetTests : IDisposable
     }
 
     [Fact]
-    public void Equal_distances_end_in_the_order_of_the_swaps()
+    public void Sorting_equally_distant_units_always_gives_the_same_order()
     {
         var (a, b, c) = (arena.Minion(1, 2), arena.Minion(1, 1), arena.Minion(1, -2));
         var units = new List<EntityRef> { a, b, c };
@@ -53,7 +53,7 @@ public sealed class TargetTests : IDisposable
     }
 
     [Fact]
-    public void A_hero_prefers_heroes_then_the_weakest_in_range()
+    public void Basic_attack_prefers_heroes_then_the_weakest_unit_in_range()
     {
         var hero = arena.Hero(0);
         var shot = new SkillShot { Type = AbilityType.Attack, IsOrdinaryAttack = true, AttackRange = 3, ViewRange = 8 };
@@ -79,7 +79,7 @@ public sealed class TargetTests : IDisposable
     }
 
     [Fact]
-    public void Minions_fight_minions_and_tanks_break_towers()
+    public void Minions_attack_minions_first_and_tanks_attack_towers()
     {
         var minion = arena.Minion(0);
         arena.Hero(1, 1);
@@ -95,7 +95,7 @@ public sealed class TargetTests : IDisposable
     [Theory]
     [InlineData(34, true)]
     [InlineData(35, false)]
-    public void A_tower_hunts_who_has_just_hit_a_hero(int ago, bool isHunted)
+    public void Tower_targets_an_enemy_that_has_just_hit_a_hero(int ago, bool isHunted)
     {
         EntityRef friend = arena.Hero(0, 1), tower = arena.Tower(0), minion = arena.Minion(1, 2), foe = arena.Hero(1, 4);
         arena.Run(60);
@@ -107,7 +107,7 @@ public sealed class TargetTests : IDisposable
     }
 
     [Fact]
-    public void Units_search_anew_on_their_own_ticks_only()
+    public void Automatic_attacks_search_for_targets_only_every_few_ticks()
     {
         var minion = arena.Minion(0);
         var foe = arena.Minion(1, 2);
@@ -127,7 +127,7 @@ public sealed class TargetTests : IDisposable
     }
 
     [Fact]
-    public void An_area_that_needs_a_hero_waits_for_one_near_its_middle()
+    public void Area_skill_that_needs_a_hero_waits_until_one_is_inside()
     {
         var hero = arena.Hero(0);
         arena.Minion(1, 4);

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>A hero with abilities, a foe to hit, and what happened in which tick.</summary>
+/// <summary>A hero with abilities, an enemy to hit, and a log of what happens in which tick.</summary>
 public sealed unsafe class Timeline : IDisposable
 {
     readonly List<string> lines = [];
@@ -30,7 +30,7 @@ public sealed unsafe class Timeline : IDisposable
     public EntityRef Foe { get; }
     public AssetRef<EntityPrototype> Blow { get; }
 
-    /// <summary>"tick what; …", counted from the first tick that was run.</summary>
+    /// <summary>The log, as "tick event; …". Ticks count from the start of the timeline.</summary>
     public override string ToString() => string.Join("; ", lines);
 
     /// <summary>A skill object that hits its target at once.</summary>
@@ -69,7 +69,7 @@ public sealed unsafe class Timeline : IDisposable
 
     public ref Ability this[AbilityType type] => ref *Abilities.GetAbility(Arena.Frame, type);
 
-    /// <summary>Asks for a cast without an aim.</summary>
+    /// <summary>Requests a cast, without an aim unless one is given.</summary>
     public void Press(AbilityType type, FpVec2 direction = default, FpVec2 position = default) =>
         this[type].SetInputData(Arena.Frame, direction, Hero, EntityRef.None, 0, position);
 

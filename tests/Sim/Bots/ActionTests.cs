@@ -7,7 +7,7 @@ public sealed class ActionTests : Minds
     ref Input Input(EntityRef hero) => ref Frame.Get<AiConfig>(hero).Input;
 
     [Fact]
-    public void Blows_go_to_buildings_first_and_skills_to_the_nearest_hero()
+    public void Bots_attack_buildings_first_and_cast_at_the_nearest_hero()
     {
         var hero = Hero(0);
         Arena.Minion(1, 1);
@@ -21,7 +21,7 @@ public sealed class ActionTests : Minds
     }
 
     [Fact]
-    public void A_hunter_whose_prey_is_gone_takes_the_next_one()
+    public void Gank_attacks_another_enemy_if_the_target_is_gone()
     {
         EntityRef hero = Hero(0), prey = Hero(1, 20), other = Hero(3, 0, 3);
         HFSM.SetEntity(Frame, hero, "Target", prey);
@@ -30,13 +30,13 @@ public sealed class ActionTests : Minds
         Frame.Get<Transform2D>(other).Position = new(0, 9);
         Arena.Run();
         new Gank().Update(Frame, hero);
-        Assert.Equal((0, 1), (Input(hero).skillId, Input(hero).Direction));      // too far to strike: upwards
+        Assert.Equal((0, 1), (Input(hero).skillId, Input(hero).Direction));   // too far away to attack, so the bot walks up
         Assert.Equal(prey, HFSM.GetEntity(Frame, hero, "Target"));
     }
 
-    /// <summary>Drawn to the other one he would run to and fro between them.</summary>
+    /// <summary>Otherwise the bot would run back and forth between the two.</summary>
     [Fact]
-    public void A_bot_goes_for_the_nearer_of_two_buildings()
+    public void Bots_attack_the_nearest_building()
     {
         const int Right = 136;
         var hero = Hero(0, 1);
@@ -47,17 +47,17 @@ public sealed class ActionTests : Minds
         Assert.Equal(Right, Input(hero).Direction);
     }
 
-    /// <summary>Else he would try it again and again, and hardly get away.</summary>
+    /// <summary>Otherwise the bot would try an unsuitable skill again and again, and hardly get away.</summary>
     [Fact]
-    public unsafe void A_bot_flees_by_a_skill_that_takes_him_away_now()
+    public unsafe void Bots_only_flee_with_a_skill_that_moves_them_away_now()
     {
         var hero = Hero(0, 9);
         foreach (var (isWayOut, state, isJump, dash) in new (bool, AbilityState, bool, DriftData)[]
         {
             (true, AbilityState.Ready, false, new() { Distance = 4 }), (true, AbilityState.Ready, false, new() { IsSnap = true }),
             (true, AbilityState.Ready, true, default), (false, AbilityState.Ready, false, default),
-            (false, AbilityState.Ready, false, new() { Direction = new(4, 0) }),         // with this one he has leapt at somebody
-            (false, AbilityState.Cooldown, true, default),                               // it is still under way
+            (false, AbilityState.Ready, false, new() { Direction = new(4, 0) }),         // left over from a dash at a target
+            (false, AbilityState.Cooldown, true, default),                               // the skill's object still exists
         })
         {
             ref var skill = ref Skill(hero, AbilityType.Skill_1, 6);
@@ -66,7 +66,7 @@ public sealed class ActionTests : Minds
             new Drift { Mode = FindPlaceMode.Retreat }.Update(Frame, hero);
             Assert.Equal((isWayOut, isWayOut ? 1 : 0), (new HasDrift().Decide(Frame, hero), Input(hero).skillId));
         }
-        Skill(hero, AbilityType.Skill_2, 6).IsJump = true;                 // he hasn't learned it
+        Skill(hero, AbilityType.Skill_2, 6).IsJump = true;   // not learnt yet
         Assert.False(new HasDrift().Decide(Frame, hero));
     }
 
@@ -85,12 +85,12 @@ public sealed class ActionTests : Minds
     }
 
     [Theory]
-    [InlineData(7, "4 2 1", "4 2 2")]     // the third whenever it may grow
+    [InlineData(7, "4 2 1", "4 2 2")]   // the third skill comes first
     [InlineData(12, "6 6 0", "6 6 1")]
     [InlineData(2, "2 0 0", "2 1 0")]
     [InlineData(14, "6 6 3", "6 6 3")]
-    [InlineData(3, "2 2 0", "2 2 0")]     // no more steps than levels
-    public void Bots_learn_what_their_level_allows(int level, string before, string after)
+    [InlineData(3, "2 2 0", "2 2 0")]   // no skill points left
+    public void Bots_learn_the_skills_that_their_level_allows(int level, string before, string after)
     {
         var hero = Hero(0);
         Arena.Run();

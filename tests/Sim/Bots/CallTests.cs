@@ -5,22 +5,22 @@ namespace Velmora.Sim.Tests;
 
 public sealed class CallTests
 {
-    /// <summary>The own half of the garden: under the others' towers nobody goes without mice.</summary>
+    /// <summary>The bots' own half of the map. Without minions they don't walk under enemy towers.</summary>
     const int Left = -75, Middle = -10, Bottom = -3, Top = 13;
 
-    /// <summary>Who comes last stands behind the others.</summary>
+    /// <summary>Distance within which a bot has arrived. The last one stands behind the others.</summary>
     const int There = 4;
 
-    /// <summary>Lawns, hedges, flowerbeds, towers, the hidden ways and what lies outside.</summary>
+    /// <summary>The places include lawns, hedges, flower beds, towers, hidden paths and points outside the garden.</summary>
     [Fact]
-    public void Wherever_a_player_calls_them_bots_come_from_anywhere()
+    public void Bots_come_from_anywhere_to_any_place_that_a_player_calls_them_to()
     {
         var content = Shipped.Content;
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
         using var begun = plan.Setup(content).FirstFrame();
         var absent = new TickInput();
         for (int slot = 0; slot < plan.Players; slot++) absent.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
-        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)     // the gates have slid aside
+        while (begun.Global.Status != GamePlayStatus.Game || begun.Global.GameTime <= begun.LanePaths.OpenGankTime + 3)   // until all gates are open
             begun.Step(absent, verified: true);
 
         var places = from x in Enumerable.Range(Left, Middle - Left) from y in Enumerable.Range(Bottom, Top - Bottom + 1)
@@ -28,7 +28,7 @@ public sealed class CallTests
         Assert.Empty(places.AsParallel().SelectMany(place => Call(plan.Setup(content), begun, place)));
     }
 
-    /// <returns>who hasn't come</returns>
+    /// <returns>the bots that haven't arrived</returns>
     static List<string> Call(MatchSetup setup, Frame begun, FpVec2 place)
     {
         using var frame = setup.NewFrame();
@@ -54,6 +54,6 @@ public sealed class CallTests
             foreach (var bot in bots.Keys)
                 if (AIUtils.LengthOfWay(frame, frame.Get<Transform2D>(bot).Position, frame.Navigation.Nearest(place)) < There) bots.Remove(bot);
         }
-        return [.. bots.Select(bot => $"called to {place}, from {bot.Value} he came to {frame.Get<Transform2D>(bot.Key).Position}")];
+        return [.. bots.Select(bot => $"called from {bot.Value} to {place}, a bot only came to {frame.Get<Transform2D>(bot.Key).Position}")];
     }
 }

@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests;
 public sealed class DecisionTests : Minds
 {
     [Fact]
-    public void A_bot_looks_up_once_in_a_reaction_time_and_sees_everything_in_that_tick()
+    public void Bots_react_once_per_reaction_time_and_to_everything_in_that_tick()
     {
         var hero = Hero(0);
         var look = new CheckReactionTime { MinReactionTim = 10, MaxReactionTim = 20 };
@@ -25,10 +25,10 @@ public sealed class DecisionTests : Minds
     [InlineData(0.15, 0, 1, false)]
     [InlineData(0.15, 900, 1, false)]
     [InlineData(0.15, 900, 2, true)]
-    [InlineData(0.15, 50, 2, false)]      // two who are weaker still
+    [InlineData(0.15, 50, 2, false)]   // both weaker than the bot
     [InlineData(0.25, 900, 2, false)]
     [InlineData(0.02, 0, 0, true)]
-    public void Two_foes_with_more_health_send_a_hurt_hero_home(double health, int theirs, int foes, bool leaves)
+    public void Hurt_bots_retreat_from_two_enemies_with_more_health(double health, int theirs, int foes, bool leaves)
     {
         var hero = Hero(0);
         Arena.Unit(hero).BaseStats.Health.Value = (Fp)(health * 1000);
@@ -37,7 +37,7 @@ public sealed class DecisionTests : Minds
     }
 
     [Fact]
-    public void A_recall_needs_peace_and_a_long_way_and_a_stunned_hero_decides_nothing()
+    public void Bots_recall_only_in_peace_and_far_from_home_and_never_when_stunned()
     {
         var hero = Hero(0);
         Arena.Unit(hero).BaseStats.Health.Value = 100;
@@ -55,7 +55,7 @@ public sealed class DecisionTests : Minds
     }
 
     [Fact]
-    public void A_hero_alone_holds_out_against_one_but_not_against_two()
+    public void Lone_bots_are_in_danger_from_two_enemies_but_not_from_one()
     {
         var hero = Hero(0);
         Hero(1, 3);
@@ -63,19 +63,19 @@ public sealed class DecisionTests : Minds
         Hero(3, 4);
         Arena.Run();
         Assert.True(new HasDanger().Decide(Frame, hero));
-        Hero(2, 0, 8);          // a mate who is there in a moment
+        Hero(2, 0, 8);   // a team mate who will be there soon
         Arena.Run();
         Assert.True(new HasDanger().Decide(Frame, hero));
         Assert.False(new HasDanger { Company = 9 }.Decide(Frame, hero));
     }
 
     [Fact]
-    public void Prey_is_the_weakest_foe_whom_no_tower_covers()
+    public void Bots_chase_the_weakest_enemy_that_no_tower_protects()
     {
         EntityRef hero = Hero(0), strong = Hero(1, 3), weak = Hero(3, 5);
         Arena.Unit(weak).BaseStats.Health.Value = 100;
         Arena.Run();
-        Assert.False(new HasPrey().Decide(Frame, hero));        // both together are too much for him
+        Assert.False(new HasPrey().Decide(Frame, hero));   // both together are too strong
         Assert.True(new HasPrey { Odds = Fp.Half }.Decide(Frame, hero));
         Assert.Equal(weak, BotBrain.Target(Frame, hero));
         var tower = Arena.Tower(1, 9);
@@ -87,15 +87,15 @@ public sealed class DecisionTests : Minds
 
     [Theory]
     [InlineData(true, 1, 1)]
-    [InlineData(false, 1, 0.5)]           // he wins without help
-    [InlineData(false, 0.3, 1, 1)]        // against two even both together lose
-    [InlineData(false, 1, 1, 0, 2)]       // seconds since the last blow
-    [InlineData(false, 1, 1, 0, 0, true)] // a bot
-    public void A_player_in_need_gets_help(bool isHelped, double his, double theirs, int more = 0, int calm = 0, bool isBot = false)
+    [InlineData(false, 1, 0.5)]           // the player wins without help
+    [InlineData(false, 0.3, 1, 1)]        // even with help they lose against two
+    [InlineData(false, 1, 1, 0, 2)]       // seconds since the last hit
+    [InlineData(false, 1, 1, 0, 0, true)] // not a player
+    public void Bots_help_a_player_if_that_can_turn_the_fight(bool isHelped, double health, double theirs, int more = 0, int calm = 0, bool isBot = false)
     {
         EntityRef hero = Hero(0), player = Hero(2, 9), foe = Hero(1, 11);
         for (int i = 0; i < more; i++) Hero(3, 12);
-        Arena.Unit(player).BaseStats.Health.Value = (Fp)(his * 1000);
+        Arena.Unit(player).BaseStats.Health.Value = (Fp)(health * 1000);
         Arena.Unit(foe).BaseStats.Health.Value = (Fp)(theirs * 1000);
         Arena.Run(2);
         Frame.Get<PlayerData>(player).AITakeover = isBot;
@@ -106,7 +106,7 @@ public sealed class DecisionTests : Minds
     }
 
     [Fact]
-    public void A_tower_lies_open_when_three_minions_stand_there_alone()
+    public void Bots_push_an_undefended_tower_once_three_minions_attack_it()
     {
         var hero = Hero(0);
         var tower = Arena.Tower(1, 10);
@@ -117,19 +117,19 @@ public sealed class DecisionTests : Minds
         int Yes() => Enumerable.Range(0, 100).Count(_ => push.Decide(Frame, hero));
         Assert.Equal(0, Yes());
         Arena.Unit(defender).BaseStats.Health.Value = 0;
-        Assert.InRange(Yes(), 60, 90);      // three times in four
+        Assert.InRange(Yes(), 60, 90);   // three times out of four
     }
 
     [Theory]
     [InlineData(true, 2, 0, 1)]
-    [InlineData(false, 2, 0, 1, 1)]       // a tower stands
-    [InlineData(false, 1, 0, 1)]          // alone he takes a part of it
+    [InlineData(false, 2, 0, 1, 1)]       // a tower is left
+    [InlineData(false, 1, 0, 1)]          // one hero isn't enough for an undamaged palace
     [InlineData(true, 1, 0, 0.5)]
     [InlineData(false, 2, 1, 1)]
     [InlineData(true, 2, 1, 0.5)]
-    [InlineData(false, 2, 0, 1, 0, 8)]    // a foe will be back too soon
+    [InlineData(false, 2, 0, 1, 0, 8)]   // an enemy respawns too soon
     [InlineData(true, 2, 0, 1, 0, 40)]
-    public void A_palace_is_open_to_more_heroes_than_defend_it(bool isOpen, int heroes, int foes, double health, int towers = 0, int back = 0)
+    public void Bots_attack_the_palace_only_if_they_outnumber_its_defenders(bool isOpen, int heroes, int foes, double health, int towers = 0, int back = 0)
     {
         var hero = Hero(0);
         for (int i = 1; i < heroes; i++) Hero(2 * i, 5);
@@ -144,9 +144,9 @@ public sealed class DecisionTests : Minds
         Assert.Equal(isOpen, new IsPalaceOpen().Decide(Frame, hero));
     }
 
-    /// <summary>Asking an ability of another kind for its range must leave it as it is.</summary>
+    /// <summary>Reading the range of another type of ability must not change the ability.</summary>
     [Fact]
-    public unsafe void Abilities_of_other_kinds_reach_nowhere_and_stay_whole()
+    public unsafe void Range_of_other_types_of_abilities_is_zero_and_reading_it_changes_nothing()
     {
         var tower = Arena.Tower(1, 5);
         ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>Heroes that bots could drive, with a table of how hard they hit.</summary>
+/// <summary>Base class with heroes that bots can control, and a table of their damage.</summary>
 public abstract class Minds : IDisposable
 {
     static readonly string[] Events =
@@ -24,7 +24,7 @@ public abstract class Minds : IDisposable
 
     public void Dispose() => Arena.Dispose();
 
-    /// <summary>A hero with all skills ready, the first one learned.</summary>
+    /// <summary>Creates a hero with all skills ready, of which the first is learnt.</summary>
     protected EntityRef Hero(int slot, Fp x = default, Fp y = default, string name = "cat")
     {
         var hero = Arena.Hero(slot, x, y);
@@ -38,7 +38,7 @@ public abstract class Minds : IDisposable
         return hero;
     }
 
-    /// <summary>Gives a hero an ability that reaches so far.</summary>
+    /// <summary>Gives a hero an ability with a range.</summary>
     protected ref Ability Skill(EntityRef hero, AbilityType type, Fp range)
     {
         var all = Frame.Open(Frame.Get<Abilities>(hero).Abilitys);
@@ -50,7 +50,7 @@ public abstract class Minds : IDisposable
         return ref ability;
     }
 
-    /// <summary>What a hero's mind has heard since it was last asked.</summary>
+    /// <summary>Returns the events that a bot has received since the last call.</summary>
     protected string Heard(EntityRef hero)
     {
         ref int heard = ref Frame.Get<HFSMAgent>(hero).Heard;

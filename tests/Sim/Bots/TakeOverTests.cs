@@ -7,9 +7,9 @@ public sealed class TakeOverTests
 {
     const int Away = 60, Back = 90, End = 100, Rate = 60;
 
-    /// <summary>Two people and four bots over a relay; one of the two is away for half a minute.</summary>
+    /// <summary>Two players and four bots on a relay. One of the players is away for half a minute.</summary>
     [Fact]
-    public void A_bot_plays_for_a_player_who_is_away_and_gives_his_hero_back()
+    public void Bot_takes_over_the_hero_of_an_absent_player_and_gives_it_back()
     {
         var relay = new Relay(new MatchRules());
         using var session = Begin(relay, people: [0, 1]);
@@ -40,13 +40,13 @@ public sealed class TakeOverTests
                 }
         }
         Assert.Equal([$"1 True {Away + 1}", $"1 False {Back}"], changes);
-        Assert.True(walked > 10, $"he walked {walked}");
-        Assert.True(lastBlow > leftAt, "he has hit nobody");
+        Assert.True(walked > 10, $"the hero only walked {walked}");
+        Assert.True(lastBlow > leftAt, "the hero has hit nobody");
     }
 
-    /// <summary>Of three friends one asks to give up just after another's line has broken; the third is a bot.</summary>
+    /// <summary>In a team of two players and a bot, one player asks to surrender just after the other has lost the connection.</summary>
     [Fact]
-    public void For_his_first_minute_away_nobody_gives_up_in_a_players_place()
+    public void Bot_doesnt_vote_to_surrender_in_the_first_minute_after_taking_over()
     {
         var relay = new Relay(new MatchRules());
         using var session = Begin(relay, people: [0, 0]);
@@ -64,15 +64,15 @@ public sealed class TakeOverTests
                 session.SendCommand(0, new SurrenderCommand { IsSurrender = true });
             }
             relay.Close();
-            Assert.True(!plays || frame.Global.GameTime < 12 + 120, "he never agrees");
+            Assert.True(!plays || frame.Global.GameTime < 12 + 120, "the bot never agrees");
         }
-        Assert.Equal(3, answers.Count);                     // each is told once
+        Assert.Equal(3, answers.Count);   // one event for each vote
         Assert.Equal(12, answers[0]);
         Assert.InRange(answers[1], 15, 21);
         Assert.InRange(answers[2], 10 + 60, 10 + 60 + 11);
     }
 
-    /// <param name="people">their sides; bots take the other seats</param>
+    /// <param name="people">teams of the players; bots take the other seats</param>
     static RelaySession Begin(Relay relay, int[] people)
     {
         var content = Shipped.Content;

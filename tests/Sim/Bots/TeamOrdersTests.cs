@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests;
 public sealed class TeamOrdersTests : Minds
 {
     [Fact]
-    public void The_stronger_side_hunts_the_weakest_foe_and_the_weaker_one_gives_way()
+    public void Bots_hunt_the_weakest_enemy_if_stronger_and_retreat_if_weaker()
     {
         EntityRef strong = Hero(0), friend = Hero(2, 1), far = Hero(4, -15), weak = Hero(1, 3, 0, "kitten"), weaker = Hero(3, 4, 0, "kitten");
         Arena.Unit(weaker).BaseStats.Health.Value = 900;
@@ -15,13 +15,13 @@ public sealed class TeamOrdersTests : Minds
         Assert.Equal(weaker, HFSM.GetEntity(Frame, friend, "Target"));
     }
 
-    /// <summary>They come to him who calls; for an attack to the foe near him, and to fall back to the next of their own buildings behind him.</summary>
+    /// <summary>Bots gather at the player, attack the enemy near the player, or retreat to the next building behind the player.</summary>
     [Fact]
-    public void Bots_heed_the_signals_of_their_side()
+    public void Bots_follow_the_signals_of_their_team()
     {
         EntityRef player = Hero(0, -8), mate = Hero(2), foe = Hero(1, 2);
         Frame.Global.Towers(0) = 2;
-        var behind = Frame.LanePaths.GetTowerPoint(0, 1);      // he stands beside the foremost one
+        var behind = Frame.LanePaths.GetTowerPoint(0, 1);   // the player stands next to the foremost tower
         foreach (var (signal, place, news) in new[]
         {
             (InputMessageType.Gather, Arena.Position(player), ""), (InputMessageType.Attack, Arena.Position(foe), "OnTagAttack"),
@@ -35,7 +35,7 @@ public sealed class TeamOrdersTests : Minds
     }
 
     [Fact]
-    public void Equals_and_those_who_see_nobody_get_no_order()
+    public void Bots_get_no_order_if_equally_strong_or_without_an_enemy_in_sight()
     {
         EntityRef left = Hero(0), right = Hero(1, 5);
         AISystem.GankAI(Frame);
@@ -46,9 +46,8 @@ public sealed class TeamOrdersTests : Minds
         Assert.Equal(("", ""), (Heard(left), Heard(right)));
     }
 
-    /// <summary>What he could do in a fight: three blows and the skills that are learned and ready.</summary>
     [Fact]
-    public void A_hero_is_worth_his_blows_and_his_ready_skills()
+    public void Fight_damage_is_three_attacks_and_the_skills_that_are_ready()
     {
         var hero = Hero(0);
         var table = Frame.Assets.Find<AiHeroConfig>("damage")!;
@@ -57,15 +56,15 @@ public sealed class TeamOrdersTests : Minds
         Skill(hero, AbilityType.Skill_1, 6).TimeControl.Time = 5;
         Assert.Equal(300, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));
         Frame.Get<PlayerData>(hero).Info = default;
-        Assert.Equal(450, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));      // a stranger
+        Assert.Equal(450, AIUtils.FightDamage(Frame, hero, table, onlyLearned: true));   // a hero that isn't in the table
     }
 
     [Theory]
     [InlineData(900, 2000, false, false, true)]
-    [InlineData(900, 3000, false, false, false)]    // nearly down: it scares nobody
-    [InlineData(900, 2000, true, false, false)]     // minions take the shots
-    [InlineData(900, 2000, true, true, true)]       // but not this one
-    public void Nobody_stays_under_a_tower_without_cover(int towerHealth, int health, bool hasCover, bool isShotAt, bool isWarned)
+    [InlineData(900, 3000, false, false, false)]    // almost destroyed, so there is no warning
+    [InlineData(900, 2000, true, false, false)]     // minions take the tower's shots
+    [InlineData(900, 2000, true, true, true)]       // the tower aims at the hero nevertheless
+    public void Bots_leave_the_range_of_a_tower_without_minions_to_cover_them(int towerHealth, int health, bool hasCover, bool isShotAt, bool isWarned)
     {
         var tower = Arena.Tower(1);
         ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];

@@ -6,9 +6,9 @@ namespace Velmora.Sim.Tests;
 [Trait("Long", "")]
 public sealed class WholeMatchTests
 {
-    /// <summary>Whatever is tuned: `velmora balance` looks at many more of them.</summary>
+    /// <summary>Must hold however heroes and bots are tuned. `velmora balance` watches many more matches.</summary>
     [Fact]
-    public void Bots_play_to_the_end_and_nobody_stands_about()
+    public void Bots_finish_a_match_and_none_of_them_idles()
     {
         var match = WatchedMatch.Play(Shipped.Content, seed: 7, heroes: [0, 3, 6, 9, 12, 15], mostMinutes: 30);
         Assert.InRange(match.Winner, 0, 1);
@@ -20,7 +20,7 @@ public sealed class WholeMatchTests
     }
 
     [Fact]
-    public void Three_whose_foes_have_fallen_go_and_fell_the_palace()
+    public void Bots_destroy_the_palace_while_all_enemies_are_dead()
     {
         var content = Shipped.Content;
         var plan = MatchPlan.OfBots(content, seed: 1, bots: 6, MatchModeType.CreateRoom, level: 0, heroes: [0, 3, 6, 9, 12, 15]);
@@ -30,7 +30,7 @@ public sealed class WholeMatchTests
         for (int slot = 0; slot < plan.Players; slot++) input.Slots[slot] = new() { Record = plan.Records[slot], Flags = SlotTick.NotPresent };
         while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10) frame.Step(input, verified: true);
 
-        // Far ahead in a late match: no tower, no foe, a soft palace that the first hits don't fell.
+        // A late match, almost won: no tower, no living enemy, and a weak palace that still survives the first hits.
         frame.Global.TowersTeam1 = 0;
         foreach (var entity in frame.With<CharacterData, Transform2D>())
         {
@@ -46,8 +46,8 @@ public sealed class WholeMatchTests
         Assert.Equal(0, WatchedMatch.WinnerOf(frame));
     }
 
-    /// <summary>What else a match makes of these, their own sentences say: they count down, grow with a level, or are set anew.</summary>
-    static readonly string[] both =
+    /// <summary>Settings that matches change, too, as their own comments say: they count down, grow with a level or are replaced.</summary>
+    static readonly string[] changedByMatches =
     [
         "Abilities.MoveDirection", "Ability.AnimationTime", "Ability.DelayInstantiateProjectile", "ApplyOnTimeBehavior.TimedApply",
         "ApplyOnTouchBehavior.Conditions", "CharacterData.TeamID", "DriftData.Time", "FadeOut.StartTime",
@@ -60,12 +60,12 @@ public sealed class WholeMatchTests
 
     const int Seats = 6;
 
-    /// <summary>The first of six, until each hero has played.</summary>
+    /// <summary>The first of every six heroes, so that each hero plays once.</summary>
     public static TheoryData<int> Fights => [.. Enumerable.Range(0, Shipped.Content.Heroes.Length).Where(static hero => hero % Seats == 0)];
 
     [Theory]
     [MemberData(nameof(Fights))]
-    public unsafe void What_data_set_stays_so_in_a_fight(int first)
+    public unsafe void Settings_from_the_data_dont_change_during_a_fight(int first)
     {
         var content = Shipped.Content;
         int[] heroes = [.. Enumerable.Range(first, Seats).Select(hero => hero % content.Heroes.Length)];
@@ -79,7 +79,7 @@ public sealed class WholeMatchTests
             frame.Step(input, verified: true);
             if (frame.Tick % 10 == 0) Look();
         }
-        Assert.Empty(changed.Except(both));
+        Assert.Empty(changed.Except(changedByMatches));
 
         void Look()
         {

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Effects;
 
-/// <summary>How much a blow or a heal amounts to when its object sets out.</summary>
+/// <summary>Damage and healing of a skill object when it is created.</summary>
 public sealed class AmountTests : Shots
 {
     Fp AmountOf(string effect, EntityRef target, SkillObject order = default)
@@ -16,7 +16,7 @@ public sealed class AmountTests : Shots
     [InlineData(1, 5, 3, -100)]
     [InlineData(4, -1, 0, -130)]
     [InlineData(-1, 3, 0, -120)]
-    public void Levels_above_the_first_count(int itemLevel, int abilityLevel, int ownerLevel, int amount)
+    public void Damage_grows_with_each_level_above_the_first(int itemLevel, int abilityLevel, int ownerLevel, int amount)
     {
         Arena.Unit(Hero).Level = ownerLevel;
         Assert.Equal(amount, AmountOf(""" "Value": -100, "AddPerLevel": -10 """, Foe, new() { ItemLevel = itemLevel, AscriptionAbilityLevel = abilityLevel }));
@@ -26,11 +26,11 @@ public sealed class AmountTests : Shots
     [InlineData("", -100)]
     [InlineData(""" "PHYSICAL": { "Value": 2 } """, -300)]
     [InlineData(""" "PHYSICAL": {} """, -200)]                                    // a ratio of 0 counts as 1
-    [InlineData(""" "MAGIC": { "Value": 0.5 } """, -400)]                         // the magic part, and the whole attack
+    [InlineData(""" "MAGIC": { "Value": 0.5 } """, -400)]                         // half of the magic attack, and the whole physical attack
     [InlineData(""" "PHYSICALMAGIC": { "PhysicalValue": 2, "MagicValue": 0.5 } """, -500)]
     [InlineData(""" "MAXHEALTH": { "Value": 0.5 } """, -600)]
     [InlineData(""" "TARGETHASLOSTHEALTH": { "Value": 0.5 } """, -200)]
-    public void A_blow_grows_with_what_its_owner_has(string bonus, int amount)
+    public void Damage_grows_with_the_stats_of_its_owner(string bonus, int amount)
     {
         ref var stats = ref Arena.Unit(Hero).BaseStats;
         stats.BaseDamage.Value = -60;
@@ -42,7 +42,7 @@ public sealed class AmountTests : Shots
     }
 
     [Fact]
-    public void A_heal_grows_with_attack_and_wounds_only()
+    public void Healing_only_grows_with_physical_attack_and_missing_health()
     {
         ref var stats = ref Arena.Unit(Hero).BaseStats;
         (stats.PhysicalDamage.Value, stats.MagicDamage.Value, stats.Health.Value) = (-40, -400, 800);
@@ -52,7 +52,7 @@ public sealed class AmountTests : Shots
     }
 
     [Fact]
-    public void A_tower_hits_the_same_hero_harder_each_time()
+    public void Tower_damage_grows_with_each_hit_on_the_same_hero()
     {
         var tower = Arena.Tower(0, 0, 6);
         Arena.Unit(tower).BaseStats.BaseDamage.Value = -100;
@@ -66,7 +66,7 @@ public sealed class AmountTests : Shots
     }
 
     [Fact]
-    public void Minions_of_the_side_with_more_towers_hit_for_100_more()
+    public void Minions_of_the_team_with_more_towers_deal_100_more_damage()
     {
         var minion = Arena.Minion(1, 2);
         Arena.Unit(minion).BaseStats.BaseDamage.Value = -20;
@@ -83,7 +83,7 @@ public sealed class AmountTests : Shots
     [InlineData(100, 5, -25)]
     [InlineData(150, 5, -50)]
     [InlineData(150, 0, -100)]
-    public void Buildings_are_protected_early_and_when_another_has_fallen(int time, int protection, int amount)
+    public void Buildings_take_half_damage_early_and_after_another_has_fallen(int time, int protection, int amount)
     {
         Frame.Global.GameTime = time;
         Frame.Global.TowerTeam1ProtectDuration = protection;

@@ -7,7 +7,7 @@ public sealed class ControlTests : Shots
     ref CharacterData Victim => ref Arena.Unit(Foe);
 
     [Fact]
-    public void Toughness_shortens_a_stun()
+    public void Toughness_shortens_stuns()
     {
         Victim.BaseStats.Toughness.Value = (Fp)0.25;
         new StunnedEffect { StunnedTime = 2 }.Apply(Frame, Foe, Hero);
@@ -18,11 +18,11 @@ public sealed class ControlTests : Shots
     }
 
     [Theory]
-    [InlineData(5, -20, 0.55, true)]        // half a second up and down, and the ticks around it
+    [InlineData(5, -20, 0.55, true)]   // half a second up and down, plus the ticks around it
     [InlineData(0, -20, 0.05, true)]
-    [InlineData(5, 0, 0.05, false)]         // nobody lands without gravity
+    [InlineData(5, 0, 0.05, false)]   // without gravity nobody would land
     [InlineData(5, 20, 0.05, false)]
-    public void A_knock_up_lasts_as_long_as_the_flight(double power, double gravity, double seconds, bool flies)
+    public void Knock_up_lasts_as_long_as_the_flight(double power, double gravity, double seconds, bool flies)
     {
         var effect = new AirborneEffect { AirbornePower = (Fp)power, AirborneGravity = (Fp)gravity, AirborneTime = (Fp)0.05 };
         effect.Apply(Frame, Foe, Hero);
@@ -38,7 +38,7 @@ public sealed class ControlTests : Shots
     [InlineData(DamageType.Physical, true, false, true)]
     [InlineData(DamageType.Physical, false, true, false)]
     [InlineData(DamageType.None, true, true, true)]
-    public void An_ability_may_free_from_control(DamageType kind, bool fromMagic, bool fromPhysics, bool isHeld)
+    public void Abilities_can_make_their_caster_immune_to_control(DamageType kind, bool fromMagic, bool fromPhysics, bool isHeld)
     {
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Foe).Abilitys)[0];
         (ability.IsMagicExemptionControl, ability.IsPhysicsExemptionControl) = (fromMagic, fromPhysics);
@@ -49,11 +49,12 @@ public sealed class ControlTests : Shots
         new PlayerStateEffect { State = PlayerState.Unmovable, PlayerStateTime = 1 }.Apply(Frame, Foe);
         Assert.Equal(!fromMagic, Victim.PlayerState == PlayerState.Unmovable);
         Victim.Free();
-        (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);      // he still dashes
+        (ability.AnimationPlayTime, ability.Drift.Timed) = (0, 1);   // the dash is still running
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
         Victim.Free();
-        (ability.Drift.Timed, ability.CompositeAnimation) = (0, new() { IsEnabled = true, State = CompositeAnimationState.Loop });   // another part follows
+        // Between two parts of the animation.
+        (ability.Drift.Timed, ability.CompositeAnimation) = (0, new() { IsEnabled = true, State = CompositeAnimationState.Loop });
         new StunnedEffect { DamageType = kind, StunnedTime = 1 }.Apply(Frame, Foe, Hero);
         Assert.Equal(isHeld, Victim.PlayerState == PlayerState.Stunned);
     }
@@ -64,14 +65,14 @@ public sealed class ControlTests : Shots
     [InlineData(PlayerState.Stunned, PlayerState.Unmovable, PlayerState.Stunned, 2, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.Normal, PlayerState.Normal, 0, 0)]
     [InlineData(PlayerState.Stunned, PlayerState.InjuryConvertedToTreatment, PlayerState.Stunned, 2, 0)]
-    public void One_state_meets_another(PlayerState before, PlayerState given, PlayerState after, int time, int silence)
+    public void Stronger_control_state_replaces_a_weaker_one(PlayerState before, PlayerState given, PlayerState after, int time, int silence)
     {
         if (before != PlayerState.Normal) (Victim.PlayerState, Victim.StateTime) = (before, 2);
         new PlayerStateEffect { State = given, PlayerStateTime = 1 }.Apply(Frame, Foe);
         Assert.Equal((after, (Fp)time, (Fp)silence), (Victim.PlayerState, Victim.StateTime, Victim.PlayerStateTime.SilencedTime));
     }
 
-    /// <summary>Whatever comes in which order, and nothing takes hold of who is protected.</summary>
+    /// <summary>The states can start in any order, but nothing controls a protected unit.</summary>
     [Theory]
     [InlineData("Stunned 0.5, Unmovable 1, Silenced 1.5", "Stunned 0.5, Unmovable 0.5, Silenced 0.5")]
     [InlineData("Unmovable 1, Stunned 0.5", "Stunned 0.5, Unmovable 0.5")]
@@ -79,7 +80,7 @@ public sealed class ControlTests : Shots
     [InlineData("Invincible 0.5, Stunned 2, Unmovable 2", "Invincible 0.5")]
     [InlineData("Invincible 0.5, Normal 0", "Invincible 0.5")]
     [InlineData("Silenced 1, Stunned 0.5, Normal 0", "")]
-    public void Each_state_lasts_as_long_as_it_was_given(string given, string seen)
+    public void Control_states_last_for_their_full_time(string given, string seen)
     {
         foreach (string state in given.Split(", "))
             new PlayerStateEffect { State = Enum.Parse<PlayerState>(state.Split(' ')[0]), PlayerStateTime = (Fp)double.Parse(state.Split(' ')[1]) }.Apply(
@@ -95,7 +96,7 @@ public sealed class ControlTests : Shots
     }
 
     [Fact]
-    public void A_pull_goes_to_where_the_object_began_and_a_push_with_the_shot()
+    public void Pull_leads_to_the_start_of_the_shot_and_push_in_its_direction()
     {
         var item = new ItemData { InitPosition = new(0, 0), FireDirection = new(0, 2) };
         ref var force = ref Frame.Get<KCC>(Foe).Force;
@@ -107,7 +108,7 @@ public sealed class ControlTests : Shots
     }
 
     [Fact]
-    public unsafe void Abilities_are_strengthened_readied_and_ended()
+    public unsafe void Effects_can_strengthen_abilities_reset_their_cooldown_and_end_their_objects()
     {
         ref var abilities = ref Frame.Get<Abilities>(Hero);
         Frame.Open(abilities.Abilitys).Add(new() { Type = AbilityType.Attack_Strengthen, IsApplyStrengtheningAbility = true });
@@ -134,7 +135,7 @@ public sealed class ControlTests : Shots
     }
 
     [Fact]
-    public void Marks_last_until_they_are_used_or_have_run_out()
+    public void Marks_last_until_they_are_used_or_expire()
     {
         Write("sign", """{ "FOLLOW": { "Conditions": "Snap" } }, { "APPLYWHENCLOSE": { "Distance": 9 } }""",
             """{ "MARK": { "Time": 0.5, "TriggerOnce": true } }""");

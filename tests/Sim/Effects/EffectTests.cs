@@ -7,7 +7,7 @@ public sealed class EffectTests : Shots
     const string Area = """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""";
     const string Hit = """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 50 } }""";
 
-    /// <summary>Sends an object with these effects to a unit and lets it arrive.</summary>
+    /// <summary>Sends an object with these effects to a unit and waits until it arrives.</summary>
     EntityRef Send(string effects, EntityRef target, string behavior = Hit, SkillObject order = default)
     {
         var entity = Shoot(Unnamed(behavior, effects), target, order: order);
@@ -17,7 +17,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void What_one_victim_makes_of_a_blow_changes_nothing_for_the_next()
+    public void Shield_of_one_target_doesnt_change_the_damage_to_the_next()
     {
         var (healed, shielded, last) = (Arena.Hero(3, 4, 0), Arena.Hero(5, 4, 0), Foe);
         Arena.Unit(healed).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
@@ -32,7 +32,7 @@ public sealed class EffectTests : Shots
     [InlineData("", 10, 10)]
     [InlineData("MultipleShots", 20, 20)]
     [InlineData("Second", 20, 20)]
-    public void Without_a_flag_a_blow_falls_once(string flags, int sum, int afterAWhile)
+    public void Effect_without_a_repeating_flag_acts_once(string flags, int sum, int afterAWhile)
     {
         var other = Arena.Minion(1, 4);
         Send($$"""{ "STATS": { "Value": -10, "Time": 10, "Flags": "{{(flags == "" ? "Restore" : flags)}}" } }""", Foe, Area);
@@ -42,7 +42,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void In_beats_everybody_inside_is_hit_together()
+    public void Periodic_damage_hits_all_units_inside_at_the_same_time()
     {
         var other = Arena.Minion(1, 4);
         Send("""{ "STATS": { "Value": -10, "Time": 0.5, "Flags": "Second" } }""", Foe, """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""");
@@ -53,7 +53,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void What_was_lent_is_taken_back()
+    public void Temporary_stat_bonus_ends_with_its_skill_object()
     {
         ref var armour = ref Arena.Unit(Foe).BaseStats.PhysicalResistance;
         armour.MaxValue = 1000;
@@ -65,7 +65,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void Of_two_shields_a_blow_uses_up_the_one_that_ends_first()
+    public void Damage_uses_up_the_shield_that_expires_first()
     {
         foreach (string life in (string[])["1", "0.5"])
             Send("""{ "STATS": { "Type": "Shield", "Value": 300, "Flags": "Restore" } }""", Foe,
@@ -79,7 +79,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void Splash_reaches_the_foes_around_but_not_the_one_who_was_hit()
+    public void Splash_hits_the_enemies_around_the_target_but_not_the_target()
     {
         EntityRef near = Arena.Minion(1, 5), far = Arena.Minion(1, 9), friend = Arena.Minion(0, 4);
         Send("""{ "SPURTING": { "ProjectilePrototype": "ball", "SpurtingRange": 2 } }""", Foe);
@@ -87,7 +87,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void Only_one_follow_up_of_a_critical_hit_at_a_time()
+    public void Critical_hit_has_only_one_follow_up_at_a_time()
     {
         Arena.Unit(Foe).IsCriticalHit = true;
         const string crit = """{ "CRITICALHIT": { "ProjectilePrototype": "ball", "AddCriticalHitProbability": 0.25 } }""";
@@ -105,9 +105,9 @@ public sealed class EffectTests : Shots
 
     [Theory]
     [InlineData(1, 0.5, 50)]
-    [InlineData(4, 0.5, 25)]        // beyond 2 it grows weaker: 1/4 · (4 + 2 - 4)
-    [InlineData(1, 0.005, 0)]       // not worth an object
-    public void A_mirror_returns_part_of_a_blow(int distance, double share, int returned)
+    [InlineData(4, 0.5, 25)]        // weaker beyond a distance of 2: 1/4 · (4 + 2 - 4)
+    [InlineData(1, 0.005, 0)]       // too little to send an object
+    public void Refractive_damage_returns_a_share_of_the_damage_taken(int distance, double share, int returned)
     {
         Write("thorn", Hit, """{ "STATS": { "Value": -1 } }""");
         Write("mirror", "", $$"""
@@ -124,7 +124,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void Every_foe_around_makes_a_blow_harder()
+    public void Damage_grows_with_each_enemy_around_the_owner()
     {
         Arena.Unit(Hero).BaseStats.PhysicalDamage.Value = -100;
         Arena.Minion(1, 2);
@@ -136,7 +136,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void A_bound_foe_is_dragged_until_he_is_near()
+    public void Chain_drags_an_enemy_until_it_is_near()
     {
         Write("land", "");
         var hook = Send("""{ "CHAIN": { "ProjectilePrototype": "land", "MinDistance": 3 } }""", Foe, """{ "APPLYWHENCLOSE": { "Distance": 1 } }""");
@@ -148,7 +148,7 @@ public sealed class EffectTests : Shots
     }
 
     [Fact]
-    public void An_armed_friend_hurts_more()
+    public void Additional_damage_is_added_to_each_hit_of_an_ally()
     {
         Send("""{ "ADDITIONALDAMAGE": { "Time": 1, "Value": -30 } }""", Hero);
         Assert.Equal(130, Arena.Hit(Foe, Hero, 100));

@@ -3,7 +3,7 @@ using Velmora.Trials;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>What the case of each equipment skill leaves open.</summary>
+/// <summary>Behaviour of equipment that <see cref="EquipmentCases"/> doesn't cover.</summary>
 public sealed class EquipmentTests : IDisposable
 {
     static readonly Content content = Shipped.Content;
@@ -22,14 +22,14 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void Every_skill_does_what_its_text_says()
+    public void Equipment_skills_do_what_their_texts_say()
     {
         var faults = EquipmentCases.FindIdle(content).ToArray();
         Assert.True(faults.Length == 0, string.Join('\n', faults));
     }
 
     [Fact]
-    public void Of_skills_with_one_name_the_strongest_counts()
+    public void Only_the_strongest_of_the_equipment_skills_with_one_name_works()
     {
         Trade(1307);
         Trade(1207);
@@ -42,7 +42,7 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void A_charge_lapses_five_seconds_after_the_last_skill()
+    public void Charged_attack_expires_five_seconds_after_the_last_skill()
     {
         Trade(1310);
         Inventory.IsReleaseSkill = true;
@@ -56,7 +56,7 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void A_sold_belt_slows_nobody()
+    public void Selling_equipment_removes_the_attack_that_it_has_charged()
     {
         Trade(1310);
         Inventory.IsReleaseSkill = true;
@@ -70,7 +70,7 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void Who_has_gone_gets_no_answer()
+    public void Equipment_ignores_an_attacker_that_no_longer_exists()
     {
         Trade(3302);
         Trade(3303);
@@ -87,7 +87,7 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void Who_keeps_hitting_heroes_keeps_the_whole_bonus()
+    public void Engrave_keeps_its_full_bonus_while_the_owner_keeps_hitting_heroes()
     {
         Trade(2307);
         Fp Bonus() => ring.Stats.MagicDamage.ModifiedValue / ring.Stats.MagicDamage.Value - 1;
@@ -105,7 +105,7 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void Fear_is_lost_five_times_and_comes_back()
+    public void Fearless_counts_up_to_five_hits_and_expires_after_three_seconds()
     {
         Trade(1310);
         for (int i = 0; i < 7; i++) ring.HitWearer(10, ticks: 1);
@@ -115,7 +115,7 @@ public sealed class EquipmentTests : IDisposable
     }
 
     [Fact]
-    public void A_hero_who_has_gone_leaves_no_lists_behind()
+    public void Destroyed_heroes_free_all_their_lists()
     {
         int used = 0;
         for (int round = 0; round < 10; round++)

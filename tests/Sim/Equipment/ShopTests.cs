@@ -23,7 +23,7 @@ public sealed class ShopTests : IDisposable
     ref CharacterStats Stats => ref Unit.BaseStats;
     ListView<Commodity> Items => arena.Frame.Open(arena.Frame.Get<Inventory>(hero).Items);
 
-    /// <summary>What the hero has, slot by slot.</summary>
+    /// <summary>The hero's equipment, slot by slot.</summary>
     string Held
     {
         get
@@ -34,7 +34,7 @@ public sealed class ShopTests : IDisposable
         }
     }
 
-    /// <summary>Puts a commodity on sale.</summary>
+    /// <summary>Adds a piece of equipment to the shop.</summary>
     void Offer(int index, int price, int[]? parts = null, CommodityType type = CommodityType.Defense, params (StatsType, double)[] rows)
     {
         var assets = arena.Frame.Assets;
@@ -57,7 +57,7 @@ public sealed class ShopTests : IDisposable
     }
 
     [Fact]
-    public void A_recipe_takes_parts_and_parts_of_parts_for_their_price()
+    public void Upgrade_costs_less_by_the_price_of_owned_parts_and_their_parts()
     {
         Offer(1, 100);
         Offer(2, 150);
@@ -77,11 +77,11 @@ public sealed class ShopTests : IDisposable
         Assert.Equal(["Sell 0", "Sell 1", "Purchase 5"], log);
         Unit.Coins = 100 + 900;
         Buy(1, 5);
-        Assert.Equal(("5 5", 0), (Held, (int)Unit.Coins));     // a part of a part that isn't there itself
+        Assert.Equal(("5 5", 0), (Held, (int)Unit.Coins));   // a part of a part that the hero doesn't have
     }
 
     [Fact]
-    public void With_six_full_slots_only_an_upgrade_fits()
+    public void Hero_with_six_pieces_of_equipment_can_only_buy_upgrades()
     {
         Offer(1, 100);
         Offer(2, 300, [1]);
@@ -98,7 +98,7 @@ public sealed class ShopTests : IDisposable
     [InlineData(5, 2)]
     [InlineData(100, 59)]
     [InlineData(1000, 599)]
-    public void A_sale_gives_back_three_fifths_in_whole_coins(int price, int refund)
+    public void Selling_equipment_refunds_three_fifths_of_its_price_rounded_down(int price, int refund)
     {
         Offer(1, price);
         Unit.Coins = price;
@@ -112,7 +112,7 @@ public sealed class ShopTests : IDisposable
     }
 
     [Fact]
-    public void Rows_change_the_stats_while_the_commodity_is_held()
+    public void Equipment_changes_stats_only_while_the_hero_has_it()
     {
         Offer(1, 1, rows: [(StatsType.Health, 200), (StatsType.CriticalHitProbability, 0.6), (StatsType.MagicDamage, -30)]);
         Stats.CriticalHitProbability.MaxValue = 1;
@@ -129,7 +129,7 @@ public sealed class ShopTests : IDisposable
     [Theory]
     [InlineData(0, 1)]
     [InlineData(1, 0)]
-    public void Of_two_pairs_of_boots_the_first_counts_whichever_goes_first(int first, int second)
+    public void Only_the_first_of_two_pairs_of_boots_adds_speed(int first, int second)
     {
         Offer(1, 1, null, CommodityType.Move, (StatsType.Speed, 0.5));
         Offer(2, 1, null, CommodityType.Move, (StatsType.Speed, 0.75));
@@ -145,8 +145,8 @@ public sealed class ShopTests : IDisposable
     [Theory]
     [InlineData(0, 0, "1 1 1 1")]
     [InlineData(1, 0, "1 1 1 1 1")]
-    [InlineData(0, 1, "1 1 1 1 1")]       // beside him, or with one of his friends
-    public void Bots_against_a_beginner_stop_at_four(int matches, int people, string held)
+    [InlineData(0, 1, "1 1 1 1 1")]   // the bot's team has a player
+    public void Bots_against_a_beginner_buy_only_four_pieces(int matches, int people, string held)
     {
         Offer(1, 1);
         arena.Config.TotalField = matches;
@@ -158,7 +158,7 @@ public sealed class ShopTests : IDisposable
     }
 
     [Fact]
-    public void Selling_the_fog_cape_ends_the_magic_shield()
+    public void Selling_the_fog_cape_removes_the_magic_shield()
     {
         Offer(3304, 1);
         Unit.Coins = 1;
@@ -168,9 +168,9 @@ public sealed class ShopTests : IDisposable
         Assert.Equal(0, Stats.MagicShield.Value);
     }
 
-    /// <summary>The parts of every recipe add up to its price, and a sale leaves no stat changed.</summary>
+    /// <summary>Buying the parts first costs the same, and selling the equipment restores all stats.</summary>
     [Fact]
-    public void Everything_on_sale_can_be_bought_and_sold()
+    public void All_equipment_can_be_bought_part_by_part_and_sold()
     {
         using var ring = new Trials.Ring(content);
         var frame = ring.Frame;
@@ -186,7 +186,7 @@ public sealed class ShopTests : IDisposable
             Assert.Equal(0, unit.Coins);
             Assert.Equal(info.Index, frame.Open(frame.Get<Inventory>(ring.Wearer).Items)[0].Index);
             InventorySystem.PurchaseOrSell(frame, player, false, true, -1, 0);
-            unit.BaseStats.Health.Value = bare.Health.Value;      // full health stays full but for its last digits
+            unit.BaseStats.Health.Value = bare.Health.Value;   // full health stays full except for rounding
             Assert.Equal(Numbers(bare), Numbers(unit.BaseStats));
         }
     }

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>A match in play on a bare lawn, 80 wide and 40 deep, with the units that a test puts there.</summary>
+/// <summary>A running match on an empty lawn, 80 by 40 units, with the units that a test creates.</summary>
 public sealed class Arena : IDisposable
 {
     const int Heroes = 9, Buildings = 13, Bushes = 8;
@@ -11,7 +11,7 @@ public sealed class Arena : IDisposable
     readonly Input[] inputs = new Input[Frame.MaxPlayers];
     readonly LocalSession session;
 
-    /// <param name="blocks">what stands on the lawn, as outlines</param>
+    /// <param name="blocks">outlines of the walls on the lawn</param>
     public Arena(MatchModeType mode = MatchModeType.Matching, params FpVec2[][] blocks)
     {
         var assets = new Assets();
@@ -48,7 +48,7 @@ public sealed class Arena : IDisposable
     public Frame Frame => session.Verified;
     public EventDelivery Events => session.Events;
 
-    /// <summary>What a player holds down from now on.</summary>
+    /// <summary>Input that a player holds until it is changed.</summary>
     public ref Input this[int slot] => ref inputs[slot];
 
     public void Send(int slot, IWire command) => session.SendCommand(slot, command);
@@ -64,7 +64,7 @@ public sealed class Arena : IDisposable
     public ref CharacterData Unit(EntityRef entity) => ref Frame.Get<CharacterData>(entity);
     public FpVec2 Position(EntityRef entity) => Frame.Get<Transform2D>(entity).Position;
 
-    /// <summary>A hero with 1000 health and a speed of 4; even slots are of team 0.</summary>
+    /// <summary>Creates a hero with 1000 health and a speed of 4. Even slots belong to team 0.</summary>
     public EntityRef Hero(int slot, Fp x = default, Fp y = default)
     {
         var entity = Place(UnitType.Hero, slot % 2, x, y, Heroes, (Fp)0.5);
@@ -122,7 +122,7 @@ public sealed class Arena : IDisposable
         return entity;
     }
 
-    /// <summary>Lets an effect act on a unit, and gives what its health has lost.</summary>
+    /// <summary>Applies an effect to a unit, and returns the health that it has lost.</summary>
     public Fp Hit(EntityRef target, EntityRef owner, StatsEffect effect, ItemData item = default)
     {
         Fp before = Unit(target).BaseStats.Health.Value;

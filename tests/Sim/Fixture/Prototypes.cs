@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>Prototypes written down in a test, the way the data have them.</summary>
+/// <summary>Prototypes that a test defines in the format of the data files.</summary>
 public sealed class Prototypes(Assets assets) : IDataReader
 {
     static readonly IReadOnlyList<ComponentKind> Components = new MatchRules().Components;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>A hero in the middle of the lawn, a foe four steps to the right, and skill objects that a test writes down.</summary>
+/// <summary>Base class with a hero, an enemy four units to the right, and skill objects that a test defines.</summary>
 public abstract class Shots : IDisposable
 {
     readonly Prototypes prototypes;
@@ -27,13 +27,13 @@ public abstract class Shots : IDisposable
         Assert.Equal(errors, Log.Errors);
     }
 
-    /// <summary>A skill object with a circle of .5, its behaviours and effects in JSON.</summary>
+    /// <summary>Defines a skill object with a radius of 0.5, and its behaviours and effects in JSON.</summary>
     protected void Write(string name, string behaviors, string effects = "", string more = "") => prototypes.Add(name, $$"""
         { "Transform2D": {}, "PhysicsCollider2D": { "Kind": "Dynamic", "Radius": 0.5, "Layer": 14, "IsTrigger": true, "Enabled": true },
           "ItemData": { "ItemLevel": -1, "AscriptionAbilityLevel": -1, "BehaviorData": [{{behaviors}}], "Active": [{{effects}}]{{more}} } }
         """);
 
-    /// <summary>One that needs no name of its own.</summary>
+    /// <summary>Defines a skill object, and returns the name that it has been given.</summary>
     protected string Unnamed(string behaviors, string effects)
     {
         string name = $"object {++written}";
@@ -41,7 +41,7 @@ public abstract class Shots : IDisposable
         return name;
     }
 
-    /// <summary>Sends one out for the hero.</summary>
+    /// <summary>Spawns a skill object. Its owner is the hero unless another one is given.</summary>
     protected EntityRef Shoot(string name, EntityRef target = default, FpVec2 direction = default, SkillObject order = default) =>
         (order with { Owner = order.Owner.IsNone ? Hero : order.Owner, Target = target, Direction = direction, EquipmentEffectBonus = 1 })
             .Spawn(Frame, new(AssetId.Of(name)));
@@ -50,7 +50,7 @@ public abstract class Shots : IDisposable
     protected FpVec2 At(EntityRef entity) => Arena.Position(entity);
     protected Fp Lost(EntityRef unit) => 1000 - Arena.Unit(unit).BaseStats.Health.Value;
 
-    /// <summary>All skill objects of a kind: those that aim at what is asked for, or any.</summary>
+    /// <summary>Returns the skill objects that meet a condition, or all of them.</summary>
     protected List<EntityRef> Objects(Func<ItemData, bool>? isMeant = null)
     {
         var found = new List<EntityRef>();
@@ -59,7 +59,7 @@ public abstract class Shots : IDisposable
         return found;
     }
 
-    /// <summary>Within a hundredth: the rules cut off what lies behind sixteen bits.</summary>
+    /// <summary>Allows a difference of 0.01, because the rules only calculate with 16 fractional bits.</summary>
     protected static void Near(double expected, Fp actual) => Assert.InRange(actual.ToDouble(), expected - 0.01, expected + 0.01);
 
     protected static void Near(double x, double y, FpVec2 actual)

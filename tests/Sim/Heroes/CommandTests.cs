@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Heroes;
 public class CommandTests
 {
     [Fact]
-    public void Skills_are_learned_by_level_and_points()
+    public void Learning_a_skill_needs_a_skill_point_and_the_right_level()
     {
         using var arena = new Arena();
         ref var unit = ref arena.Unit(arena.Hero(0));
@@ -35,7 +35,7 @@ public class CommandTests
     [InlineData(300, 0)]
     [InlineData(-100, 0)]
     [InlineData(1_000_000, 0)]
-    public void A_stake_grows_by_the_steps_of_the_panel(int raise, int stake)
+    public void Stake_can_only_be_raised_by_the_amounts_on_offer(int raise, int stake)
     {
         using var arena = new Arena(MatchModeType.LadderMatching);
         var hero = arena.Hero(0);
@@ -44,14 +44,14 @@ public class CommandTests
         Assert.Equal(stake, arena.Frame.Get<PlayerData>(hero).RaiseCount);
     }
 
-    /// <summary>Whoever besieges a palace only holds the attack button, and so does who has put a stone on it.</summary>
+    /// <summary>Players who attack a palace only hold the attack button. So do absent players who have put a weight on the key.</summary>
     [Theory]
     [InlineData("nothing", true)]
     [InlineData("walks to and fro", false)]
     [InlineData("pushes against a wall", true)]
     [InlineData("strikes", false)]
     [InlineData("holds the button for nothing", true)]
-    public void Idle_is_whose_hero_does_nothing_whatever_he_holds_down(string does, bool isIdle)
+    public void Player_is_idle_if_the_hero_does_nothing_despite_held_buttons(string does, bool isIdle)
     {
         using var arena = new Arena();
         var hero = arena.Hero(0);
@@ -73,7 +73,7 @@ public class CommandTests
     [InlineData(0, false)]
     [InlineData(2, false)]
     [InlineData(1, true)]
-    public void Only_a_foe_can_be_locked(int slot, bool isLocked)
+    public void Only_enemies_can_be_locked_as_targets(int slot, bool isLocked)
     {
         using var arena = new Arena();
         EntityRef hero = arena.Hero(0);
@@ -90,7 +90,7 @@ public class CommandTests
     }
 
     [Fact]
-    public void Practice_switches_work_in_practice_only()
+    public void Practice_settings_only_work_in_practice_mode()
     {
         foreach (var (mode, coins) in new[] { (MatchModeType.Practice, 1000), (MatchModeType.Matching, 0) })
         {
@@ -103,7 +103,7 @@ public class CommandTests
     }
 
     [Fact]
-    public void Going_back_to_the_first_level_wakes_nobody()
+    public void Resetting_the_level_doesnt_revive_a_dead_hero()
     {
         using var arena = new Arena(MatchModeType.Practice);
         EntityRef hero = arena.Hero(0);
@@ -116,7 +116,7 @@ public class CommandTests
     }
 
     [Fact]
-    public void Whoever_starts_again_grows_as_he_did_before()
+    public void Resetting_the_level_restores_the_stats_of_the_first_level()
     {
         using var arena = new Arena(MatchModeType.Practice);
         EntityRef hero = arena.Hero(0);

@@ -20,7 +20,7 @@ public sealed class CreationTests : IDisposable
 
     public void Dispose() => arena.Dispose();
 
-    /// <summary>Slot, team, seat and whether a bot plays, of every hero.</summary>
+    /// <summary>Returns the slot, team and seat of every hero, and whether a bot controls it.</summary>
     string[] Heroes()
     {
         var all = new List<string>();
@@ -39,7 +39,7 @@ public sealed class CreationTests : IDisposable
     }
 
     [Fact]
-    public void Bots_fill_the_teams_and_take_no_players_slot()
+    public void Bots_fill_up_the_teams_without_taking_the_slot_of_a_player()
     {
         arena.Frame.SetPlayerData(0, new() { HeroPrototype = cats[0] });
         arena.Frame.SetPlayerData(3, new() { HeroPrototype = cats[0] });
@@ -54,7 +54,7 @@ public sealed class CreationTests : IDisposable
     }
 
     [Fact]
-    public void A_record_that_makes_no_sense_still_gets_a_hero()
+    public void Player_with_an_invalid_record_still_gets_a_hero()
     {
         var strange = new RuntimePlayer { HeroPrototype = new(12345), HeroIndex = 99, TeamID = 7, Nickname = new('x', 50) };
         arena.Frame.SetPlayerData(0, strange);
@@ -64,18 +64,18 @@ public sealed class CreationTests : IDisposable
         EntityRef first = HeroMovementSystem.GetHeroEntity(arena.Frame, 0), second = HeroMovementSystem.GetHeroEntity(arena.Frame, 1);
         Assert.Equal(new string('x', 31), arena.Frame.Get<PlayerData>(first).Nickname.ToString());
 
-        arena.Hit(second, first, 5000);     // his team has no score of its own
+        arena.Hit(second, first, 5000);   // this team has no score of its own
         arena.Hit(first, second, 5000);
         arena.Run();
         Assert.Equal(2, arena.Frame.Global.TeamScores[0].HeroKills + arena.Frame.Global.TeamScores[1].HeroKills);
     }
 
     [Fact]
-    public void Only_in_practice_a_new_choice_exchanges_the_hero()
+    public void Changing_the_hero_during_play_only_works_in_practice_mode()
     {
         arena.Frame.SetPlayerData(0, new() { HeroPrototype = cats[0] });
         arena.Frame.Signals.CreateBots();
-        arena.SendRecord(1, new() { HeroPrototype = cats[1] });             // nobody sits there
+        arena.SendRecord(1, new() { HeroPrototype = cats[1] });   // an empty slot
         foreach (bool isPlayground in new[] { false, true })
         {
             arena.Config.Playground = isPlayground;
@@ -85,7 +85,7 @@ public sealed class CreationTests : IDisposable
             arena.Run();
             var after = HeroMovementSystem.GetHeroEntity(arena.Frame, 0);
             Assert.Equal(isPlayground, before != after);
-            // He fights as his player has set it.
+            // The new hero keeps the player's settings.
             Assert.Equal((2, true), (arena.Frame.Get<Abilities>(after).AutoAttackMode, arena.Frame.Get<Abilities>(after).IsAttackLockFixed));
             Assert.Single(Heroes());
         }

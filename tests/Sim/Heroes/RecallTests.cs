@@ -17,7 +17,7 @@ public sealed class RecallTests : IDisposable
     public void Dispose() => arena.Dispose();
 
     [Fact]
-    public void A_hero_is_home_after_five_and_a_half_seconds()
+    public void Recall_takes_five_and_a_half_seconds()
     {
         arena.RunSeconds(5.4);
         Assert.Equal(10, arena.Position(hero).X);
@@ -30,7 +30,7 @@ public sealed class RecallTests : IDisposable
     [InlineData("walks")]
     [InlineData("strikes")]
     [InlineData("is hurt")]
-    public void It_breaks_when_he(string does)
+    public void Recall_stops_when_the_hero_moves_attacks_or_is_hit(string does)
     {
         int stopped = 0;
         arena.Events.Subscribe<EventStopRecallSfx>(this, _ => stopped++);
@@ -44,20 +44,20 @@ public sealed class RecallTests : IDisposable
     }
 
     [Fact]
-    public void Its_sound_ends_with_the_hero()
+    public void Recall_sound_stops_once_when_the_hero_dies()
     {
         int stopped = 0;
         arena.Events.Subscribe<EventStopRecallSfx>(this, _ => stopped++);
         arena.Unit(hero).Cooldown = 9;
         arena.Hit(hero, arena.Hero(1, 12), 5000);
         arena.RunSeconds(1);
-        arena.Send(0, new OptionSkillCommand { BackToCity = true });        // it would begin, and break off at once
+        arena.Send(0, new OptionSkillCommand { BackToCity = true });   // must be ignored, or the sound would start and stop again
         arena.RunSeconds(6);
         Assert.Equal((true, 1), (arena.Unit(hero).IsDead, stopped));
     }
 
     [Fact]
-    public void A_stunned_hero_cant_begin_one()
+    public void Stunned_hero_cant_start_a_recall()
     {
         var other = arena.Hero(2, 10);
         ref var unit = ref arena.Unit(other);
@@ -65,6 +65,6 @@ public sealed class RecallTests : IDisposable
         arena.Send(2, new OptionSkillCommand { BackToCity = true, LevelUpSkillId = 1 });
         arena.Run();
         Assert.False(unit.IsBackToCity);
-        Assert.Equal(0, unit.InputInfo.Skill1Level);     // the rest of the wish is dropped with it
+        Assert.Equal(0, unit.InputInfo.Skill1Level);   // the rest of the command is dropped, too
     }
 }

@@ -17,11 +17,11 @@ public sealed class SurrenderTests : IDisposable
     [Theory]
     [InlineData(true, true)]
     [InlineData(false, false)]
-    public void All_three_have_to_agree(bool isLastInFavour, bool ends)
+    public void Surrender_needs_the_votes_of_all_three_heroes(bool isLastInFavour, bool ends)
     {
         foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
         var palace = arena.Tower(0, 20, isBase: true);
-        Vote(0, begin: true);      // the very first tick of play: the voters have been counted all the same
+        Vote(0, begin: true);   // in the very first tick of play: the voters must have been counted already
         Vote(2, agree: true);
         Assert.False(IsOver);
         Vote(4, agree: isLastInFavour, refuse: !isLastInFavour);
@@ -31,7 +31,7 @@ public sealed class SurrenderTests : IDisposable
     }
 
     [Fact]
-    public void A_vote_lapses()
+    public void Surrender_vote_expires_after_two_minutes()
     {
         foreach (int slot in new[] { 1, 3 }) arena.Hero(slot, slot);
         Vote(1, begin: true);
@@ -42,13 +42,13 @@ public sealed class SurrenderTests : IDisposable
     }
 
     [Fact]
-    public void An_answer_is_told_once_and_who_was_refused_waits()
+    public void Surrender_vote_reports_each_answer_once_and_can_restart_after_a_minute()
     {
         foreach (int slot in new[] { 0, 2, 4 }) arena.Hero(slot, slot);
         int told = 0;
         arena.Events.Subscribe<EventSurrender>(this, _ => told++);
         Vote(0, begin: true);
-        Vote(2, begin: true);               // asks while he is asked: that is no answer
+        Vote(2, begin: true);   // asking to surrender during a vote isn't an answer
         Vote(2, refuse: true);
         Vote(2, agree: true);
         Vote(4, agree: true);
@@ -68,18 +68,18 @@ public sealed class SurrenderTests : IDisposable
     [Theory]
     [InlineData(7)]
     [InlineData(-1)]
-    public void Whoever_belongs_to_neither_side_has_no_say(int team)
+    public void Surrender_vote_excludes_heroes_without_a_team(int team)
     {
         arena.Hero(1, 5);
         arena.Unit(arena.Hero(0, 8)).TeamID = team;
         Vote(0, begin: true);
         Assert.False(IsOver || arena.Frame.Global.SurrenderDataTeam1.IsSurrender);
         Vote(1, begin: true);
-        Assert.True(IsOver);        // the stranger wasn't waited for
+        Assert.True(IsOver);   // nobody waits for the hero without a team
     }
 
     [Fact]
-    public void A_seat_that_no_vote_has_room_for_is_ignored()
+    public void Surrender_vote_ignores_seats_that_dont_exist()
     {
         foreach (int slot in new[] { 0, 2 }) arena.Hero(slot, slot);
         arena.Frame.Get<PlayerData>(HeroMovementSystem.GetHeroEntity(arena.Frame, 2)).Index = 7;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Match;
 
-/// <summary>Nobody checks what a player's machine sends: the rules have to bear it, or one player ends the match for all.</summary>
+/// <summary>Nothing checks what clients send, so the rules have to cope with anything. Otherwise one player could end the match for all.</summary>
 public class AnythingSentTests
 {
     const int Players = 6;
@@ -21,7 +21,7 @@ public class AnythingSentTests
     [InlineData(MatchModeType.CreateRoom)]
     [InlineData(MatchModeType.Practice)]
     [InlineData(MatchModeType.LadderMatching)]
-    public void No_rule_fails(MatchModeType mode)
+    public void Match_rules_survive_random_input_records_and_commands(MatchModeType mode)
     {
         int errors = Log.Errors, played = 0;
         for (int seed = 1; seed <= 4; seed++)

@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Match;
 [Trait("Long", "")]
 public sealed class LawTests
 {
-    /// <summary>What breaks in every tenth match or more often is seen here; thousands of others are for the command.</summary>
+    /// <summary>Finds laws that are broken in every tenth match or more often. `velmora laws` plays thousands of matches.</summary>
     [Fact]
     public void Random_matches_keep_the_laws()
     {

@@ -3,7 +3,7 @@ using Velmora.Trials;
 
 namespace Velmora.Sim.Tests.Match;
 
-/// <summary>The way from the first record to the first step, in each mode.</summary>
+/// <summary>The time from the first player record to the start of play, in each mode.</summary>
 public class LobbyTests
 {
     static readonly Content content = Shipped.Content;
@@ -33,7 +33,7 @@ public class LobbyTests
             return this;
         }
 
-        public Lobby Say(int slot, IWire command)
+        public Lobby SendCommand(int slot, IWire command)
         {
             input.Slots[slot].Command = command;
             return this;
@@ -68,7 +68,7 @@ public class LobbyTests
     };
 
     [Theory, InlineData(29.9, GamePlayStatus.Lobby), InlineData(30.1, GamePlayStatus.ConfirmStartGame)]
-    public void Who_is_ready_too_late_begins_no_match_that_others_have_left(double after, GamePlayStatus then)
+    public void Late_confirmation_doesnt_start_a_match_that_others_have_left(double after, GamePlayStatus then)
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Run(after).Send(0, Player(0)).Run(.1);
@@ -76,16 +76,16 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Who_says_no_ends_the_wait_of_all_and_it_is_his_doing_alone()
+    public void Declining_a_match_ends_the_wait_and_only_those_players_are_to_blame()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (2, true));
         var undecided = Player(1) with { IsConfirmStartGame = false };
         SurrenderCommand no = new() { IsRefuse = true };
-        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1).Say(0, no).Run(.1);
-        Assert.True(lobby.Global.GameTime < 2);                                         // he has said yes before
-        lobby.Say(1, no).Say(3, no).Run(0);                                             // two at the same moment
+        lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1).SendCommand(0, no).Run(.1);
+        Assert.True(lobby.Global.GameTime < 2);                                         // this player has already confirmed
+        lobby.SendCommand(1, no).SendCommand(3, no).Run(0);                                             // two players in the same tick
         Assert.True(lobby.Global.GameTime >= lobby.Frame.Config.ConfirmTime);
-        lobby.Say(2, no).Run(.1);
+        lobby.SendCommand(2, no).Run(.1);
         foreach (int late in (int[])[1, 2, 3]) lobby.Send(late, Player(1));
         lobby.Run(.1);
         Assert.Equal(GamePlayStatus.ConfirmStartGame, lobby.Global.Status);
@@ -93,7 +93,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void A_newcomer_meets_easy_bots_with_names_of_their_own()
+    public void New_player_gets_bots_with_easy_heroes_and_different_names()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Run(2);
@@ -106,7 +106,7 @@ public class LobbyTests
         Assert.Equal(GamePlayStatus.Prepare, lobby.Global.Status);
 
         var heroes = lobby.BotHeroes;
-        Assert.All(heroes[..2], hero => Assert.Contains(hero, (int[])[6, 0, 3]));        // his own is taken
+        Assert.All(heroes[..2], hero => Assert.Contains(hero, (int[])[6, 0, 3]));   // except the player's own
         Assert.All(heroes[2..], hero => Assert.Contains(hero, (int[])[18, 4, 19, 12, 20]));
         Assert.Equal(5, heroes.Distinct().Count());
         var names = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).Select(s => s.Nickname.ToString());
@@ -116,12 +116,12 @@ public class LobbyTests
         Assert.Equal((GamePlayStatus.Game, 6), (lobby.Global.Status, lobby.Global.ActivePlayerCount));
     }
 
-    /// <summary>The number of people who may come isn't the number of heroes.</summary>
+    /// <summary>The number of players isn't the number of heroes.</summary>
     [Theory]
     [InlineData(MatchModeType.Practice, 1, 3)]
     [InlineData(MatchModeType.AIMatching, 3, 3)]
     [InlineData(MatchModeType.NoviceGuidance, 1, 1)]
-    public void Bots_take_all_seats_that_are_left(MatchModeType mode, int people, int size)
+    public void Bots_fill_all_empty_seats(MatchModeType mode, int people, int size)
     {
         var config = content.NewConfig();
         config.MatchModeType = mode;
@@ -139,7 +139,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Settings_that_nobody_could_play_with_are_refused_before_the_match()
+    public void Invalid_match_settings_are_rejected_before_the_match()
     {
         AssetRef<EntityPrototype> mouse = new(AssetId.Of("map/soldier"));
         (Action<RuntimeConfig> Break, string Word)[] faults =
@@ -161,7 +161,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Ladder_players_choose_in_turns_and_who_is_silent_gets_a_hero_of_his()
+    public void Ladder_players_take_turns_and_get_one_of_their_heroes_if_they_dont_choose()
     {
         using var lobby = new Lobby(MatchModeType.LadderMatching, 6);
         for (int i = 0; i < 6; i++) lobby.Send(i, Player(i % 2));
@@ -171,16 +171,16 @@ public class LobbyTests
         void Choose(int slot, int hero) => lobby.Send(slot, Player(slot % 2, hero, isLocked: true)).Run(0.1);
 
         Note();
-        Choose(5, 7);                   // not his turn
-        lobby.Send(2, Player(0, 7)).Run(0.1);       // nor can he keep him from his friend
-        lobby.Send(0, Player(0)).Run(0.1);      // says nothing of turns, and keeps his
-        lobby.Send(1, Player(1));       // and so does he whose turn begins at that moment
+        Choose(5, 7);   // out of turn
+        lobby.Send(2, Player(0, 7)).Run(0.1);   // doesn't reserve the hero either
+        lobby.Send(0, Player(0)).Run(0.1);   // a record without the turn doesn't end it
+        lobby.Send(1, Player(1));   // nor if the turn begins in that tick
         Choose(0, 7);
         Note();
-        Choose(1, 7);                   // gone
+        Choose(1, 7);   // already taken
         Choose(1, 8);
-        Choose(0, 8);                   // too late for another one
-        lobby.Run(20);                  // player 3 says nothing
+        Choose(0, 8);                   // too late to change
+        lobby.Run(20);                  // player 3 doesn't choose
         Note();
         Choose(2, 9);
         Choose(4, 10);
@@ -197,7 +197,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void A_silent_ladder_player_without_a_free_hero_holds_nobody_up()
+    public void Ladder_player_without_a_free_hero_doesnt_hold_up_the_match()
     {
         using var lobby = new Lobby(MatchModeType.LadderMatching, 2);
         lobby.Send(0, Player(0) with { UnLockHero = [] }).Send(1, Player(1)).Run(90);
@@ -206,7 +206,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Friends_never_play_the_same_hero_however_their_words_cross()
+    public void Team_mates_never_get_the_same_hero_even_if_their_choices_cross()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 4, c => c.LobbyTime = 3);
         int HeroOf(int slot) => lobby.Frame.GetPlayerData(slot)!.HeroIndex;
@@ -214,17 +214,17 @@ public class LobbyTests
         lobby.Send(2, Player(0, 5, isLocked: true)).Run(0.1);
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(2, Player(0, 4, isLocked: true)).Run(0.1);
-        lobby.Send(0, Player(0, 4)).Send(2, Player(0, 6)).Run(0.1);      // at the same moment, and too late: he keeps his, and nobody else gets it
+        lobby.Send(0, Player(0, 4)).Send(2, Player(0, 6)).Run(0.1);   // too late and in the same tick: the locked hero stays, and nobody else gets it
         Assert.Equal([5, 5, 4], [HeroOf(0), HeroOf(1), HeroOf(2)]);
         lobby.Send(3, Player(0)).Run(3);
         int drawn = HeroOf(3);
-        Assert.Contains(drawn, Player(0).UnLockHero!);             // chance gives him one of his own
+        Assert.Contains(drawn, Player(0).UnLockHero!);   // drawn from the player's own heroes
         lobby.Send(3, Player(0, drawn == 7 ? 8 : 7, isLocked: true)).Send(2, Player(0, drawn, isLocked: true)).Run(0.1);
         Assert.Equal((GamePlayStatus.Prepare, drawn, 4), (lobby.Global.Status, HeroOf(3), HeroOf(2)));
     }
 
     [Fact]
-    public void In_clone_mode_a_team_plays_the_hero_whom_two_have_chosen()
+    public void Clone_mode_gives_a_team_the_hero_that_two_players_have_chosen()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => (c.IsClone, c.LobbyTime) = (true, 3));
         int[] chosen = [3, 4, 5, -1, 3, 6];
@@ -236,7 +236,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void The_tutorial_sets_itself_up()
+    public void Tutorial_chooses_the_heroes_and_prepares_the_towers()
     {
         using var lobby = new Lobby(MatchModeType.NoviceGuidance, 2, c => (c.TeamSize, c.IsFillAi) = (1, true));
         lobby.Send(0, Player(0)).Run(0.4);
@@ -248,13 +248,13 @@ public class LobbyTests
         }
     }
 
-    /// <summary>Whatever a client says: one may have lost the others from sight, or want to play at once.</summary>
+    /// <summary>Clients can't end it early: one may not know of the others yet, or want to play at once.</summary>
     [Fact]
-    public void The_choice_ends_early_only_when_all_people_are_sure()
+    public void Hero_selection_only_ends_early_when_all_players_have_locked_a_hero()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => c.AiPlayerCount = 4);
-        lobby.Send(0, Player(0, 1, isLocked: true)).Say(0, new StartImmediately()).Run(5);
-        Assert.Equal(GamePlayStatus.Lobby, lobby.Global.Status);                        // the other one is still on his way
+        lobby.Send(0, Player(0, 1, isLocked: true)).SendCommand(0, new StartImmediately()).Run(5);
+        Assert.Equal(GamePlayStatus.Lobby, lobby.Global.Status);   // the other player is still connecting
         lobby.Send(1, Player(1, 1)).Run(5);
         Assert.Equal(GamePlayStatus.Lobby, lobby.Global.Status);
         lobby.Send(1, Player(1, 1, isLocked: true)).Run(0.01);
@@ -262,7 +262,7 @@ public class LobbyTests
     }
 
     [Theory, InlineData(false), InlineData(true)]
-    public void A_bot_leaves_its_hero_to_a_friend_who_wants_him_also_when_it_was_sure(bool isSure)
+    public void Bot_gives_up_its_hero_for_a_team_mate_even_if_it_was_locked(bool wasLocked)
     {
         using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Send(0, Player(0)).Run(1);
@@ -275,13 +275,13 @@ public class LobbyTests
         Assert.Equal(6, lobby.BotHeroes.Append(wanted).Distinct().Count());
 
         RuntimePlayerData[] Friends() => lobby.Seats(lobby.Global.AIPlayersTeamA);
-        bool HasChosen(RuntimePlayerData bot) => bot.HeroIndex >= 0 && bot.Lock == isSure;
+        bool HasChosen(RuntimePlayerData bot) => bot.HeroIndex >= 0 && bot.Lock == wasLocked;
     }
 
     [Fact]
-    public void Nobody_else_gets_the_hero_whom_chance_gives_to_a_silent_newcomer()
+    public void Hero_drawn_for_a_new_player_isnt_given_to_a_bot()
     {
-        foreach (int own in (int[])[2, 6, 0, 3])            // whom his bots may have
+        foreach (int own in (int[])[2, 6, 0, 3])   // heroes that the bots may draw
         {
             using var lobby = new Lobby(MatchModeType.Matching, 6, c => (c.AiPlayerCount, c.IsFillAi, c.LobbyTime) = (5, true, 1));
             lobby.Send(0, Player(0) with { UnLockHero = [own] }).Run(1.1);
@@ -297,7 +297,7 @@ public class LobbyTests
     [InlineData(MatchModeType.Practice)]
     [InlineData(MatchModeType.Matching)]
     [InlineData(MatchModeType.Qualifying)]
-    public void Nobody_waits_for_bots(MatchModeType mode)
+    public void Hero_selection_doesnt_wait_for_bots(MatchModeType mode)
     {
         using var lobby = new Lobby(mode, 6, c => (c.AiPlayerCount, c.IsFillAi) = (5, true));
         lobby.Send(0, Player(0, 6, isLocked: true)).Run(1);
@@ -305,12 +305,12 @@ public class LobbyTests
         var bots = lobby.Seats(lobby.Global.AIPlayersTeamA).Concat(lobby.Seats(lobby.Global.AIPlayersTeamB)).ToArray();
         Assert.Equal(6, bots.Select(bot => bot.HeroIndex).Append(6).Distinct().Count());
         if (mode != MatchModeType.AIMatching) return;
-        Assert.All(bots[..2], bot => Assert.Contains(bot.HeroIndex, (int[])[2, 0, 3]));         // a newcomer's are easy ones, as ever
+        Assert.All(bots[..2], bot => Assert.Contains(bot.HeroIndex, (int[])[2, 0, 3]));   // a new player still gets easy ones
         Assert.All(bots[2..], bot => Assert.Contains(bot.HeroIndex, (int[])[18, 4, 19, 12, 20]));
     }
 
     [Fact]
-    public void Only_a_verified_tick_starts_play()
+    public void Play_only_starts_in_a_verified_tick()
     {
         using var lobby = new Lobby(MatchModeType.CreateRoom, 6, c => c.LobbyTime = 1);
         lobby.Send(0, Player(0, 1)).Run(1.1);
@@ -321,7 +321,7 @@ public class LobbyTests
     }
 
     [Fact]
-    public void Records_sent_again_confirm_once_and_broken_ones_harm_nobody()
+    public void Repeated_records_confirm_once_and_invalid_ones_do_no_harm()
     {
         using var lobby = new Lobby(MatchModeType.Matching, 2);
         foreach (bool says in (bool[])[true, true, false, true]) lobby.Send(0, Player(0) with { IsConfirmStartGame = says }).Run(0.1);
@@ -333,7 +333,7 @@ public class LobbyTests
     [Theory, Trait("Long", "")]
     [InlineData("matching")]
     [InlineData("ladder")]
-    public void Guesses_that_are_taken_back_leave_no_trace(string name)
+    public void Predicted_lobby_ticks_that_are_undone_leave_no_trace(string name)
     {
         var (plan, people) = LobbyScript.Make(name, content, seed: 5);
         var setup = plan.Setup(content);
@@ -351,14 +351,14 @@ public class LobbyTests
         Assert.Equal(GamePlayStatus.Game, straight.Global.Status);
     }
 
-    /// <summary>Delays, losses, and one who starts his game anew in the middle: nobody may see another lobby.</summary>
+    /// <summary>Despite delays, packet loss and a client that restarts, all clients must see the same lobby.</summary>
     [Theory]
     [InlineData("matching", "player 0 takes hero 2")]
     [InlineData("ladder", "it is up to player 5")]
     [InlineData("clone", "player 4 takes hero 3")]
     [InlineData("bots", "player 0 takes hero 2")]
     [InlineData("tutorial", "takes hero 18")]
-    public void All_clients_live_through_the_same_lobby(string name, string line)
+    public void All_clients_see_the_same_lobby_on_a_bad_network(string name, string line)
     {
         var (plan, people) = LobbyScript.Make(name, content, seed: 5);
         var told = new StringWriter();

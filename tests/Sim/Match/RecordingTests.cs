@@ -12,7 +12,7 @@ public sealed class RecordingTests : IDisposable
     public void Dispose() => File.Delete(file);
 
     [Fact]
-    public void What_two_people_played_on_a_bad_network_is_told_again_to_the_last_line()
+    public void Recording_replays_a_match_of_two_clients_exactly()
     {
         var plan = MatchPlan.OfClients(content, seed: 7, clients: 2, seats: 6, MatchModeType.CreateRoom);
         IPlayer[] people = [new RandomPlayer(1, plan.Records[0]!), new RandomPlayer(2, plan.Records[1]!)];
@@ -30,7 +30,7 @@ public sealed class RecordingTests : IDisposable
     static string WithoutSpeed(StringWriter told) => told.ToString().Split(" tick_us")[0];
 
     [Fact]
-    public void A_match_runs_on_the_data_that_were_kept_with_it()
+    public void Match_runs_on_the_data_that_was_packed_with_it()
     {
         var kept = content.Pack();
         Assert.Equal(Sum(content), Sum(Content.Load(kept)));
@@ -46,7 +46,7 @@ public sealed class RecordingTests : IDisposable
     }
 
     [Fact]
-    public void A_damaged_recording_is_refused()
+    public void Damaged_recording_is_rejected()
     {
         var log = new TickLog(new MatchRules());
         for (int i = 0; i < 100; i++) log.Add(new TickInput());

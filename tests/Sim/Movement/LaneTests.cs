@@ -20,16 +20,16 @@ public sealed class LaneTests : IDisposable
     ref NavMeshPathfinder Way => ref arena.Frame.Get<NavMeshPathfinder>(minion);
 
     [Fact]
-    public void A_minion_walks_its_lane_at_once_at_full_speed()
+    public void Minion_walks_its_lane_at_full_speed_from_the_start()
     {
         Way.SetTarget(arena.Frame, new(5, 5));
         arena.Run(10);
         Assert.Equal(4, arena.Frame.Get<KCC>(minion).Velocity.Length.ToDouble(), 2);
-        Assert.Equal(30, Way.Target.X);     // what it was sent to counts only until it stands
+        Assert.Equal(30, Way.Target.X);   // the first goal is replaced, because the minion was standing still
     }
 
     [Fact]
-    public void A_fallen_tower_is_no_goal_any_more()
+    public void Minion_gets_another_goal_when_the_tower_ahead_has_fallen()
     {
         arena.Run(5);
         Way.SetTarget(arena.Frame, Arena.Lanes.Sides[1].TowerPoints[2]);
@@ -43,7 +43,7 @@ public sealed class LaneTests : IDisposable
     [Theory]
     [InlineData(LaneType.Up, 2)]
     [InlineData(LaneType.Down, -2)]
-    public void A_minion_that_turns_to_and_fro_goes_round(LaneType lane, int aside)
+    public void Stuck_minion_walks_around_the_outside_of_its_lane(LaneType lane, int aside)
     {
         arena.Frame.Get<MinionAI>(minion).LaneType = lane;
         arena.Frame.Get<KCC>(minion).Velocity = new(1, 0);

@@ -13,7 +13,7 @@ public class WalkingTests
     [InlineData(Left, -1, 0)]
     [InlineData(Down, 0, -1)]
     [InlineData(Right, 1, 0)]
-    public void A_straight_stick_walks_a_straight_line(byte stick, int x, int y)
+    public void Hero_walks_in_a_straight_line_if_the_stick_is_held_straight(byte stick, int x, int y)
     {
         using var arena = new Arena();
         var hero = arena.Hero(0);
@@ -26,7 +26,7 @@ public class WalkingTests
     }
 
     [Fact]
-    public void A_hero_walks_round_a_tower()
+    public void Hero_walks_around_a_tower()
     {
         using var arena = new Arena();
         var hero = arena.Hero(0, -5, (Fp)0.1);
@@ -38,12 +38,12 @@ public class WalkingTests
             arena.Run();
             nearest = Math.Min(nearest, FpVec2.Distance(arena.Position(hero), arena.Position(tower)).ToDouble());
         }
-        Assert.True(arena.Position(hero).X > 4, $"he got to {arena.Position(hero)}");
+        Assert.True(arena.Position(hero).X > 4, $"the hero got to {arena.Position(hero)}");
         Assert.InRange(nearest, 1.25 + 0.2, 1.25 + 0.5);
     }
 
     [Fact]
-    public void A_hero_slides_along_a_wall()
+    public void Hero_slides_along_a_wall()
     {
         using var arena = new Arena(blocks: Arena.Rectangle(10, 1, 0, 3));
         var hero = arena.Hero(0, -5);
@@ -54,7 +54,7 @@ public class WalkingTests
         Assert.InRange(position.X.ToDouble(), 3, 5);
     }
 
-    /// <summary>One hero in the garden, and nobody else.</summary>
+    /// <summary>A hero alone on the game's map.</summary>
     sealed class Stroll : IDisposable
     {
         readonly TickInput input = new();
@@ -86,8 +86,8 @@ public class WalkingTests
         public bool IsWay(FpVec2 place) => frame.Navigation.Nearest(place) == place;
         public FpVec2 WayTo(FpVec2 goal) => AIUtils.WayTo(frame, hero, goal);
 
-        /// <summary>One of the gates slides aside in half a second.</summary>
-        /// <returns>where it is</returns>
+        /// <summary>Sets the time to half a second before a gate begins to open.</summary>
+        /// <returns>position of the gate</returns>
         public FpVec2 OpenSoon(int which)
         {
             var gates = new List<EntityRef>();
@@ -104,8 +104,8 @@ public class WalkingTests
             frame.Step(input, true);
         }
 
-        /// <summary>Holds the stick for four seconds, and is not moved back and forth.</summary>
-        /// <param name="from">the tick from which on that counts</param>
+        /// <summary>Holds the stick for four seconds, and checks that the hero isn't moved back and forth.</summary>
+        /// <param name="from">tick from which turns count</param>
         public void WalkSteadily(FpVec2 start, byte stick, int from)
         {
             FpVec2 before = Position = start, step = default;
@@ -117,10 +117,10 @@ public class WalkingTests
                 if (tick > from && FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (Position, next);
             }
-            Assert.True(turns < 2, $"from {start} with the stick at {stick} he comes to {Position} and turns {turns} times");
+            Assert.True(turns < 2, $"from {start} with the stick at {stick} the hero comes to {Position} and turns {turns} times");
         }
 
-        /// <summary>As a bot does.</summary>
+        /// <summary>Walks as a bot does.</summary>
         public void Walk(FpVec2 way)
         {
             AIUtils.Walk(frame, hero, ref bot, way);
@@ -131,7 +131,7 @@ public class WalkingTests
     }
 
     [Fact]
-    public void A_closed_gate_stops_whoever_turns_aside_at_the_last_moment()
+    public void Closed_gate_stops_a_hero_who_turns_aside_at_the_last_moment()
     {
         using var stroll = new Stroll(speed: 6);
         stroll.Position = new((Fp)(-27.5), (Fp)(-0.3));
@@ -139,13 +139,13 @@ public class WalkingTests
             for (int tick = 0; tick < 20; tick++)
             {
                 stroll.Walk(stick);
-                Assert.False(stroll.Position.X > (Fp)(-25.3) && stroll.Position.Y < (Fp)(-1.1), $"he is in the hidden way, at {stroll.Position}");
+                Assert.False(stroll.Position.X > (Fp)(-25.3) && stroll.Position.Y < (Fp)(-1.1), $"the hero is behind the gate, at {stroll.Position}");
             }
     }
 
-    /// <summary>Hedges, corners, towers: he slides along or stands still, wherever he pushes.</summary>
+    /// <summary>At hedges, corners and towers the hero slides along or stands still.</summary>
     [Fact]
-    public void Nobody_trembles_at_a_hedge()
+    public void Hero_pushing_against_an_obstacle_doesnt_tremble()
     {
         using var stroll = new Stroll(speed: 4);
         var random = new Random(1);
@@ -160,19 +160,19 @@ public class WalkingTests
         }
     }
 
-    /// <summary>He pushes into the corner, and each of its walls sends him along itself to the other one.</summary>
+    /// <summary>The hero pushes into the corner, and each wall deflects it towards the other.</summary>
     [Theory]
     [InlineData(-35, 23)]
     [InlineData(13, 163)]
-    public void Nobody_swings_between_two_walls(int x, byte stick)
+    public void Hero_pushing_into_a_corner_doesnt_swing_between_its_walls(int x, byte stick)
     {
         using var stroll = new Stroll(speed: 6);
         for (int i = 0; i < 10; i++) stroll.WalkSteadily(new(x + i * (Fp)0.1, 11), stick, from: 0);
     }
 
-    /// <summary>A mate who is never quite still pushes him into hedges and corners.</summary>
+    /// <summary>The direction keeps changing slightly, as it does next to a team mate who moves.</summary>
     [Fact]
-    public void A_bot_who_can_get_no_farther_stands()
+    public void Bot_stands_still_if_it_cant_get_any_farther()
     {
         const int Pushes = 120, Shift = 3;
         using var stroll = new Stroll(speed: 4);
@@ -191,13 +191,13 @@ public class WalkingTests
                 if (tick > 240 && FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (stroll.Position, next);
             }
-            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, he turns {turns} times in a second at {stroll.Position}");
+            Assert.True(turns < 3, $"from {start}, with the stick at {stick}, the bot turns {turns} times in a second at {stroll.Position}");
         }
     }
 
-    /// <summary>The tower turns him towards the mate, and the mate sends him back.</summary>
+    /// <summary>The tower deflects the bot towards the team mate, and the team mate sends it back.</summary>
     [Fact]
-    public void A_bot_between_a_tower_and_a_mate_stands()
+    public void Bot_between_a_tower_and_a_team_mate_stands_still()
     {
         using var arena = new Arena();
         arena.Tower(0);
@@ -216,12 +216,12 @@ public class WalkingTests
             if (FpVec2.Dot(next, step) < 0) turns++;
             (before, step) = (arena.Position(hero), next);
         }
-        Assert.True(turns < 3, $"he turns {turns} times, at {before}");
+        Assert.True(turns < 3, $"the bot turns {turns} times, at {before}");
     }
 
-    /// <summary>Whoever wants to get into the hidden way comes as near as he can, and goes in when the gate lets him.</summary>
+    /// <summary>The hero walks as close to the gate as it can, and enters the hidden path once the gate is open.</summary>
     [Fact]
-    public void Nobody_runs_to_and_fro_before_a_gate_that_opens()
+    public void Hero_doesnt_run_back_and_forth_at_a_gate_that_is_opening()
     {
         var random = new Random(1);
         for (int walks = 0; walks < 24; walks++)
@@ -240,16 +240,16 @@ public class WalkingTests
                 if (FpVec2.Dot(next, step) < 0) turns++;
                 (before, step) = (stroll.Position, next);
             }
-            Assert.True(turns < 2, $"from {start} to {goal} he turns {turns} times");
+            Assert.True(turns < 2, $"from {start} to {goal} the hero turns {turns} times");
         }
     }
 
-    /// <summary>The gate of the hidden way above slides aside just then, and lets people in before any way leads there.</summary>
+    /// <summary>The gate of the upper hidden path is just opening. Heroes can already get in, although no path leads there yet.</summary>
     [Theory]
     [InlineData(-41, 5, false)]         // in a tower
-    [InlineData(-21, 10, false)]        // behind the hedge, next to that way
+    [InlineData(-21, 10, false)]        // behind the hedge, next to that path
     [InlineData(-21, 12, true)]
-    public void Whom_a_leap_leaves_where_nobody_can_walk_stands_beside_it_soon(int x, int y, bool stays)
+    public void Hero_left_by_a_leap_where_nobody_can_walk_is_soon_moved_out(int x, int y, bool stays)
     {
         using var stroll = new Stroll(speed: 4);
         stroll.OpenSoon(0);
@@ -260,20 +260,19 @@ public class WalkingTests
     }
 
     [Fact]
-    public void Whoever_starts_inside_a_wall_gets_out()
+    public void Hero_inside_a_wall_can_walk_out()
     {
         using var arena = new Arena(blocks: Arena.Rectangle(2, 2));
         var hero = arena.Hero(0, 1);
         arena[0].Direction = Right;
         arena.RunSeconds(1);
-        Assert.True(arena.Position(hero).X > 3, $"he got to {arena.Position(hero)}");
+        Assert.True(arena.Position(hero).X > 3, $"the hero got to {arena.Position(hero)}");
     }
 
-    /// <summary>However far he gets.</summary>
     [Theory]
     [InlineData(0, -1)]
     [InlineData(-39.5, -39.5)]      // straight at a wall
-    public void A_push_moves_a_hero_once_and_leaves_him_facing_as_he_was(double x, double to)
+    public void Push_moves_a_hero_once_and_doesnt_turn_it(double x, double to)
     {
         using var arena = new Arena();
         var hero = arena.Hero(0, (Fp)x);
@@ -286,12 +285,12 @@ public class WalkingTests
     }
 
     [Fact]
-    public void A_bush_hides_a_hero_until_an_enemy_joins_him()
+    public void Bush_hides_a_hero_until_an_enemy_enters_it()
     {
         using var arena = new Arena();
         arena.Bush(5, 0);
         EntityRef hero = arena.Hero(0, 3), foe = arena.Hero(1, 5, 5);
-        bool IsHidden(EntityRef who) => arena.Unit(who).Invisible.IsInvisible;
+        bool IsHidden(EntityRef unit) => arena.Unit(unit).Invisible.IsInvisible;
 
         arena[0].Direction = Right;
         arena.RunSeconds(0.5);
@@ -313,7 +312,7 @@ public class WalkingTests
     }
 
     [Fact]
-    public void The_fallen_in_a_bush_betray_nobody()
+    public void Dead_enemy_in_a_bush_doesnt_reveal_a_hero()
     {
         using var arena = new Arena();
         arena.Bush(5, 0);
@@ -323,13 +322,13 @@ public class WalkingTests
         Assert.True(arena.Unit(hero).Invisible.IsInvisible);
     }
 
-    /// <summary>Through a hidden way in the garden, or over a lawn, two ways may be nearly as long; and whom he follows moves all the time.</summary>
+    /// <summary>Two paths to the target, through a hidden path or over a lawn, are almost equally long, and the target keeps moving.</summary>
     [Theory]
     [InlineData(-0.55, 12.25, -3.12, 4.99)]
     [InlineData(-23.45, 12.25, -17.64, 6.26)]
     [InlineData(-38.01, 5.45, -34.56, 4.78)]
     [InlineData(-35.24, 7.8, -34.8125, 3.875)]
-    public void Whoever_follows_somebody_does_not_run_to_and_fro(double fromX, double fromY, double toX, double toY)
+    public void Unit_following_a_moving_target_doesnt_run_back_and_forth(double fromX, double fromY, double toX, double toY)
     {
         using var ring = new Ring(Shipped.Content);
         var frame = ring.Frame;
@@ -347,12 +346,12 @@ public class WalkingTests
             ref var position = ref frame.Get<Transform2D>(walker).Position;
             position += (way.Waypoint - position).Normalized * 4 * frame.DeltaTime;
         }
-        Assert.Fail($"after 10 s he is still at {frame.Get<Transform2D>(walker).Position}");
+        Assert.Fail($"after 10 s the unit is still at {frame.Get<Transform2D>(walker).Position}");
     }
 
-    /// <summary>Also from the very corners, and to what lies just behind a tower or a hedge.</summary>
+    /// <summary>Includes the outermost corners, and places just behind a tower or a hedge.</summary>
     [Fact]
-    public void From_anywhere_to_anywhere_it_is_as_far_as_back()
+    public void Walking_distance_between_two_places_is_the_same_in_both_directions()
     {
         using var ring = new Ring(Shipped.Content);
         var ways = ring.Frame.Navigation;

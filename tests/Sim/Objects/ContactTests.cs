@@ -17,7 +17,7 @@ public sealed class ContactTests : Shots
     [InlineData("EnemyTeam", UnitType.Tower, 1, false)]
     [InlineData("EnemyTeam", UnitType.Tower, 1, true, true)]
     [InlineData("EnemyTeam", UnitType.Base, 1, true, true)]
-    public void Conditions_choose_whom_an_object_acts_on(string conditions, UnitType type, int team, bool isHit, bool isValidForTower = false)
+    public void Conditions_choose_the_units_that_a_skill_object_affects(string conditions, UnitType type, int team, bool isHit, bool isValidForTower = false)
     {
         Write("area", $$"""{ "APPLYONTOUCH": { "Conditions": "{{conditions}}" } }""", Sting);
         var unit = type switch
@@ -28,11 +28,11 @@ public sealed class ContactTests : Shots
         };
         Frame.Get<Transform2D>(Shoot("area", order: new() { IsValidForTower = isValidForTower })).Position = At(unit);
         Arena.Run(3);
-        Assert.Equal(isHit ? 20 : 0, Lost(unit));       // the first tick of a contact counts as its beginning only
+        Assert.Equal(isHit ? 20 : 0, Lost(unit));   // the first tick of a contact only counts as its start
     }
 
     [Fact]
-    public void A_beginning_contact_counts_once()
+    public void TriggerEnter_affects_a_unit_once_per_contact()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter" } }""", Sting);
         Frame.Get<Transform2D>(Shoot("area")).Position = At(Foe);
@@ -41,7 +41,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void A_dead_tower_is_touched_and_a_dead_base_is_not()
+    public void Skill_objects_touch_a_destroyed_tower_but_not_a_destroyed_palace()
     {
         Write("area", """
             { "INSTANTIATEONTOUCH": { "Conditions": "EnemyTeam", "TouchType": "TriggerEnter", "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
@@ -56,7 +56,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void The_first_one_touched_becomes_the_only_target()
+    public void SingleTarget_only_affects_the_first_unit_that_the_object_touches()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam, SingleTarget" } }""", Sting);
         var area = Shoot("area");
@@ -69,7 +69,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void A_homing_shot_passes_through_other_foes()
+    public void Homing_shot_passes_through_other_enemies()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 12 } }, { "APPLYONTOUCH": { "Conditions": "EnemyTeam, Destroy" } }""", Sting);
         var minion = Arena.Minion(1, 2);
@@ -80,7 +80,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void A_basic_attack_without_a_target_touches_nobody()
+    public void Basic_attack_without_a_target_hits_nobody()
     {
         Write("area", """{ "APPLYONTOUCH": { "Conditions": "EnemyTeam" } }""", Sting);
         Frame.Get<Transform2D>(Shoot("area", order: new() { IsOrdinaryAttack = true })).Position = At(Foe);
@@ -89,7 +89,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void A_grapple_bites_a_wall_or_a_tower_without_hurting()
+    public void Grapple_catches_a_wall_or_a_tower_without_damaging_it()
     {
         Write("claw", """
             { "APPLYONTOUCH": { "Conditions": "Building" } },
@@ -113,7 +113,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void A_delayed_blow_falls_in_one_tick_on_all_who_stand_there()
+    public void Delayed_effect_hits_all_units_inside_in_one_tick()
     {
         Write("blast", """
             { "APPLYONTIME": { "Conditions": "EnemyTeam, DestroyAfterApply", "TimedApply": 0.5, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
@@ -130,7 +130,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void In_beats_it_reaches_one_unit_at_a_time_and_each_only_so_often()
+    public void Repeated_effect_hits_one_unit_at_a_time_and_each_up_to_LoopApplyCount_times()
     {
         Write("beats", """
             { "APPLYONTIME": { "Conditions": "EnemyTeam", "TimedApply": 100, "IsLoopApply": true, "LoopApplyCount": 2, "LoopApplyTime": 0.1 } }
@@ -146,7 +146,7 @@ public sealed class ContactTests : Shots
     [Theory]
     [InlineData("Destroy", 10, false)]
     [InlineData("Auto", 50, true)]
-    public void Near_its_target_it_acts_once_or_in_every_tick(string conditions, int lost, bool lives)
+    public void Skill_object_near_its_target_acts_once_or_in_every_tick(string conditions, int lost, bool lives)
     {
         Write("spark", $$"""{ "APPLYWHENCLOSE": { "Conditions": "{{conditions}}", "Distance": 4 } }""", Sting);
         var spark = Shoot("spark", Foe);
@@ -158,7 +158,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void Bounces_look_for_the_weakest_who_has_not_been_hit()
+    public void Bouncing_shot_goes_to_the_weakest_enemy_that_hasnt_been_hit()
     {
         Write("jolt", """{ "APPLYWHENCLOSE": { "Conditions": "Destroy", "Distance": 1 } }""", """{ "STATS": { "Value": -1 } }""");
         Write("arc", """{ "EJECTION": { "ProjectilePrototype": "jolt", "EjectionRange": 3, "MaxEjectionCount": 3, "Value": -30 } }""");
@@ -172,7 +172,7 @@ public sealed class ContactTests : Shots
     [Theory]
     [InlineData(0, 0)]
     [InlineData(1, 1)]
-    public void Chance_decides_at_birth_and_is_always_asked(double chance, int born)
+    public void Random_spawn_always_draws_a_number_even_if_the_result_is_certain(double chance, int born)
     {
         Write("egg", $$"""{ "RANDOMINSTANTIATION": { "Random": {{chance}}, "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }""");
         var next = Frame.Random;
@@ -183,7 +183,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void A_long_flight_makes_a_shot_hurt_and_stun_more()
+    public void Long_flight_increases_the_damage_and_stun_of_a_shot()
     {
         Write("hoop", """{ "DISTANCEINCREASESDAMAGE": { "MaxTime": 1, "DamageRange": { "MinValue": -20 }, "StunnedRange": { "MaxValue": 0.5 } } }""",
             """{ "STATS": { "Value": -10 } }, { "STUNNED": { "StunnedTime": 1 } }""");
@@ -195,7 +195,7 @@ public sealed class ContactTests : Shots
     }
 
     [Fact]
-    public void A_tether_points_from_where_its_owner_stood_to_the_target()
+    public void Tether_points_from_the_place_where_its_owner_stood_to_the_target()
     {
         Write("tether", """{ "CHAIN": {} }""");
         var tether = Shoot("tether", Foe);

@@ -15,19 +15,19 @@ public sealed class EmitterTests : Shots
     List<EntityRef> Balls(EntityRef carrier) => [.. Objects().Where(ball => ball != carrier)];
 
     [Fact]
-    public void One_after_the_other()
+    public void Emitter_fires_its_slots_one_after_another()
     {
         var carrier = Carry(""" "StartInterval": 0.2, "IsFixedPosition": true, "IsStraightAhead": true """, slots: 3);
         Arena.Run(11);
         Assert.Empty(Balls(carrier));
         Arena.Run(60);
         Assert.Equal(3, Balls(carrier).Count);
-        Near(-1, 0.5, At(Balls(carrier)[0]));          // mirrored, like the whole volley
+        Near(-1, 0.5, At(Balls(carrier)[0]));   // mirrored, because the volley flies to the left
         Assert.Equal(new(-1, 0), Item(Balls(carrier)[0]).FireDirection);
     }
 
     [Fact]
-    public void All_around()
+    public void Omni_emitter_fires_in_all_directions()
     {
         var carrier = Carry(""" "SpreadType": "Omni", "ProjectileCount": 4 """);
         Arena.Run(60);
@@ -37,7 +37,7 @@ public sealed class EmitterTests : Shots
     }
 
     [Fact]
-    public void Rockets_in_pairs_at_the_weakest_hero_and_a_random_one()
+    public void Rocket_emitter_fires_in_pairs_at_the_weakest_hero_and_a_random_one()
     {
         var weak = Arena.Hero(3, 0, 3);
         Arena.Unit(weak).BaseStats.Health.Value = 400;
@@ -52,7 +52,7 @@ public sealed class EmitterTests : Shots
     }
 
     [Fact]
-    public void A_lone_foe_is_picked_without_a_draw()
+    public void Rocket_emitter_draws_no_random_number_for_a_single_enemy()
     {
         Arena.Run();
         var before = Frame.Random;
@@ -63,14 +63,14 @@ public sealed class EmitterTests : Shots
     }
 
     [Fact]
-    public void At_everybody_in_range()
+    public void Emitter_that_pours_fire_shoots_at_every_enemy_in_range()
     {
         var minion = Arena.Minion(1, 2);
         var far = Arena.Minion(1, 12);
         var carrier = Carry(""" "SpreadType": "FirePouredOut" """, target: minion);
         Arena.Run();
         var balls = Balls(carrier).Select(ball => (Item(ball).Target, Item(ball).IsOrdinaryAttack)).ToArray();
-        Assert.Equal([(minion, true), (Foe, false), (Foe, false)], balls);        // a hero counts as a unit too
+        Assert.Equal([(minion, true), (Foe, false), (Foe, false)], balls);   // a hero also counts as a unit, and is hit twice
         Assert.DoesNotContain(balls, ball => ball.Target == far);
     }
 }

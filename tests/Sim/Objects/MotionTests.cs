@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Objects;
 public sealed class MotionTests : Shots
 {
     [Fact]
-    public void A_homing_shot_follows_its_target_and_ends_with_it()
+    public void Homing_shot_follows_its_target_and_ends_when_it_dies()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 6 } }""");
         var bolt = Shoot("bolt", Foe);
@@ -20,19 +20,19 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void Who_disappears_shakes_off_what_foes_have_sent_and_keeps_what_he_was_given()
+    public void Disappearing_unit_only_loses_the_objects_that_enemies_have_sent()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 1 } }""");
         EntityRef[] sent = [Shoot("bolt", Foe, order: new() { Owner = Foe }), Shoot("bolt", Foe, order: new() { Owner = Arena.Hero(3) }),
             Shoot("bolt", Foe), Shoot("bolt", Foe)];
-        Item(sent[2]).TeamID = -1;          // a creature's
+        Item(sent[2]).TeamID = -1;   // from a neutral creature
         (Arena.Unit(Foe).PlayerState, Arena.Unit(Foe).StateTime) = (PlayerState.Disappear, 1);
         Arena.Run();
         Assert.Equal([true, true, true, false], sent.Select(Frame.Exists));
     }
 
     [Fact]
-    public void Without_a_target_it_flies_ahead_for_its_distance()
+    public void Homing_shot_without_a_target_flies_ahead_for_its_distance()
     {
         Write("bolt", """{ "FOLLOW": { "Speed": 6, "Distance": 3 } }""");
         var (bolt, lost) = (Shoot("bolt", direction: FpVec2.Up), Shoot("bolt"));
@@ -46,7 +46,7 @@ public sealed class MotionTests : Shots
     [Theory]
     [InlineData(0, 0.5)]
     [InlineData(1, 0.75)]
-    public void Neighbours_of_a_volley_fly_different_arcs(int index, double highest)
+    public void Neighbouring_shots_of_a_volley_fly_in_different_arcs(int index, double highest)
     {
         Write("rocket", """{ "FOLLOW": { "Speed": 4, "BezierCurve": { "IsEnabled": true, "MinRandomHeight": 2, "MaxRandomHeight": 2 } } }""");
         var rocket = Shoot("rocket", Foe, order: new() { EntityIndex = index });
@@ -61,7 +61,7 @@ public sealed class MotionTests : Shots
     [InlineData(0, 2)]
     [InlineData(2, 1.389)]      // (√(2 · 2 · 6 + 3²) - 3) / 2 and a tick
     [InlineData(-0.5, 2.553)]
-    public void A_flight_to_a_point_lives_as_long_as_it_takes(double attenuation, double seconds)
+    public void Shot_at_a_fixed_point_lasts_until_it_arrives(double attenuation, double seconds)
     {
         Write("lob", $$"""
             { "MOVEDIRECTION": { "SpeedAttenuation": {{attenuation}}, "MoveToFixedPos": { "IsEnabled": true, "Speed": 3 } } }, { "TIMEDDESTROY": {} }
@@ -75,7 +75,7 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void A_shot_with_no_direction_flies_where_its_owner_looks()
+    public void Shot_without_a_direction_flies_where_its_owner_faces()
     {
         Write("lance", """{ "MOVEDIRECTION": { "Speed": 6, "InitOffset": 1, "AnchorOffset": [0.5, 0.25] } }""");
         Frame.Get<Transform2D>(Hero).Rotation = FpMath.Pi;
@@ -87,7 +87,7 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void A_lob_leads_a_walking_minion_by_a_second()
+    public void Lobbed_shot_leads_a_walking_minion_by_a_second()
     {
         Write("lob", """{ "MOVEDIRECTION": {} }, { "TANK": {} }""");
         var minion = Arena.Minion(1, 3);
@@ -98,7 +98,7 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void Toughness_shortens_a_slow_and_being_freed_ends_it()
+    public void Toughness_shortens_a_slow_and_release_from_control_ends_it()
     {
         const string leash = """{ "FOLLOW": { "Conditions": "Snap" } }, { "TIMEDDESTROY": { "Timeout": 1 } }""";
         Write("slow", leash, """{ "STATS": { "Type": "Speed", "Value": -0.3 } }""");
@@ -118,7 +118,7 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void When_its_time_is_up_an_object_sends_out_others()
+    public void Skill_object_can_spawn_others_when_its_time_is_up()
     {
         Write("bomb", """
             { "TIMEDDESTROY": { "Timeout": 0.1, "ProjectileDatas": [
@@ -133,7 +133,7 @@ public sealed class MotionTests : Shots
     }
 
     [Fact]
-    public void A_hook_flies_out_stops_and_comes_home_with_its_line()
+    public void Hook_flies_out_stops_and_returns_with_its_trail()
     {
         Write("line", """{ "MOVEDIRECTION": {} }, { "TIMEDDESTROY": { "Timeout": 1 } }""");
         Write("hook", """

@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Objects;
 public sealed class SkillObjectTests : Shots
 {
     [Fact]
-    public void All_its_lists_go_with_it()
+    public void Destroyed_skill_objects_free_all_their_lists()
     {
         const string orders = """ "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] """;
         Write("rich", $$"""
@@ -26,7 +26,7 @@ public sealed class SkillObjectTests : Shots
     }
 
     [Fact]
-    public void An_object_on_the_map_owns_itself()
+    public void Skill_object_on_the_map_is_its_own_owner()
     {
         Write("well", """{ "APPLYONTOUCH": { "Conditions": "SameTeam" } }""", """{ "STATS": { "Value": -5 } }""");
         var well = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("well")));
@@ -40,9 +40,9 @@ public sealed class SkillObjectTests : Shots
     [InlineData(PlayerState.Stunned, false, false)]
     [InlineData(PlayerState.Silenced, false, true)]
     [InlineData(PlayerState.Stunned, true, true)]
-    public void Control_breaks_off_what_an_ability_keeps_up_and_not_what_gear_has_given(PlayerState state, bool isOfGear, bool lives)
+    public void Control_ends_the_object_of_an_interruptible_ability_but_not_of_equipment(PlayerState state, bool isFromEquipment, bool lives)
     {
-        var ball = Shoot("ball", Foe, order: new() { IsEquipSkill = isOfGear });
+        var ball = Shoot("ball", Foe, order: new() { IsEquipSkill = isFromEquipment });
         ref var ability = ref Frame.Open(Frame.Get<Abilities>(Hero).Abilitys)[0];
         (ability.IsInterruptEntity, ability.AnimationPlayTime) = (true, 1);
         (Arena.Unit(Hero).PlayerState, Arena.Unit(Hero).StateTime) = (state, 1);
@@ -51,7 +51,7 @@ public sealed class SkillObjectTests : Shots
     }
 
     [Fact]
-    public void A_blow_that_ends_the_match_ends_its_own_object_too()
+    public void Hit_that_ends_the_match_also_removes_its_own_skill_object()
     {
         Write("blow", """
             { "APPLYWHENCLOSE": { "Distance": 50, "Conditions": "Destroy" } }, { "TIMEDDESTROY": { "ProjectileDatas": [{ "ProjectilePrototype": "ball" }] } }
@@ -67,7 +67,7 @@ public sealed class SkillObjectTests : Shots
     }
 
     [Fact]
-    public void A_growing_circle_reaches_further_every_second()
+    public void Growing_collider_gets_larger_every_second()
     {
         var ball = Shoot("ball");
         Frame.Add(ball, new GrowCollider { GrowthRate = 2 });
@@ -76,12 +76,12 @@ public sealed class SkillObjectTests : Shots
     }
 
     [Fact]
-    public void Headings_turn_step_by_step()
+    public void Direction_of_an_arc_turns_gradually()
     {
         FpVec2 right = new(2, 0), up = new(0, 3);
         Assert.Equal(up, ItemData.ChangeOrientation(100, right, up));
         Near(8.0 / 9, 1.0 / 9, ItemData.ChangeOrientation(10, right, up));
-        Near(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));      // beyond a right angle it still turns by a ninth
+        Near(7.0 / 9, 0, ItemData.ChangeOrientation(10, right, -right));   // beyond a right angle it still turns by a ninth
         Near(2, 0.67, ItemData.GetThirdPointPos(new(0, 0), new(4, 0), Fp.Half, Fp.Half));
         Near(2, 0.67, ItemData.GetThirdPointPos(new(4, 0), new(0, 0), Fp.Half, Fp.Half));
     }

@@ -3,7 +3,7 @@ using Velmora.Trials;
 
 namespace Velmora.Sim.Tests;
 
-/// <summary>What the case of each passive in its hero's scene leaves open.</summary>
+/// <summary>Behaviour of passives that <see cref="PassiveCases"/> doesn't cover.</summary>
 public sealed class PassiveTests : IDisposable
 {
     readonly Arena arena = new();
@@ -28,14 +28,14 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
-    public void Every_passive_does_what_its_text_says()
+    public void Passives_do_what_their_texts_say()
     {
         var faults = PassiveCases.FindIdle(Shipped.Content).ToArray();
         Assert.True(faults.Length == 0, string.Join('\n', faults));
     }
 
     [Fact]
-    public void Skin_grows_eight_layers_and_loses_them_after_four_quiet_seconds()
+    public void ReactiveArmor_passive_gains_up_to_eight_layers_that_last_four_seconds()
     {
         Passive.ReactiveArmor = default;
         var hits = arena.Frame.Open(arena.Unit(hero).SufferDamages);
@@ -47,7 +47,7 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
-    public void The_moon_blesses_living_friends_only()
+    public void MoonBless_passive_only_strengthens_living_team_mates()
     {
         Passive.MoonBless = new() { PhysicsDamagePercent = Fp.Half };
         var (friend, fallen) = (arena.Hero(2, 1), arena.Hero(4, 2));
@@ -58,7 +58,7 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
-    public void Growing_lengthens_the_arm()
+    public void Grow_passive_extends_the_attack_range()
     {
         Passive.Grow = new() { ShapeAddition = 1 };
         ref var attack = ref arena.Frame.Open(arena.Frame.Get<Abilities>(hero).Abilitys)[0];
@@ -74,7 +74,7 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
-    public void The_wind_renews_a_shield_after_a_walk()
+    public void Windward_passive_restores_the_shield_after_a_walk()
     {
         Passive.Windward = default;
         arena.Unit(hero).Level = 2;
@@ -90,7 +90,7 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
-    public void The_wind_saves_no_shield_up_for_later()
+    public void Windward_passive_doesnt_save_a_refill_for_later_if_the_shield_is_full()
     {
         Passive.Windward = new() { IsRefreshImmediately = true };
         Stats.Shield.Value = 200;
@@ -101,7 +101,7 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
-    public void A_lone_foe_is_marked_until_a_friend_comes()
+    public void Desolation_passive_marks_a_lone_enemy_until_a_team_mate_comes()
     {
         Passive.Desolation = new() { MarkPrototype = Mark, Range = 5 };
         arena.Run(2);
@@ -112,7 +112,7 @@ public sealed class PassiveTests : IDisposable
     }
 
     [Fact]
-    public void The_fallen_still_burn_their_victims()
+    public void Burning_passive_still_works_when_the_hero_is_dead()
     {
         Passive.Burning = new() { ProjectilePrototype = Mark, BurningProjectiles = arena.Frame.NewMap<EntityRef, EntityRef>() };
         var hits = arena.Frame.Open(arena.Frame.Get<PassiveAbility>(hero).CauseDamages);
@@ -124,7 +124,7 @@ public sealed class PassiveTests : IDisposable
         arena.RunSeconds(0.5);
         hits.Add(new() { Target = foe });
         arena.RunSeconds(0.75);
-        Assert.Equal(1, Marks());      // the second hit has begun its second anew
+        Assert.Equal(1, Marks());   // the second hit has restarted the fire's lifetime
         arena.RunSeconds(0.5);
         Assert.Equal(0, Marks());
     }

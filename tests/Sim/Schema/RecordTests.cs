@@ -38,11 +38,11 @@ public unsafe class RecordTests
     [InlineData(typeof(InputMessageCommand), "IsEnabled Type TeamType Index Content")]
     [InlineData(typeof(PinnedMessage), "Position Type")]
     [InlineData(typeof(StartImmediately), "")]
-    public void Fields_go_over_the_wire_in_the_agreed_order(Type record, string fields) =>
+    public void Record_fields_are_sent_in_the_agreed_order(Type record, string fields) =>
         Assert.Equal(fields, string.Join(' ', WireOrder.Of(record)));
 
     [Fact]
-    public void Reading_another_member_of_a_union_empties_it()
+    public void Union_is_cleared_when_another_member_is_accessed()
     {
         var effect = new EffectData();
         effect.Stunned.StunnedTime = 3;
@@ -52,7 +52,7 @@ public unsafe class RecordTests
     }
 
     [Fact]
-    public void A_prototype_changes_single_behaviours_of_its_base_which_keeps_its_own()
+    public void Prototype_can_change_single_behaviours_without_changing_its_base()
     {
         var assets = new Assets();
         var prototypes = new Prototypes(assets);
@@ -83,14 +83,14 @@ public unsafe class RecordTests
     }
 
     [Fact]
-    public void Hashes_tell_records_apart()
+    public void Different_records_have_different_hash_codes()
     {
         Assert.Equal(1063, new Grass().GetHashCode());
         Assert.NotEqual(new Fruit { CD = 1 }.GetHashCode(), new Fruit { Timed = 1 }.GetHashCode());
     }
 
     [Fact]
-    public void A_frame_full_of_everything_is_the_same_after_loading()
+    public void Frame_with_all_kinds_of_data_is_the_same_after_saving_and_loading()
     {
         var setup = new MatchSetup(new MatchRules(), content.Assets, content.NewConfig(), 6, Seed: 1);
         using Frame frame = setup.FirstFrame(), loaded = setup.NewFrame();
@@ -105,14 +105,14 @@ public unsafe class RecordTests
         }
         frame.SetPlayerData(1, new());
         frame.SetPlayerData(5, new() { Nickname = "喵", UserId = "", HeroIndex = 3, UnLockHero = [1, -1], MagicBloodSucking = 7 });
-        Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length, $"{union.Key.Name} hasn't been everything"));
+        Assert.All(filler.Unions, union => Assert.True(union.Value >= union.Key.Members.Length, $"{union.Key.Name} hasn't had all its members"));
 
         loaded.Load(frame.Save());
         Assert.Null(frame.Difference(loaded));
         Assert.Equal(FrameDumper.Dump(frame), FrameDumper.Dump(loaded));
     }
 
-    /// <summary>Writes random values into records. No list stays empty, and unions take their members in turn.</summary>
+    /// <summary>Writes random values into records. Lists always get entries, and unions use their members in turn.</summary>
     sealed class Filler(Frame frame)
     {
         static readonly MethodInfo add = typeof(Filler).GetMethod(nameof(AddOne), BindingFlags.NonPublic | BindingFlags.Instance)!;

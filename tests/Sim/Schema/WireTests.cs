@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Schema;
 
-/// <summary>What players' machines send each other.</summary>
+/// <summary>Encoding of the data that clients send each other.</summary>
 public class WireTests
 {
     [Theory]
@@ -11,16 +11,16 @@ public class WireTests
     [InlineData(-1, 0, 46)]
     [InlineData(0, -1, 91)]
     [InlineData(1, 0, 136)]
-    public void Directions_take_a_byte(int x, int y, int code)
+    public void Direction_is_encoded_in_one_byte(int x, int y, int code)
     {
         Assert.Equal(code, Input.ConvertDirectionSet(new(x, y)));
-        Assert.Equal(code, Input.ConvertDirectionSet(new(Fp.FromRaw(x), Fp.FromRaw(y))));      // however short
+        Assert.Equal(code, Input.ConvertDirectionSet(new(Fp.FromRaw(x), Fp.FromRaw(y))));   // however short the vector is
         var back = Input.ConvertDirectionGet((byte)code);
         Assert.InRange(FpVec2.Distance(new(x, y), back).ToDouble(), 0, 0.006);
     }
 
     [Fact]
-    public void Commands_take_few_bits()
+    public void Commands_are_encoded_in_few_bits()
     {
         Assert.Empty(BitStream.Write(new StartImmediately()));
         Assert.Equal([0b1101, 0, 0, 0, 0], BitStream.Write(new OptionSkillCommand { BackToCity = true, LevelUpSkillId = 3 }));
@@ -29,7 +29,7 @@ public class WireTests
     }
 
     [Fact]
-    public void Settings_and_records_arrive_as_they_were_sent()
+    public void Match_settings_and_player_records_are_decoded_as_they_were_encoded()
     {
         var config = new RuntimeConfig
         {
@@ -47,7 +47,7 @@ public class WireTests
     }
 
     [Fact]
-    public void A_damaged_record_is_left_out_and_the_tick_goes_on()
+    public void Damaged_record_is_skipped_and_the_rest_of_the_tick_is_read()
     {
         var tick = new TickInput();
         tick.Slots[1].Record = new StartImmediately();      // far too short for a record

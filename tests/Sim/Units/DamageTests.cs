@@ -15,12 +15,12 @@ public sealed class DamageTests : IDisposable
     ref CharacterStats Foe => ref arena.Unit(foe).BaseStats;
 
     [Fact]
-    public void In_the_tutorial_only_the_player_himself_fells_towers()
+    public void Tutorial_towers_can_only_be_destroyed_by_the_player()
     {
         using var arena = new Arena(MatchModeType.NoviceGuidance);
-        var (hero, mouse, tower) = (arena.Hero(0), arena.Minion(0), arena.Tower(1));
+        var (hero, minion, tower) = (arena.Hero(0), arena.Minion(0), arena.Tower(1));
         ref var health = ref arena.Unit(tower).BaseStats.Health;
-        for (int i = 0; i < 30; i++) arena.Hit(tower, mouse, health.MaxValue / 10);
+        for (int i = 0; i < 30; i++) arena.Hit(tower, minion, health.MaxValue / 10);
         Assert.True(health.Value >= health.MaxValue / 5);
         for (int i = 0; i < 30; i++) arena.Hit(tower, hero, health.MaxValue / 10);
         Assert.True(health.Value <= 0);
@@ -38,7 +38,7 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void Penetration_takes_the_flat_part_first()
+    public void Flat_penetration_applies_before_the_percentage()
     {
         Foe.PhysicalResistance.Value = 100;
         Hero.PhysicalPierceThrough.Value = 30;
@@ -49,7 +49,7 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void What_the_magic_shield_lets_through_meets_the_other_one()
+    public void Magic_damage_uses_up_the_magic_shield_before_the_general_one()
     {
         Foe.MagicShield = new() { Value = 100, MaxValue = 100 };
         Assert.Equal(0, arena.Hit(foe, hero, 60, DamageType.Magic));
@@ -61,7 +61,7 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void A_share_of_the_health_ignores_resistance_and_shield()
+    public void Percentage_damage_ignores_resistance_and_shields()
     {
         (Foe.Health.Value, Foe.Health.MaxValue) = (2000, 2000);
         Foe.PhysicalResistance.Value = 602;
@@ -71,24 +71,24 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void A_share_of_the_health_as_magic_meets_resistance()
+    public void Percentage_magic_damage_is_reduced_by_magic_resistance()
     {
         Foe.MagicResistance.Value = 602;
         Assert.Equal(125, arena.Hit(foe, hero, (Fp)0.25, DamageType.PercentageMagic));
     }
 
     [Fact]
-    public void Injuries_turned_into_healing_come_from_towers_all_the_same()
+    public void Damage_from_towers_is_never_turned_into_healing()
     {
         Foe.Health.Value = 500;
         arena.Unit(foe).PlayerStateTime.InjuryConvertedToTreatmentTime = 1;
         Assert.Equal(-100, arena.Hit(foe, hero, 100));
-        Assert.Equal((100, 0), (arena.Frame.Get<Score>(foe).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));             // his own doing
+        Assert.Equal((100, 0), (arena.Frame.Get<Score>(foe).TotalHeal, arena.Frame.Get<Score>(hero).TotalHeal));   // credited to the healed hero
         Assert.Equal(100, arena.Hit(foe, arena.Tower(0, 0, 9), 100));
     }
 
     [Fact]
-    public void Armed_extra_damage_passes_every_shield()
+    public void Additional_damage_ignores_shields()
     {
         Foe.Shield.Value = 500;
         arena.Unit(hero).AdditionalDamage = new() { IsEnabled = true, Time = 1, Value = -30 };
@@ -97,14 +97,14 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void Protection_from_death_works_once_and_for_a_whole_moment()
+    public void Protection_from_a_lethal_hit_works_once_and_lasts_for_a_moment()
     {
         ref var unit = ref arena.Unit(foe);
         unit.IsImmuneFatalHurt = true;
         Foe.Shield.Value = 500;
         Assert.Equal(600, arena.Hit(foe, hero, 1100));
         Assert.Equal(0, arena.Hit(foe, hero, new StatsEffect { Value = -6000, Flags = EffectFlags.Continuous }).FloorToInt / 101);
-        Assert.True(unit.IsImmuneFatalHurt);        // neither would have felled him
+        Assert.True(unit.IsImmuneFatalHurt);   // neither hit was lethal
         for (int i = 0; i < 3; i++) Assert.Equal(0, arena.Hit(foe, hero, 1000));
         Assert.True(unit.ResetFamousKnifeCD);
         arena.Run(10);
@@ -115,7 +115,7 @@ public sealed class DamageTests : IDisposable
     [Theory]
     [InlineData(EffectFlags.MultipleShots, 10)]
     [InlineData(EffectFlags.MultipleShots | EffectFlags.Second, 20)]
-    public void Many_shots_heal_half(EffectFlags flags, int healed)
+    public void Lifesteal_is_halved_for_MultipleShots(EffectFlags flags, int healed)
     {
         Hero.MagicBloodSucking.Value = Fp.FromRaw(13108);
         Hero.Health.Value = 500;
@@ -124,7 +124,7 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void A_critical_hit_multiplies_and_uses_up_the_added_chance()
+    public void Critical_hit_multiplies_the_damage_and_uses_up_the_added_chance()
     {
         Hero.CriticalHitProbability.Modifier = 1;
         Hero.CriticalHitEffectMin = Hero.CriticalHitEffectMax = new() { Value = 2, MaxValue = 2 };
@@ -134,14 +134,14 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void A_slow_beyond_two_fifths_counts_half()
+    public void Slow_beyond_40_percent_counts_half()
     {
         arena.Hit(foe, hero, new StatsEffect { Type = StatsType.Speed, DamageType = DamageType.Percentage, Value = (Fp)(-0.6) });
         Assert.InRange(Foe.Speed.ModifiedValue.ToDouble(), 1.999, 2.001);
     }
 
     [Fact]
-    public void Better_healing_never_deepens_a_wound()
+    public void Healing_bonus_never_makes_reduced_healing_worse()
     {
         foreach (double wound in new[] { -0.3, -0.5, -0.9 })
         {
@@ -152,7 +152,7 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void Nobody_dies_of_health_that_was_lent()
+    public void End_of_a_temporary_health_bonus_never_kills()
     {
         var lent = new StatsEffect { Value = -0, Flags = EffectFlags.Restore, Accumulated = 300 };
         Foe.Health.Value = 200;
@@ -161,7 +161,7 @@ public sealed class DamageTests : IDisposable
     }
 
     [Fact]
-    public void One_target_leaves_the_hit_as_it_was_for_the_next()
+    public void Effect_isnt_changed_by_the_shield_of_its_first_target()
     {
         var third = arena.Hero(3, 6);
         Foe.Shield.Value = 90;

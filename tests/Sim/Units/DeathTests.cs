@@ -5,7 +5,7 @@ namespace Velmora.Sim.Tests.Units;
 public class DeathTests
 {
     [Fact]
-    public void A_hero_returns_after_a_while()
+    public void Dead_hero_respawns_after_a_time_that_grows_with_the_match()
     {
         using var arena = new Arena();
         EntityRef hero = arena.Hero(0), foe = arena.Hero(1, 5);
@@ -28,7 +28,7 @@ public class DeathTests
     }
 
     [Fact]
-    public void The_price_of_a_hero_follows_his_streak()
+    public void Reward_for_a_killed_hero_depends_on_its_streak()
     {
         using var arena = new Arena();
         EntityRef killer = arena.Hero(0), helper = arena.Hero(2, 1), proud = arena.Hero(1, 5), poor = arena.Hero(3, 6);
@@ -50,18 +50,18 @@ public class DeathTests
     [InlineData(600, false, 0)]
     [InlineData(599, true, 300)]        // 100 for the first kill
     [InlineData(600, true, 0)]
-    public void Who_hit_a_hero_last_is_credited_for_ten_seconds(int ticks, bool isByGarden, int coins)
+    public void Kill_that_no_hero_finished_is_credited_to_the_last_attacker_for_ten_seconds(int ticks, bool isWithoutKiller, int coins)
     {
         using var arena = new Arena();
         EntityRef hero = arena.Hero(0), foe = arena.Hero(1, 5), tower = arena.Tower(1, 20);
         arena.Hit(hero, foe, 10);
         arena.Run(ticks);
-        arena.Hit(hero, isByGarden ? EntityRef.None : tower, 2000);
+        arena.Hit(hero, isWithoutKiller ? EntityRef.None : tower, 2000);
         Assert.Equal(coins, (int)arena.Unit(foe).Coins);
     }
 
     [Fact]
-    public void Heroes_near_a_minion_share_what_a_tower_earns()
+    public void Heroes_near_a_minion_killed_by_a_tower_get_a_share()
     {
         using var arena = new Arena();
         EntityRef near = arena.Hero(0, 10), far = arena.Hero(2, 14), minion = arena.Minion(1);
@@ -73,7 +73,7 @@ public class DeathTests
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
-    public void The_last_tower_counts_even_if_nobody_is_left_who_felled_it(bool isAttackerThere)
+    public void Last_tower_counts_even_if_its_attacker_no_longer_exists(bool isAttackerThere)
     {
         using var arena = new Arena(MatchModeType.Solo);
         EntityRef hero = arena.Hero(0), front = arena.Tower(1, 10), back = arena.Tower(1, 20);
@@ -93,7 +93,7 @@ public class DeathTests
     }
 
     [Fact]
-    public void A_fallen_base_ends_the_match()
+    public void Destroyed_palace_ends_the_match()
     {
         using var arena = new Arena();
         arena.Hit(arena.Tower(0, 0, isBase: true), EntityRef.None, 2000);

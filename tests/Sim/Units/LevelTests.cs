@@ -3,7 +3,7 @@ namespace Velmora.Sim.Tests.Units;
 public class LevelTests
 {
     [Fact]
-    public void Surplus_experience_waits_for_the_next_gain()
+    public void Surplus_experience_counts_with_the_next_gain()
     {
         using var arena = new Arena();
         var hero = arena.Hero(0);
@@ -25,7 +25,7 @@ public class LevelTests
     }
 
     [Fact]
-    public void Each_level_adds_a_fifteenth_of_the_gear()
+    public void Each_level_adds_a_fifteenth_of_the_heirlooms_bonus()
     {
         using var arena = new Arena();
         var hero = arena.Hero(0);
@@ -37,7 +37,7 @@ public class LevelTests
             ref var stats = ref unit.BaseStats;
             Assert.Equal(1000 + 10 * (level + 1), (int)stats.Health.MaxValue);
             Assert.Equal(4 * 65536 + 218 * (level + 1), stats.Speed.Value.Raw);
-            // Damage is held as a negative number: gear makes it larger.
+            // Damage stats are negative, so the bonus lowers them.
             Assert.Equal((-2 * (level + 1), -3 * (level + 1)), ((int)stats.PhysicalDamage.Value, (int)stats.MagicDamage.Value));
             unit.AddXPAndCoin(arena.Frame, hero, unit.GetLevelXP(level + 1), 0);
         }
@@ -55,7 +55,7 @@ public class LevelTests
     }
 
     [Fact]
-    public void The_tutorials_foe_never_grows()
+    public void Tutorial_opponent_never_levels_up()
     {
         using var arena = new Arena(MatchModeType.NoviceGuidance);
         var foe = arena.Hero(1);
@@ -64,7 +64,7 @@ public class LevelTests
     }
 
     [Fact]
-    public void Silence_waits_for_a_stun_to_end()
+    public void Silence_continues_after_a_stun()
     {
         using var arena = new Arena();
         ref var unit = ref arena.Unit(arena.Hero(0));
@@ -78,7 +78,7 @@ public class LevelTests
     }
 
     [Fact]
-    public void Only_fast_regeneration_is_shown()
+    public void Regeneration_is_only_displayed_above_50_per_second()
     {
         using var arena = new Arena();
         int shown = 0;

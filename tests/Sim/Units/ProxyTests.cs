@@ -6,7 +6,7 @@ namespace Velmora.Sim.Tests.Units;
 public class ProxyTests
 {
     [Fact]
-    public void The_kind_of_a_unit_follows_from_its_components()
+    public void Proxy_type_follows_from_the_components_of_a_unit()
     {
         using var arena = new Arena();
         var frame = arena.Frame;
@@ -22,7 +22,7 @@ public class ProxyTests
     [InlineData(12.5, "12.50")]
     [InlineData(0, "0.00")]
     [InlineData(3.999, "3.99")]
-    public void Totals_have_two_digits_behind_the_point(double value, string expected)
+    public void Fixed_point_numbers_are_written_with_two_decimals(double value, string expected)
     {
         var text = new StringBuilder();
         ((Fp)value).FormatFP(text);

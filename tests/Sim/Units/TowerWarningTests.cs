@@ -15,7 +15,7 @@ public class TowerWarningTests
     }
 
     [Fact]
-    public void A_tower_shows_its_range_to_who_comes_near()
+    public void Tower_shows_its_range_to_a_player_who_comes_near()
     {
         using var arena = WithTower(MatchModeType.Matching, out var tower);
         var hero = arena.Hero(0, 12);
@@ -30,12 +30,12 @@ public class TowerWarningTests
     }
 
     [Fact]
-    public void The_tutorial_goes_by_the_hero_of_team_0()
+    public void Tutorial_steps_at_a_tower_follow_the_hero_of_team_0()
     {
         using var arena = WithTower(MatchModeType.NoviceGuidance, out var tower);
         var steps = new List<int>();
         arena.Events.Subscribe<EventNoviceGuidanceStep>(this, e => steps.Add(e.Step));
-        var hero = arena.Hero(8, 9);       // nobody of this machine steers him
+        var hero = arena.Hero(8, 9);   // no local player controls this hero
         arena.Run(2);
         arena.Frame.Get<Transform2D>(hero).Position.X = 6;
         arena.Frame.Open(arena.Frame.Get<Abilities>(tower).Abilitys)[0].Data.AutoAbility.Target = hero;

@@ -16,7 +16,7 @@ public sealed class FruitTests : Shots
     }
 
     [Fact]
-    public void Only_the_hurt_eat_a_ripe_fruit_and_it_grows_again()
+    public void Only_hurt_heroes_eat_a_ripe_fruit_and_it_grows_again()
     {
         Arena.Events.Subscribe<EventChangeFruitState>(this, e => states.Add(e.State));
         Plant(0);
@@ -32,7 +32,7 @@ public sealed class FruitTests : Shots
     }
 
     [Fact]
-    public void The_fallen_leave_the_fruit_to_the_living()
+    public void Dead_heroes_dont_eat_fruit()
     {
         EntityRef fruit = Plant(0);
         Arena.Hit(Hero, EntityRef.None, 5000);
@@ -42,7 +42,7 @@ public sealed class FruitTests : Shots
     }
 
     [Fact]
-    public void A_side_that_loses_a_tower_loses_its_fruit()
+    public void Team_that_loses_a_tower_loses_its_fruit()
     {
         EntityRef left = Plant(0), right = Plant(1), wild = Plant(-1);
         Frame.Global.TowersTeam1--;

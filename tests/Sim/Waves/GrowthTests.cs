@@ -15,7 +15,7 @@ public sealed class GrowthTests : IDisposable
     [InlineData(MinionType.SuperSoldier, 1799, 34500, 260, -1075)]
     [InlineData(MinionType.Tank, 2000, 28300, 260, -720)]
     [InlineData(MinionType.None, 2000, 1000, 0, 0)]
-    public void Minions_grow_with_the_age_of_the_match(MinionType type, int time, int health, int resistance, int damage)
+    public void Minions_get_stronger_during_the_match(MinionType type, int time, int health, int resistance, int damage)
     {
         ref var minion = ref arena.Unit(arena.Minion(1));
         minion.MinionType = type;

@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Sim.Tests.Waves;
 
-/// <summary>The garden as it is shipped, with nobody in it but mice.</summary>
+/// <summary>The game's map with nobody on it but minions and neutral creatures.</summary>
 public sealed class WaveTests
 {
     readonly record struct Birth(int Second, int Team, LaneType Lane, MinionType Type, Fp Health);
 
     [Fact]
-    public void Mice_alone_bring_a_match_to_its_end()
+    public void Minions_alone_can_finish_a_match()
     {
         var content = Shipped.Content;
         var config = content.NewConfig();
@@ -18,7 +18,7 @@ public sealed class WaveTests
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
 
-        // Palaces that stand long enough for the winner's super soldiers to come.
+        // Make the palaces last until the winner's super minions come.
         foreach (var entity in frame.With<CharacterData>())
         {
             ref var unit = ref frame.Get<CharacterData>(entity);
@@ -34,9 +34,9 @@ public sealed class WaveTests
             foreach (var entity in frame.With<MinionAI>())
             {
                 if (!known.Add(entity)) continue;
-                ref var mouse = ref frame.Get<CharacterData>(entity);
-                births.Add(new((int)frame.Global.GameTime, mouse.TeamID, frame.Get<MinionAI>(entity).LaneType,
-                    mouse.MinionType, mouse.BaseStats.Health.MaxValue));
+                ref var minion = ref frame.Get<CharacterData>(entity);
+                births.Add(new((int)frame.Global.GameTime, minion.TeamID, frame.Get<MinionAI>(entity).LaneType,
+                    minion.MinionType, minion.BaseStats.Health.MaxValue));
             }
             foreach (var entity in frame.With<Transform2D, CharacterData>())
             {
@@ -56,7 +56,7 @@ public sealed class WaveTests
         Assert.Equal([(6, MinionType.Soldier), (6, MinionType.Soldier), (7, MinionType.Mage)], first.Take(3).Select(b => (b.Second, b.Type)));
         Assert.Equal(36, first[3].Second);
 
-        // Tanks come from the fourth minute on, to one lane in turn.
+        // Tanks come from the fourth minute on, on alternating lanes.
         var tanks = births.Where(birth => birth is { Team: 0, Type: MinionType.Tank, Second: < 480 }).ToArray();
         Assert.InRange(tanks[0].Second, 240, 275);
         Assert.All(tanks.Zip(tanks.Skip(1)), pair => Assert.NotEqual(pair.First.Lane, pair.Second.Lane));
@@ -64,7 +64,7 @@ public sealed class WaveTests
         Fp HealthAt(int second) => births.First(birth => birth.Type == MinionType.Soldier && birth.Second >= second).Health;
         Assert.Equal([1200, 1800, 2900], [HealthAt(200), HealthAt(240), HealthAt(540)]);
 
-        // Whoever fells the garden's own creatures has grown meanwhile, and so have they.
+        // Neutral creatures get stronger, as the heroes who kill them do.
         foreach (var nest in creatures.GroupBy(static creature => creature.Nest))
             Assert.Equal(nest.Select(static creature => creature.Health).Order(), nest.Select(static creature => creature.Health));
         Assert.True(creatures.Count(static creature => creature.Health >= 16_000) > 2);
@@ -77,7 +77,7 @@ public sealed class WaveTests
     [Theory]
     [InlineData(LaneType.Up)]
     [InlineData(LaneType.Down)]
-    public void Where_a_mode_has_one_lane_mice_and_ways_keep_to_it(LaneType lane)
+    public void Minions_and_paths_keep_to_the_lane_of_a_mode_with_only_one(LaneType lane)
     {
         var content = Shipped.Content;
         var config = content.NewConfig();
@@ -87,12 +87,12 @@ public sealed class WaveTests
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game || frame.Global.GameTime < 10) session.RunTick();
 
-        var mice = new List<LaneType>();
-        foreach (var entity in frame.With<MinionAI>()) mice.Add(frame.Get<MinionAI>(entity).LaneType);
-        Assert.NotEmpty(mice);
-        Assert.All(mice, one => Assert.Equal(lane, one));
+        var minions = new List<LaneType>();
+        foreach (var entity in frame.With<MinionAI>()) minions.Add(frame.Get<MinionAI>(entity).LaneType);
+        Assert.NotEmpty(minions);
+        Assert.All(minions, one => Assert.Equal(lane, one));
 
-        // Both begin on the other side of the towers, so that the other lane would be shorter.
+        // Start and goal lie beyond the towers, where the other lane would be shorter.
         int seat = lane == LaneType.Up ? 1 : 0;
         var lanes = frame.LanePaths;
         FpVec2 at = lanes.GetHeroSpawnPoint(0, seat), goal = lanes.GetHeroSpawnPoint(1, seat);
@@ -100,18 +100,18 @@ public sealed class WaveTests
         for (int corners = 0; corners < 30 && at != goal; corners++)
         {
             at = frame.Navigation.NextCorner(at, goal);
-            if (at.X > first.X && at.X < last.X) Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up), $"the way leads past {at}");
+            if (at.X > first.X && at.X < last.X) Assert.True(at.Y == first.Y || at.Y > first.Y == (lane == LaneType.Up), $"the path leads past {at}");
         }
         Assert.Equal(goal, at);
     }
 
-    /// <summary>Who practises can send the mice away, and keeps the creatures.</summary>
+    /// <summary>Practice mode can switch off minions, but not neutral creatures.</summary>
     [Theory, InlineData(true), InlineData(false)]
-    public void A_creature_comes_back_a_while_after_it_has_fallen(bool hasMice)
+    public void Neutral_creature_respawns_some_time_after_its_death(bool hasMinions)
     {
         var content = Shipped.Content;
         var config = content.NewConfig();
-        (config.MatchModeType, config.LobbyTime, config.IsSpawnMinion) = (MatchModeType.CreateRoom, 0, hasMice);
+        (config.MatchModeType, config.LobbyTime, config.IsSpawnMinion) = (MatchModeType.CreateRoom, 0, hasMinions);
         using var session = new LocalSession(new(new MatchRules(), content.Assets, config, Players: 1, Seed: 1), 0);
         var frame = session.Verified;
         while (frame.Global.Status != GamePlayStatus.Game) session.RunTick();
@@ -126,16 +126,16 @@ public sealed class WaveTests
                     && births.All(b => b.Hedgehog != entity))
                     births.Add((entity, frame.Global.GameTime));
             if (fell > 0 || frame.Global.GameTime < 60) continue;
-            Assert.Single(births);      // the one who lives keeps the place
+            Assert.Single(births);   // no other one appears while it is alive
             (frame.Get<CharacterData>(births[0].Hedgehog).BaseStats.Health.Value, fell) = (0, frame.Global.GameTime);
         }
         Assert.InRange((births[1].At - fell).ToDouble(), 20, 90);
     }
 
     [Theory]
-    [InlineData(0, 0)]          // the tanks stay at home for now
+    [InlineData(0, 0)]   // no tanks yet
     [InlineData(-1, 1)]
-    public void Only_lanes_go_without_their_last_wave(int team, int next)
+    public void Only_lanes_skip_their_last_wave(int team, int next)
     {
         using var arena = new Arena();
         var nest = arena.Frame.Create();
