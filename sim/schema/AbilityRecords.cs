@@ -3,22 +3,22 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a unit can do.</summary>
+/// <summary>The abilities of a unit.</summary>
 [Component(2)]
 public partial struct Abilities
 {
-    /// <summary>Who finds targets alone looks for a new one every so many ticks, at least 1.</summary>
+    /// <summary>Ticks between two searches for a target, for units that attack on their own. At least 1.</summary>
     public byte ScheduleInterval;
 
     [State] public int AutoAttackMode;
 
-    /// <summary>The side it faces at first: 1 right, -1 left.</summary>
+    /// <summary>Side that the unit faces at first. 1: right, -1: left.</summary>
     public int MoveDirection;
 
     [State] public bool IsAttackLockFixed;
     [State] public bool IsAutoAttack;
 
-    /// <summary>All that it can do, each of another type.</summary>
+    /// <summary>All abilities of the unit, at most one of each type.</summary>
     public ListOf<Ability> Abilitys;
 
     [State] public ListOf<ReleaseAbilityData> ReleaseAbilityList;
@@ -27,7 +27,7 @@ public partial struct Abilities
     [State] public EntityRef RecallProjectile;
     [Unread] public EntityRef RecoveryProjectile;
 
-    /// <summary>Whom it has aimed at last: a ring shows him to its player.</summary>
+    /// <summary>The unit's last target. A ring marks it for the unit's player.</summary>
     [State] public EntityRef ShotTarget;
 
     [State] public Fp CurReleaseAbilityFrame;
@@ -35,157 +35,157 @@ public partial struct Abilities
     [State] public Fp EndOfPathFindingTime;
     [State] public FpVec2 Direction;
 
-    /// <summary>What its skills ready for the next basic attack.</summary>
+    /// <summary>Objects with which skills arm the next basic attack.</summary>
     public PassiveData Passive;
 
-    /// <summary>The healing that a hero may call for.</summary>
+    /// <summary>Recovery ability, with which a hero can heal itself.</summary>
     public Ability Recovery;
 }
 
 [Record]
 public partial struct Ability
 {
-    /// <summary>How many objects it sends out at once when they are spread.</summary>
+    /// <summary>Number of objects that are fired at once, with SpreadType Omni or Spread.</summary>
     public byte ProjectileCount;
 
     [State] public AbilityState State;
 
-    /// <summary>The skill with whose level its object grows, if its own type has none.</summary>
+    /// <summary>Skill whose level counts for the ability's object, if the ability has no level of its own.</summary>
     public AbilityType AscriptionAbilityType;
 
     [State] public AbilityType OriginalType;
 
-    /// <summary>Its strengthened form. With one, the cooldown begins only when an animation of three parts ends.</summary>
+    /// <summary>Strengthened form of the ability. If there is one, the cooldown starts when the loop of a three-part animation ends.</summary>
     public AbilityType StrengthenAbilityType;
 
-    /// <summary>Which button casts it; there is one of each type.</summary>
+    /// <summary>Type of the ability, which also decides the button. A unit can have one ability of each type.</summary>
     public AbilityType Type;
 
-    /// <summary>Its animation keeps the caster from walking.</summary>
+    /// <summary>Whether the animation keeps the caster from walking.</summary>
     public bool BlockMovement;
 
-    /// <summary>While its animation plays the player can't press another skill.</summary>
+    /// <summary>Whether the player can't use other skills while the animation plays.</summary>
     public bool DisableOtherAbility;
 
-    /// <summary>It may be cast again while its last object still exists.</summary>
+    /// <summary>Whether the ability can be cast again while its last object still exists.</summary>
     public bool DontWait;
 
     [State] public bool IsApplyStrengtheningAbility;
 
-    /// <summary>Its object appears where the player aims, not at the caster.</summary>
+    /// <summary>Whether the object appears where the player aims instead of at the caster.</summary>
     public bool IsFixedPosition;
 
-    /// <summary>Other animations don't hold it back.</summary>
+    /// <summary>Whether the ability can be cast during the animation of another one.</summary>
     public bool IsFree;
 
-    /// <summary>The caster isn't drawn while its animation plays.</summary>
+    /// <summary>Whether the caster is hidden while the animation plays.</summary>
     public bool IsHideHeroImage;
 
-    /// <summary>Whoever knocks up or stuns the caster ends its object.</summary>
+    /// <summary>Whether the object ends when the caster is stunned or knocked up.</summary>
     public bool IsInterruptEntity;
 
-    /// <summary>The caster jumps to where the player aims, and its object flies as long as he does.</summary>
+    /// <summary>Whether the caster jumps to where the player aims. The object lasts as long as the jump.</summary>
     public bool IsJump;
 
-    /// <summary>While its animation holds the caster, no magic control takes hold of him, and nothing breaks it off.</summary>
+    /// <summary>Whether the caster is immune to magic control while the animation holds it. No control can then interrupt the cast.</summary>
     public bool IsMagicExemptionControl;
 
-    /// <summary>While its animation holds the caster, magic damage does nothing to him.</summary>
+    /// <summary>Whether the caster is immune to magic damage while the animation holds it.</summary>
     public bool IsMagicImmunity;
 
     [State] public bool IsManyTimesStrengtheningAbility;
 
-    /// <summary>While its animation holds the caster, no physical control takes hold of him.</summary>
+    /// <summary>Whether the caster is immune to physical control while the animation holds it.</summary>
     public bool IsPhysicsExemptionControl;
 
-    /// <summary>While its animation holds the caster, physical damage does nothing to him.</summary>
+    /// <summary>Whether the caster is immune to physical damage while the animation holds it.</summary>
     public bool IsPhysicsImmunity;
 
-    /// <summary>Its object ends when the caster has no shield left.</summary>
+    /// <summary>Whether the object ends when the caster has no shield left.</summary>
     public bool IsShield;
 
     [State] public bool IsStrengthen;
 
-    /// <summary>Its object stays when the strengthened form is cast.</summary>
+    /// <summary>Whether the object stays when the strengthened form is cast.</summary>
     public bool IsStrengthenChangeProjectile;
 
-    /// <summary>While its animation holds the caster, damage that is neither physical nor magic does nothing to him.</summary>
+    /// <summary>Whether the caster is immune to damage that is neither physical nor magic while the animation holds it.</summary>
     public bool IsTrueDamageImmunity;
 
-    /// <summary>Its objects reach towers and palaces, too.</summary>
+    /// <summary>Whether the objects also affect towers and palaces.</summary>
     public bool IsValidForTower;
 
-    /// <summary>Of what a kill leaves behind: it belongs to the fallen and goes for the hero who felled him.</summary>
+    /// <summary>For objects that appear after a kill: whether they belong to the victim and target the killer.</summary>
     public bool KillingTargetAsOwner;
 
-    /// <summary>Its animation holds back no other ability.</summary>
+    /// <summary>Whether the animation doesn't keep the caster from using other abilities.</summary>
     public bool NotCalculateAnimationTime;
 
-    /// <summary>It has taken effect, and cools down when its long animation ends.</summary>
+    /// <summary>Whether the ability has fired, and cools down when its long animation ends.</summary>
     [State] public bool OwesCooldown;
 
-    /// <summary>Stuns and silence don't hold it back, and slows end with it.</summary>
+    /// <summary>Whether the ability can be cast while stunned or silenced. It also ends slows.</summary>
     public bool UnControlled;
 
-    /// <summary>None sends out one object, Omni several all around, Spread several in a fan.</summary>
+    /// <summary>None: fires one object. Omni: several in all directions. Spread: several in a fan.</summary>
     public SpreadType SpreadType;
 
-    /// <summary>The object that it sends out. Without one it does nothing.</summary>
+    /// <summary>Object that the ability fires. Without one the ability does nothing.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public EntityRef CurrentProjectile;
     [State] public EntityRef PathFindingTarget;
     [State] public EntityRef Target;
 
-    /// <summary>How many seconds the game shows the hero running, for a skill that has such a clip.</summary>
+    /// <summary>Seconds for which the client shows the hero running, if the skill has such a clip.</summary>
     public Fp AbilityDuration;
 
     [State] public Fp AnimationPlayTime;
 
-    /// <summary>How fast its clip plays.</summary>
+    /// <summary>Playback speed of the clip.</summary>
     public Fp AnimationSpeed;
 
-    /// <summary>The picture with which its clip begins.</summary>
+    /// <summary>Frame at which the clip starts.</summary>
     public Fp AnimationStartFrame;
 
-    /// <summary>Seconds of its animation; attack speed shortens a basic attack's. A dash to an object sets it anew.</summary>
+    /// <summary>Length of the animation in seconds. Attack speed shortens that of basic attacks, and TRIGGERABILITY replaces it.</summary>
     public Fp AnimationTime;
 
-    /// <summary>Seconds from the cast until its object appears. Minions draw theirs anew for each blow.</summary>
+    /// <summary>Seconds from the cast until the object appears. Minions use a random delay for each attack.</summary>
     public Fp DelayInstantiateProjectile;
 
     [State] public Fp DelayInstantiateProjectileTime;
 
-    /// <summary>How much energy a cast takes; whoever has less may cast it, too.</summary>
+    /// <summary>Energy that a cast uses up. The ability can be cast even if the energy doesn't suffice.</summary>
     public Fp EnergyRequired;
 
-    /// <summary>How much higher the health bar stands while an animation of three parts plays.</summary>
+    /// <summary>How much higher the health bar is shown during a three-part animation.</summary>
     public Fp HealthBarHeight;
 
-    /// <summary>For so many seconds its animation holds the caster; what is left of it ends when he does something else.</summary>
+    /// <summary>Seconds for which the animation holds the caster. The rest ends when the caster does something else.</summary>
     public Fp MinAnimationTime;
 
     [State] public Fp ReductionFactor;
 
-    /// <summary>How strongly equipment works with its hits: 0.5 half. 0 counts as 1.</summary>
+    /// <summary>Strength of equipment skills that the ability's hits trigger. 0.5: half; 0 counts as 1.</summary>
     public Fp SpecialPassiveEffect;
 
-    /// <summary>Degrees between two objects of a fan.</summary>
+    /// <summary>Angle between two objects of a fan, in degrees.</summary>
     public Fp Spread;
 
     [State] public FpVec2 AbilityPosition;
     [State] public FpVec2 FireDirection;
 
-    /// <summary>Serves a friend when there is no foe.</summary>
+    /// <summary>Lets the ability target an ally if there is no enemy.</summary>
     public SameTeamProjectileData SameTeamProjectile;
 
-    /// <summary>An animation of three parts in place of the plain one.</summary>
+    /// <summary>Three-part animation, used in place of the plain one.</summary>
     public CompositeAnimationData CompositeAnimation;
 
-    /// <summary>Its cooldown.</summary>
+    /// <summary>Cooldown of the ability.</summary>
     public CooldownBehavior TimeControl;
 
-    /// <summary>How it finds its target.</summary>
+    /// <summary>How the ability finds its target.</summary>
     public AbilityData Data;
 
     /// <summary>A dash or jump of the caster.</summary>
@@ -201,88 +201,88 @@ public partial struct AbilityData
     [UnscopedRef] public partial ref RangeSkill RangeSkill { get; }
 }
 
-/// <summary>Picks its own target around the caster: minions, towers and bases.</summary>
+/// <summary>Attack that finds its own target around the unit, for minions, towers and palaces.</summary>
 [Record]
 public partial struct AutoAbility
 {
-    /// <summary>Whose units it may be told to attack.</summary>
+    /// <summary>Teams whose units the unit can be told to attack.</summary>
     public BehaviorConditions Conditions;
 
     [State] public EntityRef Target;
 
-    /// <summary>How far away it finds a target.</summary>
+    /// <summary>Distance within which the unit finds a target.</summary>
     public Fp Range;
 }
 
-/// <summary>A shot in a direction or at a target that it finds.</summary>
+/// <summary>A shot in a direction, or at a target that it finds.</summary>
 [Record]
 public partial struct SkillShot
 {
     [State] public AbilityType Type;
 
-    /// <summary>It flies where the player points.</summary>
+    /// <summary>Whether the shot flies in the direction in which the player aims.</summary>
     public bool Directional;
 
     [State] public bool Enabled;
 
-    /// <summary>The caster walks after a target that is too far away.</summary>
+    /// <summary>Whether the caster walks to a target that is too far away.</summary>
     public bool IsAttackFollow;
 
-    /// <summary>The caster dashes to his target.</summary>
+    /// <summary>Whether the caster dashes to the target.</summary>
     public bool IsAttackShift;
 
-    /// <summary>Without a target it isn't cast.</summary>
+    /// <summary>Whether the ability is only cast if there is a target.</summary>
     public bool IsAutoFind;
 
     [State] public bool IsOrdinaryAttack;
 
-    /// <summary>The arrow that shows the aim lies a little above the ground.</summary>
+    /// <summary>Whether the aiming arrow is shown slightly above the ground.</summary>
     public bool IsSetHeight;
 
-    /// <summary>Whoever is in view counts as if he were in reach.</summary>
+    /// <summary>Whether targets in ViewRange count as if they were in AttackRange.</summary>
     public bool IsViewLockTargetPrior;
 
     [State] public EntityRef Target;
 
-    /// <summary>How far it reaches. Who grows in a match sets that of his basic attack anew.</summary>
+    /// <summary>Range. The passive GROW replaces that of the basic attack.</summary>
     public Fp AttackRange;
 
     [Unread] public Fp SkillRange;
 
-    /// <summary>How far away it looks for a target.</summary>
+    /// <summary>Distance within which the ability looks for a target.</summary>
     public Fp ViewRange;
 
     [State] public FpVec2 Direction;
     [State] public FpVec2 StartPosition;
 }
 
-/// <summary>An area within range.</summary>
+/// <summary>An area that is placed within range.</summary>
 [Record]
 public partial struct RangeSkill
 {
     [State] public bool Enabled;
 
-    /// <summary>The caster dashes to where it is placed.</summary>
+    /// <summary>Whether the caster dashes to the area.</summary>
     public bool IsAttackShift;
 
-    /// <summary>Not aimed, it is only cast if there is somebody to reach.</summary>
+    /// <summary>Whether the ability needs a target nearby if the player doesn't aim.</summary>
     public bool IsCancelIfNoTarget;
 
-    /// <summary>It is only cast if a hero stands in its area, and goes to him.</summary>
+    /// <summary>Whether the ability is only cast if there is a hero in the area. The area is then centred on that hero.</summary>
     public bool IsCancelIfSkillRangeNoHero;
 
-    /// <summary>It looks for friends instead of foes.</summary>
+    /// <summary>Whether the ability targets allies instead of enemies.</summary>
     public bool IsSameTeam;
 
-    /// <summary>Not aimed, it goes for the weakest of all in view, not first for those in reach.</summary>
+    /// <summary>If the player doesn't aim: whether the weakest target in view comes first, even if others are in range.</summary>
     public bool IsSortTargetAllInView;
 
     [Unread] public EntityRef Target;
 
-    /// <summary>How far away it can be placed.</summary>
+    /// <summary>Distance within which the area can be placed.</summary>
     public Fp AttackRange;
 
-    /// <summary>How wide its area is.</summary>
+    /// <summary>Diameter of the area.</summary>
     public Fp SkillRange;
 
     [State] public FpVec2 Direction;
@@ -292,10 +292,10 @@ public partial struct RangeSkill
 [Record]
 public partial struct CooldownBehavior
 {
-    /// <summary>Seconds more for each level above the first; negative shortens it.</summary>
+    /// <summary>Seconds added for each level above the first. Negative: the cooldown gets shorter.</summary>
     public Fp AddPerLevel;
 
-    /// <summary>Seconds until it can be used again, at the first level.</summary>
+    /// <summary>Cooldown in seconds at the first level.</summary>
     public Fp Cooldown;
 
     [State] public Fp Time;
@@ -324,55 +324,55 @@ public partial struct InputInfo
 [Record]
 public partial struct Range
 {
-    /// <summary>Seconds that a stun gains.</summary>
+    /// <summary>Seconds added to the stun.</summary>
     public Fp MaxValue;
 
-    /// <summary>What damage gains for each level of the skill; negative hurts more.</summary>
+    /// <summary>Damage added for each skill level, as a negative number.</summary>
     public Fp MinValue;
 }
 
-/// <summary>A dash or jump.</summary>
+/// <summary>A dash or jump of the caster.</summary>
 [Record]
 public partial struct DriftData
 {
-    /// <summary>He looks at his target on the way.</summary>
+    /// <summary>Whether the caster faces its target on the way.</summary>
     public bool FaceTarget;
 
-    /// <summary>A plain press goes toward the nearest foe, not straight ahead.</summary>
+    /// <summary>Whether a dash without aim goes to the nearest enemy instead of straight ahead.</summary>
     public bool HasEffect;
 
-    /// <summary>The caster lands on the object that the ability, or the form before, has sent out.</summary>
+    /// <summary>Whether the caster lands on the object that the ability, or the form that it replaces, has fired.</summary>
     public bool IsMoveSkillEntityPosition;
 
-    /// <summary>He is there at once.</summary>
+    /// <summary>Whether the caster arrives at once.</summary>
     public bool IsSnap;
 
-    /// <summary>Left behind on the way, again and again.</summary>
+    /// <summary>Object that the caster leaves behind repeatedly on the way.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
-    /// <summary>How far he moves where he points. Where a place or somebody is aimed at, the way there counts.</summary>
+    /// <summary>Length of a dash in a direction. A dash to a place or a target is as long as the way there.</summary>
     public Fp Distance;
 
     [State] public Fp FaceTargetDirection;
 
-    /// <summary>Units a second; 0: he covers Distance in Time.</summary>
+    /// <summary>Speed in units per second. 0: the caster covers Distance in Time.</summary>
     public Fp JumpSpeed;
 
-    /// <summary>Seconds from the cast until he sets out.</summary>
+    /// <summary>Seconds from the cast until the dash starts.</summary>
     public Fp StartDriftTime;
 
     [State] public Fp StartDriftTimed;
 
-    /// <summary>For how many seconds he moves.</summary>
+    /// <summary>Duration of the dash in seconds.</summary>
     public Fp Time;
 
     [State] public Fp Timed;
 
-    /// <summary>The way that he goes this time, as long as it is.</summary>
+    /// <summary>Direction and length of the current dash.</summary>
     [State] public FpVec2 Direction;
     [State] public FpVec2 TargetPos;
 
-    /// <summary>How often he leaves something behind.</summary>
+    /// <summary>Interval at which the caster leaves objects behind.</summary>
     public CooldownBehavior IntervalControl;
 }
 
@@ -382,16 +382,16 @@ public partial struct CompositeAnimationData
 {
     [State] public CompositeAnimationState State;
 
-    /// <summary>The animation has a start, a loop and an end.</summary>
+    /// <summary>Whether the animation has three parts.</summary>
     public bool IsEnabled;
 
-    /// <summary>Seconds of its end.</summary>
+    /// <summary>Length of the end in seconds.</summary>
     public Fp EndAnimationTime;
 
-    /// <summary>Seconds of its loop.</summary>
+    /// <summary>Length of the loop in seconds.</summary>
     public Fp LoopAnimationTime;
 
-    /// <summary>Seconds of its start, which holds the caster.</summary>
+    /// <summary>Length of the start in seconds. It holds the caster.</summary>
     public Fp StartAnimationTime;
 }
 
@@ -400,11 +400,11 @@ public partial struct PassiveData
 {
     [State] public bool IsEnabled;
 
-    /// <summary>Lies on the hero from a skill until the next basic attack.</summary>
+    /// <summary>Object that stays on the hero from a skill until the next basic attack.</summary>
     public AssetRefEntityPrototype PassiveEffectPrototype;
 
     [State] public EntityRef PassiveEffectProjectile;
 
-    /// <summary>What that attack sends out in place of its own object.</summary>
+    /// <summary>Object that this attack fires in place of its own.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }

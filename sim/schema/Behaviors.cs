@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a skill object does from tick to tick.</summary>
+/// <summary>A behaviour of a skill object: how it moves, how long it lasts or when it acts.</summary>
 [Union]
 public partial struct BehaviorData
 {
@@ -26,32 +26,32 @@ public partial struct BehaviorData
 [Record]
 public partial struct FollowBehavior
 {
-    /// <summary>InitOwnerAsTarget homes on the owner, Snap sticks to the target.</summary>
+    /// <summary>InitOwnerAsTarget: the object follows its owner. Snap: it stays exactly on its target.</summary>
     public BehaviorConditions Conditions;
 
     [State] public EntityRef Target;
 
-    /// <summary>How far it flies ahead when it has no target.</summary>
+    /// <summary>Distance that the object flies ahead if it has no target.</summary>
     public Fp Distance;
 
-    /// <summary>Units a second.</summary>
+    /// <summary>Speed in units per second.</summary>
     public Fp Speed;
 
     [State] public FpVec2 Direction;
 
-    /// <summary>An arc in place of the straight way.</summary>
+    /// <summary>Arc in which the object flies instead of a straight line.</summary>
     public BezierCurveData BezierCurve;
 }
 
 [Record]
 public partial struct TimedDestroyBehavior
 {
-    /// <summary>Sent out when it ends.</summary>
+    /// <summary>Objects spawned at the end.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
     [State] public Fp Time;
 
-    /// <summary>Seconds until it ends. Toughness shortens what only slows.</summary>
+    /// <summary>Seconds until the object ends. Toughness shortens this for objects that only slow.</summary>
     public Fp Timeout;
 
     [State] public FpVec2 Direction;
@@ -60,39 +60,39 @@ public partial struct TimedDestroyBehavior
 [Record]
 public partial struct MoveDirectionBehavior
 {
-    /// <summary>How far before its owner it appears.</summary>
+    /// <summary>Distance in front of its owner at which the object appears.</summary>
     public Fp InitOffset;
 
-    /// <summary>Units a second. What a trail leaves is as fast as its head, and what a tank shoots takes a second to its target.</summary>
+    /// <summary>Speed in units per second. TANK sets it for a flight of one second, and TRAIL when the trail stops or returns.</summary>
     public Fp Speed;
 
-    /// <summary>What its speed gains in a second; negative slows it until it stands.</summary>
+    /// <summary>Change of the speed per second. Negative: the object slows down until it stops.</summary>
     public Fp SpeedAttenuation;
 
-    /// <summary>Seconds until its speed changes.</summary>
+    /// <summary>Seconds until the speed begins to change.</summary>
     public Fp StartAttenuationTime;
 
-    /// <summary>Where on its owner it appears; written for a flight to the right.</summary>
+    /// <summary>Offset from the owner at which the object appears, for a flight to the right.</summary>
     public FpVec2 AnchorOffset;
 
     [State] public FpVec2 Direction;
 
-    /// <summary>It flies to the place aimed at, and ends there.</summary>
+    /// <summary>Flight to the place that the player has aimed at, where the object ends.</summary>
     public MoveToFixedPosition MoveToFixedPos;
 
-    /// <summary>An arc on the way to a fixed place.</summary>
+    /// <summary>Arc in which the object flies to that place.</summary>
     public BezierCurveData BezierCurve;
 }
 
 [Record]
 public partial struct ApplyOnTouchBehavior
 {
-    /// <summary>TriggerEnter acts when somebody comes in, Trigger in each tick in which he is there.</summary>
+    /// <summary>TriggerEnter: acts once on each unit that enters. Trigger: acts on the units inside in every tick.</summary>
     public CollisionType TouchType;
 
     [State] public bool IsApplyBuilding;
 
-    /// <summary>Whom it reaches, and whether it ends with that. On its way back a trail reaches nobody.</summary>
+    /// <summary>Which units the object affects, and whether it ends after that. A trail affects nobody on its way back.</summary>
     public BehaviorConditions Conditions;
 
     [Unread] public Fp ApplyTime;
@@ -102,28 +102,28 @@ public partial struct ApplyOnTouchBehavior
 [Record]
 public partial struct ApplyWhenCloseBehavior
 {
-    /// <summary>InitOwnerAsTarget acts on the owner, Destroy acts once.</summary>
+    /// <summary>InitOwnerAsTarget: acts on the owner. Destroy: acts only once.</summary>
     public BehaviorConditions Conditions;
 
     [State] public EntityRef Target;
 
-    /// <summary>How near its target has to be.</summary>
+    /// <summary>Distance from the target within which the object acts.</summary>
     public Fp Distance;
 }
 
 [Record]
 public partial struct InstantiateOnTouchBehavior
 {
-    /// <summary>TriggerEnter acts when somebody comes in, Trigger in each tick in which he is there.</summary>
+    /// <summary>TriggerEnter: acts once on each unit that enters. Trigger: acts on the units inside in every tick.</summary>
     public CollisionType TouchType;
 
     [State] public bool IsApply;
     [State] public bool IsApplyBuilding;
 
-    /// <summary>Sent out at each touch.</summary>
+    /// <summary>Objects spawned for each contact.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
-    /// <summary>Whom it reaches, and whether it ends with that.</summary>
+    /// <summary>Which units the object reacts to, and whether it ends after that.</summary>
     public BehaviorConditions Conditions;
 
     [State] public FpVec2 Direction;
@@ -132,29 +132,29 @@ public partial struct InstantiateOnTouchBehavior
 [Record]
 public partial struct ApplyOnTimeBehavior
 {
-    /// <summary>Trigger reaches who is there at that time; TriggerEnter only who comes in that very tick.</summary>
+    /// <summary>Trigger: affects the units that are inside at that time. TriggerEnter: only those that enter in that tick.</summary>
     public CollisionType TouchType;
 
     [State] public bool IsApply;
 
-    /// <summary>It acts again and again.</summary>
+    /// <summary>Whether the object acts repeatedly.</summary>
     public bool IsLoopApply;
 
-    /// <summary>Sent out for each whom it reaches.</summary>
+    /// <summary>Objects spawned for each unit affected.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
-    /// <summary>Whom it reaches. Destroy ends it with the first, DestroyAfterApply when all have got theirs.</summary>
+    /// <summary>Which units the object affects. Destroy: ends after the first. DestroyAfterApply: ends after all of them.</summary>
     public BehaviorConditions Conditions;
 
-    /// <summary>How often it reaches the same unit at most.</summary>
+    /// <summary>Maximum number of times that the object affects the same unit.</summary>
     public Fp LoopApplyCount;
 
-    /// <summary>Seconds from one time to the next.</summary>
+    /// <summary>Seconds between two times.</summary>
     public Fp LoopApplyTime;
 
     [State] public Fp LoopApplyTimed;
 
-    /// <summary>Seconds until it acts.</summary>
+    /// <summary>Seconds until the object acts.</summary>
     public Fp TimedApply;
 }
 
@@ -171,31 +171,31 @@ public partial struct TrailBehavior
 {
     [State] public bool IsApply;
 
-    /// <summary>A piece of the trail.</summary>
+    /// <summary>Object that forms a piece of the trail.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
-    /// <summary>Seconds from one piece to the next.</summary>
+    /// <summary>Seconds between two pieces.</summary>
     public Fp Interval;
 
-    /// <summary>What each piece adds to the interval.</summary>
+    /// <summary>Added to the interval after each piece.</summary>
     public Fp IntervalPerAdd;
 
-    /// <summary>The least that the interval shrinks to.</summary>
+    /// <summary>Minimum interval.</summary>
     public Fp MinInterval;
 
-    /// <summary>Seconds until the first piece; 0: it is there at once.</summary>
+    /// <summary>Seconds until the first piece. 0: it appears at once.</summary>
     public Fp StartInterval;
 
     [State] public Fp Timed;
     [State] public FpVec2 Direction;
 
-    /// <summary>All pieces begin at one place.</summary>
+    /// <summary>Lets all pieces start at the same place.</summary>
     public Chain Chain;
 
-    /// <summary>It fades.</summary>
+    /// <summary>Lets the trail fade.</summary>
     public FadeOut FadeOut;
 
-    /// <summary>It comes back.</summary>
+    /// <summary>Lets the trail return.</summary>
     public TakeBack TakeBack;
 }
 
@@ -203,25 +203,25 @@ public partial struct TrailBehavior
 [Record]
 public partial struct RotationBehavior
 {
-    /// <summary>Its first angle, in radians.</summary>
+    /// <summary>Initial angle in radians.</summary>
     public Fp InitRotation;
 
-    /// <summary>Radians by which it turns in a second, counter-clockwise.</summary>
+    /// <summary>Rotation in radians per second, counter-clockwise.</summary>
     public Fp UpdateRotation;
 }
 
 [Record]
 public partial struct DistanceIncreasesDamageBehavior
 {
-    /// <summary>For so many seconds of flight it gains.</summary>
+    /// <summary>Seconds of flight in which damage and stun increase.</summary>
     public Fp MaxTime;
 
     [State] public Fp Timed;
 
-    /// <summary>MinValue is what its damage gains for each level of the skill.</summary>
+    /// <summary>MinValue: damage added during that time for each skill level.</summary>
     public Range DamageRange;
 
-    /// <summary>MaxValue is how many seconds its stun gains.</summary>
+    /// <summary>MaxValue: seconds added to the stun during that time.</summary>
     public Range StunnedRange;
 }
 
@@ -231,45 +231,45 @@ public partial struct TankBehavior;
 [Record]
 public partial struct EjectionBehavior
 {
-    /// <summary>Sent to the next one.</summary>
+    /// <summary>Object sent to the next unit.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public Fp EjectedCount;
 
-    /// <summary>How near to the one who was hit he has to be.</summary>
+    /// <summary>Distance from the unit hit within which the next one is chosen.</summary>
     public Fp EjectionRange;
 
-    /// <summary>How often it bounces.</summary>
+    /// <summary>Maximum number of bounces.</summary>
     public Fp MaxEjectionCount;
 
-    /// <summary>What it does to the next one: damage is negative. 0: as the object has it.</summary>
+    /// <summary>Damage to the next unit, as a negative number. 0: as set for the object sent.</summary>
     public Fp Value;
 }
 
 [Record]
 public partial struct RandomInstantiationBehavior
 {
-    /// <summary>What it sends out then.</summary>
+    /// <summary>Objects to spawn.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 
-    /// <summary>How likely it is, from 0 to 1.</summary>
+    /// <summary>Probability, from 0 to 1.</summary>
     public Fp Random;
 }
 
-/// <summary>A flight in an arc.</summary>
+/// <summary>A flight in an arc, to a fixed place or to a unit that may be moving.</summary>
 [Record]
 public partial struct BezierCurveData
 {
-    /// <summary>The flight goes in an arc.</summary>
+    /// <summary>Whether the object flies in an arc.</summary>
     public bool IsEnabled;
 
-    /// <summary>How high above the ground it begins; it comes down on the way.</summary>
+    /// <summary>Height above the ground at the start of the flight.</summary>
     public Fp InitialHeight;
 
-    /// <summary>How far aside every second object of a volley flies.</summary>
+    /// <summary>How far every second object of a volley swerves to the side.</summary>
     public Fp MaxRandomHeight;
 
-    /// <summary>How far aside the others fly.</summary>
+    /// <summary>How far the other objects swerve to the side.</summary>
     public Fp MinRandomHeight;
 
     [State] public Fp Time;
@@ -283,10 +283,10 @@ public partial struct BezierCurveData
 [Record]
 public partial struct MoveToFixedPosition
 {
-    /// <summary>The flight ends where the player aimed.</summary>
+    /// <summary>Whether the flight ends where the player has aimed.</summary>
     public bool IsEnabled;
 
-    /// <summary>Units a second.</summary>
+    /// <summary>Speed in units per second.</summary>
     public Fp Speed;
 
     [State] public Fp Time;
@@ -296,20 +296,20 @@ public partial struct MoveToFixedPosition
 [Record]
 public partial struct Chain
 {
-    /// <summary>All pieces of the trail begin at StartPos.</summary>
+    /// <summary>Whether all pieces of the trail start at StartPos.</summary>
     public bool IsEnabled;
 
-    /// <summary>Counted from the owner, for a trail to the right.</summary>
+    /// <summary>Offset from the owner, for a trail to the right.</summary>
     public FpVec2 StartPos;
 }
 
 [Record]
 public partial struct FadeOut
 {
-    /// <summary>How much of it fades in a second: 1 is all.</summary>
+    /// <summary>Share of the trail that fades per second. 1: all of it.</summary>
     public Fp Speed;
 
-    /// <summary>Seconds until it begins to fade.</summary>
+    /// <summary>Seconds until the trail begins to fade.</summary>
     public Fp StartTime;
 
     [State] public Fp Value;
@@ -318,21 +318,21 @@ public partial struct FadeOut
 [Record]
 public partial struct TakeBack
 {
-    /// <summary>It comes back also when it has hit somebody.</summary>
+    /// <summary>Whether the trail also returns after it has hit something.</summary>
     public bool IsApplyTakeBack;
 
-    /// <summary>The trail can be taken back.</summary>
+    /// <summary>Whether the trail returns.</summary>
     public bool IsEnabled;
 
     [State] public bool IsTakeBack;
 
-    /// <summary>Units a second on the way back; negative, as it goes backwards.</summary>
+    /// <summary>Speed on the way back in units per second. Negative, because the trail moves backwards.</summary>
     public Fp Speed;
 
-    /// <summary>For how many seconds it lies still before that.</summary>
+    /// <summary>Seconds for which the trail waits before it returns.</summary>
     public Fp StopTime;
 
-    /// <summary>Seconds until it stops.</summary>
+    /// <summary>Seconds until the trail stops.</summary>
     public Fp Time;
 
     [State] public Fp Timer;

@@ -13,7 +13,7 @@ public sealed partial class InputMessageCommand
     public string? Content;
 }
 
-/// <summary>The tutorial's player skips the rest.</summary>
+/// <summary>Skips the rest of the tutorial.</summary>
 [Wire]
 public sealed partial class NoviceGuidanceCommand;
 
@@ -28,14 +28,14 @@ public sealed partial class PracticeSettingCommand
     public bool IsAiDisable;
 }
 
-/// <summary>A player's stake in a ladder match, after the raise.</summary>
+/// <summary>Raises a player's stake in a ladder match to a new total.</summary>
 [Wire]
 public sealed partial class RaiseCommand
 {
     public Fp RaiseCount;
 }
 
-/// <summary>How the hero attacks by itself; 0 leaves a setting as it is.</summary>
+/// <summary>Settings for automatic attacks. 0 keeps the current setting.</summary>
 [Wire]
 public sealed partial class SettingsCommand
 {
@@ -43,7 +43,7 @@ public sealed partial class SettingsCommand
     public int AttackLockFixed;
 }
 
-/// <summary>Recall, recovery, and learning a skill.</summary>
+/// <summary>Starts a recall or the recovery ability, or learns a skill.</summary>
 [Wire]
 public sealed partial class OptionSkillCommand
 {
@@ -69,7 +69,7 @@ public sealed partial class PinnedMessage
     [Byte] public PinedMessageType Type;
 }
 
-/// <summary>That all have chosen. The match sees it by itself, so no client says this any more, and it changes nothing.</summary>
+/// <summary>Reported that all players had chosen. The match detects this itself now, so clients don't send it and it has no effect.</summary>
 [Wire]
 public sealed partial class StartImmediately;
 

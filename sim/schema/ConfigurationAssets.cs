@@ -2,16 +2,16 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What the rules know of the map beside its ground: spawn points, lanes, towers, super minions.</summary>
+/// <summary>Points on the map that the rules use: spawn points, lanes, towers, and the minions that replace others.</summary>
 public sealed partial class LanePaths : Asset
 {
-    /// <summary>Seconds until the ways open on which one comes from behind.</summary>
+    /// <summary>Match time in seconds at which the paths for attacks from behind open.</summary>
     public Fp OpenGankTime = 180;
 
-    /// <summary>Seconds until the hidden ways open.</summary>
+    /// <summary>Match time in seconds at which the hidden paths open.</summary>
     public Fp OpenSecretTime = 60;
 
-    /// <summary>So far before its edge a column begins to count.</summary>
+    /// <summary>Distance before the edge of a column within which a unit already counts as inside.</summary>
     public Fp MinDetectionRadius = 1;
 
     [Unread] public int gridSize = 4;
@@ -20,32 +20,32 @@ public sealed partial class LanePaths : Asset
     /// <summary>Towers of each team, without its palace.</summary>
     public int TowerCount = 2;
 
-    /// <summary>By the numbers of the teams.</summary>
+    /// <summary>Data of each team, by team number.</summary>
     [State] public MapSide[] Sides = [];
 
-    /// <summary>Where those walk who belong to neither team, by columns.</summary>
+    /// <summary>Goals of neutral units, by column.</summary>
     public FpVec2[] CellTargetsNPCs = [];
 
-    /// <summary>The garden is counted in columns, from this x on and so wide.</summary>
+    /// <summary>x at which the first column of the garden begins, and the width of each column.</summary>
     public Fp FirstColumn = -55, ColumnWidth = 10;
 
-    /// <summary>At this y minions pass by a tower that stands, on the upper and on the lower lane.</summary>
+    /// <summary>y at which minions on the upper and the lower lane pass a tower that still stands.</summary>
     public Fp UpTowerY = 5, DownTowerY = 5;
 }
 
-/// <summary>What a team has of the map.</summary>
+/// <summary>A team's points on the map.</summary>
 public sealed class MapSide
 {
-    /// <summary>Where its heroes begin, by their seats.</summary>
+    /// <summary>Spawn points of the heroes, by seat.</summary>
     public FpVec2[] SpawnPoints = [];
 
-    /// <summary>Its palace, and then its towers, from home to the front.</summary>
+    /// <summary>Positions of the palace and then the towers, from home to the front.</summary>
     public FpVec2[] TowerPoints = [];
 
-    /// <summary>Where its minions walk from each column, counted from home.</summary>
+    /// <summary>Goals of minions on the upper and the lower lane, by column counted from home.</summary>
     public FpVec2[] CellTargetsUp = [], CellTargetsDown = [];
 
-    /// <summary>Its waves once the foes' last tower has fallen.</summary>
+    /// <summary>Minions that the team spawns once the enemy's last tower has fallen, in place of the others.</summary>
     public AssetRefEntityPrototype[] SuperMinions = [];
 
     public FpVec2[] Targets(LaneType lane) => lane == LaneType.Down ? CellTargetsDown : CellTargetsUp;
@@ -57,7 +57,7 @@ public sealed partial class ShopInfo : Asset
 
     CommodityInfo?[]? byIndex;
 
-    /// <summary>Looked up for every piece of every hero in every tick. Of two with the same index the first counts.</summary>
+    /// <summary>Returns a piece of equipment. Uses a table, because it is called for every piece in every tick.</summary>
     public CommodityInfo? GetCommodityInfo(Frame frame, int index)
     {
         byIndex ??= ByIndex(frame);
@@ -73,42 +73,42 @@ public sealed partial class ShopInfo : Asset
     }
 }
 
-/// <summary>A piece of equipment as the shop sells it.</summary>
+/// <summary>A piece of equipment in the shop.</summary>
 public sealed partial class CommodityInfo : Asset
 {
     [State] public int Index = -1;
 
-    /// <summary>As the shop calls it.</summary>
+    /// <summary>Name in the shop.</summary>
     public new string Name = "";
 
-    /// <summary>Coins, with the pieces that it is built from.</summary>
+    /// <summary>Price in gold, including the parts.</summary>
     public int Price;
 
     [State] public string Detailed = "";
     [State] public CommodityType Type = CommodityType.Defense;
 
-    /// <summary>What it can become: numbers of pieces, with commas.</summary>
+    /// <summary>Numbers of the pieces that it can be upgraded to, separated by commas.</summary>
     [Unread] public string ComposableIndexs = "";
 
-    /// <summary>What it is built from, the same way.</summary>
+    /// <summary>Numbers of the pieces that it is built from, separated by commas.</summary>
     [Unread] public string SynthesisIndex = "";
 
-    /// <summary>The pieces that it is built from.</summary>
+    /// <summary>Numbers of the pieces that it is built from.</summary>
     public List<int> SynthesisIndexs = [];
 
-    /// <summary>What it adds to the stats of who carries it.</summary>
+    /// <summary>Stat bonuses for the hero.</summary>
     public List<CommodityData> Datas = [];
 
-    /// <summary>Its skills, by their names in equipment/skills.json.</summary>
+    /// <summary>Skills of the equipment, by their names in equipment/skills.json.</summary>
     public List<EquipSkill> EquipSkills = [];
 }
 
 public struct CommodityData
 {
-    /// <summary>The stat.</summary>
+    /// <summary>Stat to change.</summary>
     public StatsType ValueType;
 
-    /// <summary>What it gains; attack and magic are negative.</summary>
+    /// <summary>Bonus to the stat. Physical and magic attack are negative.</summary>
     public Fp Value;
 }
 
@@ -118,7 +118,7 @@ public sealed partial class EquipSkill
     public int SkillId;
     public bool IsUnique;
 
-    /// <summary>The weaker form that a cheaper piece carries.</summary>
+    /// <summary>Whether this is the weaker variant, which cheaper equipment has.</summary>
     public bool IsSmallPieces;
     public EquipSkillName EquipSkillName;
     public CooldownBehavior Cd;
@@ -126,7 +126,7 @@ public sealed partial class EquipSkill
     public List<AssetRefEntityPrototype> Projectiles = [];
 }
 
-/// <summary>How hard each hero hits, as bots judge it.</summary>
+/// <summary>Damage that bots expect from each hero.</summary>
 public sealed partial class AiHeroConfig : Asset
 {
     public Hero[] Heros = [];

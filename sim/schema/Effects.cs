@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a skill object does to those whom it reaches.</summary>
+/// <summary>An effect that a skill object has on the units that it reaches.</summary>
 [Union]
 public partial struct EffectData
 {
@@ -31,59 +31,59 @@ public partial struct EffectData
 [Record]
 public partial struct StatsEffect
 {
-    /// <summary>The kind of damage. With one of the Percentages the value is a share: of the stat, or of the greatest health.</summary>
+    /// <summary>Type of the damage. With a Percentage type, Value is a share of the stat or of the maximum health.</summary>
     public DamageType DamageType;
 
     [State] public bool Applied;
     [State] public bool HasRefreshAttackSpeed;
 
-    /// <summary>Who returns damage doesn't return this.</summary>
+    /// <summary>Whether units that return damage ignore this damage.</summary>
     public bool IsRefractiveDamage;
 
-    /// <summary>The stat that it changes. Damage and healing change Health.</summary>
+    /// <summary>Stat to change. For damage and healing it is Health.</summary>
     public StatsType Type;
 
-    /// <summary>What it changes of the stat: its value, its most, or only what is added to it in this tick.</summary>
+    /// <summary>Part of the stat to change: its value, its maximum, or the modifier, which only lasts for one tick.</summary>
     public StatsValue ValueType;
 
-    /// <summary>Appears on whom it reaches, unless he is in full health.</summary>
+    /// <summary>Object that appears on the affected unit unless it has full health.</summary>
     public AssetRefEntityPrototype RecoveryEffect;
 
     /// <summary>
-    /// None acts once. Second acts in beats, Continuous in each tick by its part of a second, MultipleShots in full each time. Restore
-    /// takes it back at the end.
+    /// Without a flag, the effect acts once. Second: it acts every Time seconds. Continuous: it acts in every tick, and Value is the amount per
+    /// second. MultipleShots: it acts with the full Value each time. Restore: the change is undone at the end.
     /// </summary>
     public EffectFlags Flags;
 
     [State] public Fp Accumulated;
 
-    /// <summary>What each level above the first adds; negative for damage.</summary>
+    /// <summary>Added to Value for each level above the first. Negative for damage.</summary>
     public Fp AddPerLevel;
 
-    /// <summary>By how much a change of speed grows in a second: positive lets a slow wear off.</summary>
+    /// <summary>Change of a speed effect per second. Positive: a slow wears off.</summary>
     public Fp Attenuation;
 
-    /// <summary>How strongly equipment works with this hit; 0: as with its object.</summary>
+    /// <summary>Strength of equipment skills that this hit triggers. 0: as set for the skill object.</summary>
     public Fp EquipmentEffectBonus;
 
-    /// <summary>The share of magic resistance that it ignores.</summary>
+    /// <summary>Share of magic resistance that the effect ignores.</summary>
     public Fp MagicPierceThroughPercentage;
 
-    /// <summary>The share of physical resistance that it ignores.</summary>
+    /// <summary>Share of physical resistance that the effect ignores.</summary>
     public Fp PhysicalPierceThroughPercentage;
 
-    /// <summary>Seconds of a beat, with the flag Second.</summary>
+    /// <summary>Seconds between two hits, with the flag Second.</summary>
     public Fp Time;
 
     [State] public Fp Timed;
 
-    /// <summary>By how much: damage is negative, healing positive.</summary>
+    /// <summary>Amount. Negative for damage, positive for healing.</summary>
     public Fp Value;
 
-    /// <summary>What else it may bring, as a basic attack does: critical hits, lifesteal, the skills of equipment.</summary>
+    /// <summary>What the effect can also trigger, as basic attacks do: critical hits, lifesteal and equipment skills.</summary>
     public TriggerEffect TriggerEffect;
 
-    /// <summary>What it grows with.</summary>
+    /// <summary>Stat of the owner that increases the amount.</summary>
     public AttributeBonus AttributeBonus;
 }
 
@@ -92,52 +92,52 @@ public partial struct TractionForceEffect
 {
     [State] public bool IsApply;
 
-    /// <summary>It pushes along with the shot, not toward where that set out.</summary>
+    /// <summary>Whether the effect pushes units in the direction of flight instead of pulling them to the starting point.</summary>
     public bool IsFireDirection;
 
-    /// <summary>It finds its target and leaves it where it stands.</summary>
+    /// <summary>Whether the effect only remembers its target and doesn't move it.</summary>
     public bool IsForceOwner;
 
-    /// <summary>It pulls also who is free of magic control.</summary>
+    /// <summary>Whether the effect also moves units that are immune to magic control.</summary>
     public bool NotImmune;
 
     [State] public EntityRef Target;
 
-    /// <summary>What each level above the first adds to the intensity.</summary>
+    /// <summary>Added to Intensity for each level above the first.</summary>
     public Fp AddPerLevel;
 
     [State] public Fp ApplyTime;
 
-    /// <summary>Units a second by which it pulls, for each tick in which it acts.</summary>
+    /// <summary>Speed of the pull or push in units per second, in each tick in which the effect acts.</summary>
     public Fp Intensity;
 
-    /// <summary>Nobody nearer to where the shot set out, which is its owner's place, is pulled.</summary>
+    /// <summary>Distance from the starting point, the owner's position, at which the pull ends.</summary>
     public Fp MinDistance;
 }
 
 [Record]
 public partial struct AirborneEffect
 {
-    /// <summary>Physical or magic control: who is free of it stays on the ground.</summary>
+    /// <summary>Kind of control, physical or magic. Units that are immune to it stay on the ground.</summary>
     public DamageType DamageType;
 
-    /// <summary>What the speed of the flight gains in a second; negative, or nobody takes off.</summary>
+    /// <summary>Change of the vertical speed per second. Must be negative, or the unit isn't knocked up.</summary>
     public Fp AirborneGravity;
 
-    /// <summary>The speed with which he takes off.</summary>
+    /// <summary>Vertical speed at the start.</summary>
     public Fp AirbornePower;
 
-    /// <summary>Seconds at the top of his flight.</summary>
+    /// <summary>Seconds that the unit stays at the top.</summary>
     public Fp AirborneTime;
 }
 
 [Record]
 public partial struct SpurtingEffect
 {
-    /// <summary>Sent to each other foe around the one who was hit.</summary>
+    /// <summary>Object sent to each other enemy around the unit hit.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
-    /// <summary>How near to him they have to be.</summary>
+    /// <summary>Distance from the unit hit within which other enemies are reached.</summary>
     public Fp SpurtingRange;
 }
 
@@ -145,15 +145,15 @@ public partial struct SpurtingEffect
 [Record]
 public partial struct StunnedEffect
 {
-    /// <summary>Physical or magic control: who is free of it isn't stunned.</summary>
+    /// <summary>Kind of control, physical or magic. Units that are immune to it aren't stunned.</summary>
     public DamageType DamageType;
 
     [State] public bool Applied;
 
-    /// <summary>Only the first whom it reaches is stunned.</summary>
+    /// <summary>Whether only the first unit reached is stunned.</summary>
     public bool IsTriggerOnlyOnce;
 
-    /// <summary>Seconds, less the toughness of who is stunned.</summary>
+    /// <summary>Duration in seconds, reduced by the unit's toughness.</summary>
     public Fp StunnedTime;
 }
 
@@ -162,38 +162,38 @@ public partial struct StrikeEffect
 {
     [State] public bool Applied;
 
-    /// <summary>It shakes once, however many it reaches.</summary>
+    /// <summary>Whether only the first unit reached shakes.</summary>
     public bool IsTriggerOnlyOnce;
 
-    /// <summary>How the picture moves.</summary>
+    /// <summary>How the unit moves on screen.</summary>
     public StrikeEffectType Type;
 }
 
 [Record]
 public partial struct CriticalHitEffect
 {
-    /// <summary>Follows a critical hit; there is one at a time.</summary>
+    /// <summary>Object that follows a critical hit. There is only one at a time.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
-    /// <summary>Added to the owner's chance of a critical hit: 0.2 is 20 %.</summary>
+    /// <summary>Added to the owner's chance of a critical hit. 0.2: 20 %.</summary>
     public Fp AddCriticalHitProbability;
 
-    /// <summary>Added to the most by which his critical hits are multiplied.</summary>
+    /// <summary>Added to the owner's maximum damage multiplier of critical hits.</summary>
     public Fp AddMaxCriticalHitEffect;
 
-    /// <summary>Added to the least by which his critical hits are multiplied.</summary>
+    /// <summary>Added to the owner's minimum damage multiplier of critical hits.</summary>
     public Fp AddMinCriticalHitEffect;
 }
 
 [Record]
 public partial struct StrengthenAbilityEffect
 {
-    /// <summary>The ability that is cast in its strengthened form: the attack or one of the skills.</summary>
+    /// <summary>Ability that is replaced with its strengthened form: the basic attack or one of the skills.</summary>
     public AbilityType Type;
 
     [State] public bool IsApply;
 
-    /// <summary>That form may be cast several times while this lasts.</summary>
+    /// <summary>Whether the strengthened form can be cast several times while the effect lasts.</summary>
     public bool IsManyTimesStrengtheningAbility;
 }
 
@@ -203,12 +203,12 @@ public partial struct ChainEffect
     [State] public bool IsApply;
     [State] public bool IsEnd;
 
-    /// <summary>Appears when the way is at its end.</summary>
+    /// <summary>Object that appears when the unit has been dragged to the end.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public EntityRef Target;
 
-    /// <summary>So near to where the owner stood the way ends.</summary>
+    /// <summary>Distance from the place where the owner stood at which dragging ends.</summary>
     public Fp MinDistance;
 
     [State] public FpVec2 OwnerPos;
@@ -217,41 +217,41 @@ public partial struct ChainEffect
 [Record]
 public partial struct PlayerStateEffect
 {
-    /// <summary>Normal frees from whatever holds the unit.</summary>
+    /// <summary>State of the unit. Normal ends all control states instead.</summary>
     public PlayerState State;
 
-    /// <summary>For how many seconds.</summary>
+    /// <summary>Duration in seconds.</summary>
     public Fp PlayerStateTime;
 }
 
 [Record]
 public partial struct AdditionalDamageEffect
 {
-    /// <summary>The kind of what is added.</summary>
+    /// <summary>Type of the additional damage.</summary>
     public DamageType DamageType;
 
-    /// <summary>For how many seconds.</summary>
+    /// <summary>Duration in seconds.</summary>
     public Fp Time;
 
-    /// <summary>What each blow gains; damage is negative.</summary>
+    /// <summary>Damage added to each hit, as a negative number. With the type Percentage, a positive share of the target's maximum health.</summary>
     public Fp Value;
 }
 
 [Record]
 public partial struct MarkEffect
 {
-    /// <summary>The kind of mark; a unit has one of each.</summary>
+    /// <summary>Type of the mark. A unit can have one of each type.</summary>
     public MarkType MarkType;
 
     [State] public bool IsApply;
 
-    /// <summary>It is gone when it has been used.</summary>
+    /// <summary>Whether the mark disappears when it is used.</summary>
     public bool TriggerOnce;
 
     [State] public EntityRef Owner;
     [State] public EntityRef Target;
 
-    /// <summary>For how many seconds it lasts.</summary>
+    /// <summary>Duration in seconds.</summary>
     public Fp Time;
 
     [State] public Fp Timer;
@@ -260,24 +260,24 @@ public partial struct MarkEffect
 [Record]
 public partial struct TriggerMarkEffect
 {
-    /// <summary>The marks that it uses up.</summary>
+    /// <summary>Type of the marks to trigger.</summary>
     public MarkType MarkType;
 
-    /// <summary>Sent out for each of them.</summary>
+    /// <summary>Objects spawned for each mark.</summary>
     public ListOf<ProjectileData> ProjectileDatas;
 }
 
 [Record]
 public partial struct ResetCDEffect
 {
-    /// <summary>The ability that is ready again.</summary>
+    /// <summary>Ability whose cooldown ends.</summary>
     public AbilityType Type;
 }
 
 [Record]
 public partial struct ApplyTimedDestroyEffect
 {
-    /// <summary>The ability whose object ends.</summary>
+    /// <summary>Ability whose skill object ends.</summary>
     public AbilityType Type;
 }
 
@@ -288,27 +288,27 @@ public partial struct BonusOfEnemyUnitsInRangeEffect
     [State] public Fp EnemyCount;
     [State] public Fp InitValue;
 
-    /// <summary>What each foe adds: a share of the owner's attack.</summary>
+    /// <summary>Damage added for each enemy, as a share of the owner's attack.</summary>
     public Fp PhysicBonus;
 
-    /// <summary>How near to the owner they have to be.</summary>
+    /// <summary>Distance from the owner within which enemies count.</summary>
     public Fp Range;
 }
 
 [Record]
 public partial struct TriggerAbilityEffect
 {
-    /// <summary>The ability whose dash is used.</summary>
+    /// <summary>Ability whose dash is used.</summary>
     public AbilityType Type;
 
-    /// <summary>Units a second.</summary>
+    /// <summary>Speed of the dash in units per second.</summary>
     public Fp MoveSpeed;
 }
 
 [Record]
 public partial struct SecondFormEffect
 {
-    /// <summary>True: into the second form; false: back.</summary>
+    /// <summary>True: to the second form. False: back.</summary>
     public bool IsSecondForm;
 }
 
@@ -317,33 +317,33 @@ public partial struct RefractiveDamageEffect
 {
     [State] public bool IsFxApplied;
 
-    /// <summary>Shown on each foe, though not in every tick.</summary>
+    /// <summary>Visual effect on each enemy, not shown in every tick.</summary>
     public AssetRefEntityPrototype FxProjectilePrototype;
 
-    /// <summary>Brings each foe his damage.</summary>
+    /// <summary>Object that deals the damage to each enemy.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public EntityRef Owner;
 
-    /// <summary>What each level above the first adds to the value.</summary>
+    /// <summary>Added to Value for each level above the first.</summary>
     public Fp AddPerLevel;
 
     [State] public Fp ApplyTime;
 
-    /// <summary>Beyond AttenuationRange: the share that is left for each unit that a foe stands nearer than the edge.</summary>
+    /// <summary>Beyond AttenuationRange, the damage is multiplied by Attenuation x (Range + AttenuationRange - distance).</summary>
     public Fp Attenuation;
 
-    /// <summary>Up to here foes get all of it.</summary>
+    /// <summary>Distance within which enemies take the full damage.</summary>
     public Fp AttenuationRange;
 
-    /// <summary>How near foes have to be.</summary>
+    /// <summary>Distance within which enemies take damage.</summary>
     public Fp Range;
 
-    /// <summary>The share of the damage taken that is returned.</summary>
+    /// <summary>Share of the damage taken that is returned.</summary>
     public Fp Value;
 }
 
-/// <summary>What an effect grows with.</summary>
+/// <summary>Stat of the owner that increases an effect.</summary>
 [Union]
 public partial struct AttributeBonus
 {
@@ -354,46 +354,46 @@ public partial struct AttributeBonus
     [UnscopedRef] public partial ref TargetHasLostHealthBonus TargetHasLostHealth { get; }
 }
 
-/// <summary>Grows with attack.</summary>
+/// <summary>The effect grows with physical attack.</summary>
 [Record]
 public partial struct PhysicalBonus
 {
-    /// <summary>The share of the owner's attack that is added; 0 counts as 1.</summary>
+    /// <summary>Share of the owner's physical attack that is added. 0 counts as 1.</summary>
     public Fp Value;
 }
 
-/// <summary>Grows with magic.</summary>
+/// <summary>The effect grows with magic attack.</summary>
 [Record]
 public partial struct MagicBonus
 {
-    /// <summary>The share of the owner's magic that is added; 0 counts as 1.</summary>
+    /// <summary>Share of the owner's magic attack that is added. 0 counts as 1.</summary>
     public Fp Value;
 }
 
-/// <summary>Grows with the greatest health.</summary>
+/// <summary>The effect grows with maximum health.</summary>
 [Record]
 public partial struct MaxHealthBonus
 {
-    /// <summary>The share of the owner's greatest health that is added; 0 counts as 1.</summary>
+    /// <summary>Share of the owner's maximum health that is added. 0 counts as 1.</summary>
     public Fp Value;
 }
 
-/// <summary>Grows with attack and magic.</summary>
+/// <summary>The effect grows with physical and magic attack.</summary>
 [Record]
 public partial struct PhysicalMagicBonus
 {
-    /// <summary>The share of the owner's magic that is added; 0 counts as 1.</summary>
+    /// <summary>Share of the owner's magic attack that is added. 0 counts as 1.</summary>
     public Fp MagicValue;
 
-    /// <summary>The share of the owner's attack that is added; 0 counts as 1.</summary>
+    /// <summary>Share of the owner's physical attack that is added. 0 counts as 1.</summary>
     public Fp PhysicalValue;
 }
 
-/// <summary>Grows with the health that the owner misses.</summary>
+/// <summary>The effect grows with the health that the owner has lost.</summary>
 [Record]
 public partial struct TargetHasLostHealthBonus
 {
-    /// <summary>The share of the health that the owner misses; 0 counts as 1.</summary>
+    /// <summary>Share of the owner's lost health that is added. 0 counts as 1.</summary>
     public Fp Value;
 }
 
@@ -424,6 +424,6 @@ public partial struct MarkInfo
     public EntityRef Owner;
     public EntityRef Target;
 
-    /// <summary>The skill object that keeps it up: the last one that hit.</summary>
+    /// <summary>Skill object that keeps up the mark: the last one that has set it.</summary>
     public EntityRef Item;
 }

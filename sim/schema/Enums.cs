@@ -113,6 +113,7 @@ public enum MovableType
     None, GankPassage, Secret,
 }
 
+/// <summary>Types of pins on the map. The name is misspelt, but fixed from outside.</summary>
 public enum PinedMessageType
 {
     Attack, Defend,

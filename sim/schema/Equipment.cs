@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A hero's equipment and what its skills remember.</summary>
+/// <summary>A hero's equipment, and the state of its skills.</summary>
 [Component(13)]
 public partial struct Inventory
 {
@@ -18,10 +18,10 @@ public partial struct Inventory
     [State] public ListOf<Commodity> Items;
     [State] public int OrdinaryAttackCount;
 
-    /// <summary>What a bot buys, by the numbers of the pieces, in this order.</summary>
+    /// <summary>Equipment that a bot buys, in this order, by number.</summary>
     public ListOf<int> Preset;
 
-    /// <summary>What the next basic attack adds, by its kind: a hero may wear a piece for each.</summary>
+    /// <summary>Charges for the next basic attack, one for each type, because a hero can have equipment of all types.</summary>
     [State] public Array3<StrikeHardData> StrikeHards;
 
     [State] public DamageInfo SufferDamage;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-// Who listens names the type of an event. So nothing leads from its number to its type, and none is the parent of another.
+// Subscribers name events by their type. Events therefore need no lookup by number, and none inherits from another.
 
 [Event(0)]
 public partial struct EventAbilityTriggered
@@ -49,7 +49,7 @@ public partial struct EventPlayCompositeAnimation
     public Fp Duration;
 }
 
-/// <summary>For partners, as its number is agreed on. It lasts, so the game reads the ability.</summary>
+/// <summary>For partners only, who rely on its number. The client reads the ability instead, because this isn't a single moment.</summary>
 [Event(5)]
 public partial struct EventCompositeAnimationDuration
 {
@@ -79,7 +79,7 @@ public partial struct EventChangesCD
     public Fp CD;
 }
 
-/// <summary>For partners, as its number is agreed on. It lasts, so the game reads <see cref="Abilities.ShotTarget"/>.</summary>
+/// <summary>For partners only, who rely on its number. The client reads <see cref="Abilities.ShotTarget"/> instead.</summary>
 [Event(9)]
 public partial struct EventShowSkillShotTarget
 {
@@ -95,7 +95,7 @@ public partial struct EventGolemGrow
     public Fp Layers;
 }
 
-/// <summary>Nobody raises it: its number is taken.</summary>
+/// <summary>Never raised. It keeps the number reserved.</summary>
 [Event(11)]
 public partial struct EventXPGained;
 
@@ -194,7 +194,7 @@ public partial struct EventStrike
     public StrikeEffectType Type;
 }
 
-/// <summary>For partners, as its number is agreed on. It lasts, so the game reads where both ends are.</summary>
+/// <summary>For partners only, who rely on its number. The client reads the positions of both ends instead.</summary>
 [Event(24)]
 public partial struct EventChainLength
 {
@@ -276,7 +276,7 @@ public partial struct EventKillMessage
     public readonly string Text => "DEFEATED";
 }
 
-/// <summary>Nobody raises it: its number is taken.</summary>
+/// <summary>Never raised. It keeps the number reserved.</summary>
 [Event(35)]
 public partial struct EventMobaMessage;
 
@@ -289,7 +289,7 @@ public partial struct EventGameEnded
 [Event(37, Synced = true, Lasts = true)]
 public partial struct EventGameStarted;
 
-/// <summary>For partners, as its number is agreed on. It lasts, so the game reads who plays whom.</summary>
+/// <summary>For partners only, who rely on its number. The client reads the players' heroes instead.</summary>
 [Event(38, Synced = true)]
 public partial struct EventConfirmCloneHero
 {
@@ -335,7 +335,7 @@ public partial struct EventSkillData
     public FpVec2 MoveDirection;
 }
 
-/// <summary>For partners, as its number is agreed on. It lasts, so the game reads who is there.</summary>
+/// <summary>For partners only, who rely on its number. The client reads the heroes that exist instead.</summary>
 [Event(44)]
 public partial struct EventPlayerActive
 {
@@ -379,7 +379,7 @@ public partial struct EventHangUpPrompt
     public QString64 UserId;
 }
 
-/// <summary>A blow has landed. Its object often comes and goes within a tick, so that nobody could see it.</summary>
+/// <summary>A hit. The client needs this event, because the skill object often only exists within one tick.</summary>
 [Event(50)]
 public partial struct EventItemHit
 {

@@ -2,12 +2,12 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What this game adds to a frame.</summary>
+/// <summary>Accessors that this game adds to the engine's frame.</summary>
 public static class FrameParts
 {
     extension(Frame frame)
     {
-        /// <summary>The match's record beside its entities.</summary>
+        /// <summary>State of the match that doesn't belong to an entity.</summary>
         public ref Globals Global => ref frame.Globals<Globals>();
 
         public RuntimeConfig Config => (RuntimeConfig)frame.Settings;
@@ -15,10 +15,10 @@ public static class FrameParts
         public Signals Signals => new(frame);
         public Events Events => new(frame);
 
-        /// <summary>Lists to work with; empty what you use first.</summary>
+        /// <summary>Lists for temporary use. Clear a list before you use it.</summary>
         public MatchScratch Scratch => (MatchScratch)frame.Working!;
 
-        /// <summary>A player's newest record.</summary>
+        /// <summary>Returns a player's latest record, or null.</summary>
         public RuntimePlayer? GetPlayerData(int slot) => (RuntimePlayer?)frame.GetRecord(slot);
 
         public void SetPlayerData(int slot, RuntimePlayer player) => frame.SetRecord(slot, player);
@@ -33,10 +33,10 @@ public static class FrameParts
     }
 }
 
-/// <summary>Working memory of searches: never part of the state.</summary>
+/// <summary>Temporary memory for searches. It is never part of the match state.</summary>
 public sealed class MatchScratch
 {
-    // Room for the fullest fight, so that no tick has to make more.
+    // Enough for the largest fight, so that no list has to grow during a tick.
     const int Most = 256;
 
     public readonly List<EntityRef> EntityRefs = new(Most), HeroRefs = new(Most);
@@ -45,6 +45,6 @@ public sealed class MatchScratch
     public readonly List<(EquipSkill Skill, int Slot, int Place)> EquipSkills = new(Most);
     public readonly List<int> UsedNames = new(Most);
 
-    /// <summary>The match's shop, once it has been looked up.</summary>
+    /// <summary>The shop of the match; null until it is first needed.</summary>
     public ShopInfo? Shop;
 }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a match has beside its entities.</summary>
+/// <summary>State of the match that doesn't belong to an entity.</summary>
 [Record, State]
 public partial struct Globals
 {
@@ -12,7 +12,7 @@ public partial struct Globals
     public Array3<int> AiPlayersTeamBHeroIndex;
     public int ConfirmStartGameCount;
 
-    /// <summary>Who has said no to the match, a bit for each slot.</summary>
+    /// <summary>Players who have declined the match, one bit per slot.</summary>
     public int RefusedBy;
 
     public int PlayersTeamACount;
@@ -48,16 +48,16 @@ public partial struct Globals
     public Array2<Score> TeamScores;
 }
 
-/// <summary>Where a player has called the bots of his side last.</summary>
+/// <summary>The last place to which a player has called the bots of the team.</summary>
 [Record, State]
 public partial struct BotCall
 {
-    /// <summary>The time of play up to which it holds.</summary>
+    /// <summary>Match time at which the call expires.</summary>
     public Fp Until;
     public FpVec2 Place;
 }
 
-/// <summary>What a player does in one tick.</summary>
+/// <summary>A player's input in one tick.</summary>
 [Record, State]
 public partial struct Input
 {
@@ -83,7 +83,7 @@ public partial struct SurrenderData
     public Fp SurrenderTime;
 }
 
-/// <summary>How far the tutorial has come.</summary>
+/// <summary>Progress of the tutorial. The name is misspelt ("Date" for "Data"), but fixed from outside.</summary>
 [Record, State]
 public partial struct NoviceGuidanceDate
 {
@@ -102,7 +102,7 @@ public partial struct NoviceGuidanceDate
     public bool ViewMatchInfo;
 }
 
-/// <summary>A quick message, free text or emoticon on its way to the screens.</summary>
+/// <summary>A quick message, free text or emoticon to display.</summary>
 [Record, State]
 public partial struct InputMessageData
 {

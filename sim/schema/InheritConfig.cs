@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Every piece of inherited gear. The match never reads it: clients add up what a player wears.</summary>
+/// <summary>All heirlooms. Matches don't read them: clients add up the bonuses of those that a player wears.</summary>
 public sealed class InheritConfig : Asset
 {
     public List<AssetRef<InheritInfoAsset>> InheritInfos = [];
@@ -10,32 +10,32 @@ public sealed class InheritConfig : Asset
 
 public sealed class InheritInfoAsset : Asset
 {
-    /// <summary>Players keep it: it never changes.</summary>
+    /// <summary>Number of the heirloom. It must never change, because players own heirlooms by their number.</summary>
     public int PieceId;
 
-    /// <summary>Key of its name.</summary>
+    /// <summary>Key of the name.</summary>
     public string Title = "";
 
-    /// <summary>How rare it is.</summary>
+    /// <summary>Rarity of the heirloom.</summary>
     public InheritQuality Quality;
 
-    /// <summary>Where it is worn; one of each.</summary>
+    /// <summary>Slot in which the heirloom is worn. Each slot holds one.</summary>
     public InheritType Type;
 
-    /// <summary>What it adds to a hero.</summary>
+    /// <summary>Attributes that the heirloom adds to a hero.</summary>
     public List<AttributeInfo> AttributeInfos = [];
 }
 
-/// <summary>One attribute of a piece: <see cref="Value"/> at level 1, and more with each further level.</summary>
+/// <summary>One attribute of an heirloom: <see cref="Value"/> at level 1, and more with each further level.</summary>
 public sealed class AttributeInfo
 {
-    /// <summary>What gains.</summary>
+    /// <summary>Attribute to increase.</summary>
     public AttributeType Type;
 
-    /// <summary>At level 1, and what each further level adds.</summary>
+    /// <summary>Bonus at level 1, and the bonus added with each further level.</summary>
     public Fp Value, GrowthValue;
 
-    /// <summary>What an upgrade would add: only set in the copies that the upgrade preview makes.</summary>
+    /// <summary>What an upgrade would add. Only set in the copies for the upgrade preview.</summary>
     [State] public Fp UpgradeableValue;
 
     public Fp At(int level) => Value + GrowthValue * (level - 1);

@@ -6,7 +6,7 @@ public partial struct Input
 {
     const long RawDegreesOfRadian = 3754936, RawTwoDegrees = 2286;
 
-    /// <summary>The stick, decoded from its byte.</summary>
+    /// <summary>Direction of the stick, decoded from its byte.</summary>
     public FpVec2 direction
     {
         readonly get => ConvertDirectionGet(Direction);
@@ -15,7 +15,7 @@ public partial struct Input
 
     public readonly FpVec2 abilityDirection => ConvertDirectionGet(AbilityDirection);
 
-    /// <summary>Forgets what is wished for this tick. What is held or cancelled stays.</summary>
+    /// <summary>Clears the requests for this tick. Held and cancelled buttons stay.</summary>
     public void Clear()
     {
         Direction = skillId = AbilityDirection = 0;
@@ -23,7 +23,7 @@ public partial struct Input
         IsAttackMinion = IsAttackTowerBase = LockHeroId = 0;
     }
 
-    /// <summary>A direction in one byte: 0 for none, else steps of two degrees from straight up, to the left.</summary>
+    /// <summary>Encodes a direction in one byte: 0 for none, else 1 for straight up and one more for every two degrees counter-clockwise.</summary>
     public static byte ConvertDirectionSet(FpVec2 direction)
     {
         if (direction == FpVec2.Zero) return 0;

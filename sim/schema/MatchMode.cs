@@ -4,7 +4,7 @@ using static Velmora.Sim.Minds;
 
 namespace Velmora.Sim;
 
-/// <summary>Their order is agreed on: a new one goes to the end, and has a row in <see cref="MatchMode"/>.</summary>
+/// <summary>The modes. Their numbers are fixed, so new ones go to the end. Each needs a row in <see cref="MatchMode"/>.</summary>
 public enum MatchModeType
 {
     Matching, CreateRoom, Solo, Practice, Qualifying, AIMatching, LadderMatching, NoviceGuidance,
@@ -13,77 +13,77 @@ public enum MatchModeType
 /// <summary>Against whom a match is played.</summary>
 public enum Foes
 {
-    /// <summary>All confirm, who idles is warned, and conduct is judged.</summary>
+    /// <summary>Unknown players. Everybody has to confirm, idle players are warned, and fair play is rated.</summary>
     Strangers,
 
-    /// <summary>Whom somebody has let in; one waits for people, also as a newcomer.</summary>
+    /// <summary>Players in a room that somebody has opened. It waits for them, even if the player is new.</summary>
     Guests,
     Bots
 }
 
-/// <summary>How well bots play.</summary>
+/// <summary>Strength of the bots.</summary>
 public enum Minds
 {
     Gentle,
 
-    /// <summary>The match's level says it.</summary>
+    /// <summary>Depends on the level of the match.</summary>
     ByLevel,
 
-    /// <summary>So it does here, and it grows with the rank of who plays.</summary>
+    /// <summary>Depends on the level of the match, which follows from the players' rank.</summary>
     ByRank,
     Strong
 }
 
-/// <summary>What a match gives, and what it counts for.</summary>
+/// <summary>What players get for a match, and what it counts for.</summary>
 [Flags]
 public enum Gains
 {
     Nothing = 0,
 
-    /// <summary>Coins, experience, one more for his level, a line in his history.</summary>
+    /// <summary>Coins, experience, progress of the player's level, and a row in the match history.</summary>
     Match = 1,
 
-    /// <summary>Credit, for who plays properly.</summary>
+    /// <summary>Credit for fair play.</summary>
     Trust = 2,
 
-    /// <summary>Tasks and keys, for matches against strangers.</summary>
+    /// <summary>The above, and progress of tasks and keys for matches against strangers.</summary>
     Open = Match | Trust | 4,
 
-    /// <summary>Tickets and the stars of his rank.</summary>
+    /// <summary>Tickets and rank stars.</summary>
     Tickets = 8,
 
-    /// <summary>The pot and the ladder's points.</summary>
+    /// <summary>A share of the pot, and ladder points.</summary>
     Stakes = 16,
 
-    /// <summary>A present of its own, once.</summary>
+    /// <summary>The reward for the tutorial, once.</summary>
     Lesson = 32
 }
 
-/// <summary>Who plays fairly has credit; who hasn't is kept away from others.</summary>
-/// <param name="Credit">what a player needs to get in</param>
-/// <param name="Refusal">what he hears without it</param>
-/// <param name="Name">the mode's name where conduct is judged</param>
+/// <summary>Credit that a mode demands. Players earn it by fair play, and without it can't play with others.</summary>
+/// <param name="Credit">minimum credit</param>
+/// <param name="Refusal">text for players with less credit</param>
+/// <param name="Name">name of the mode in texts about fair play</param>
 public sealed record CreditGate(int Credit, string Refusal, string Name);
 
-/// <summary>All that is different from one mode to the next.</summary>
-/// <param name="Name">as players read it in their history</param>
-/// <param name="TeamSize">bots take the places that people leave free. Against <see cref="Foes.Strangers"/> it is three</param>
-/// <param name="Gate">null: anybody may play</param>
+/// <summary>Everything that differs between the modes.</summary>
+/// <param name="Name">name that players see in their match history</param>
+/// <param name="TeamSize">heroes per team; bots fill empty seats. Always three against <see cref="Foes.Strangers"/></param>
+/// <param name="Gate">null: open to everybody</param>
 public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots, Gains Gains, CreditGate? Gate = null)
 {
-    /// <summary>Where mice run, and bots walk with them. Each lane has its tanks in every second round, also one that is alone.</summary>
+    /// <summary>Lanes of minions and bots. Each lane has tank minions in every second round, even if it is the only one.</summary>
     public LaneType[] Lanes { get; init; } = [LaneType.Up, LaneType.Down];
 
-    /// <summary>Friends search together, and find back to each other.</summary>
+    /// <summary>Whether friends can search for a match together, and return to their room after it.</summary>
     public bool HasTeamRoom { get; init; }
 
-    /// <summary>Who wins climbs, and others fall.</summary>
+    /// <summary>Whether players can rise or fall in rank.</summary>
     public bool IsForRank => (Gains & (Tickets | Stakes)) != 0;
 
-    /// <summary>How many more than the players find a place in a room, to watch. Its page shows up to four.</summary>
+    /// <summary>Number of spectators that a room has space for. Its screen shows up to four.</summary>
     public int Watchers { get; init; }
 
-    /// <summary>People in a room. Where it is one, the match begins at once, and takes the commands of practice.</summary>
+    /// <summary>Number of people in a room. If it is one, the match starts at once and accepts the commands of practice mode.</summary>
     public int Seats => (Foes == Foes.Bots ? 1 : 2) * TeamSize + Watchers;
 
     static readonly MatchMode[] all = [.. Enum.GetValues<MatchModeType>().Select(Make)];
@@ -92,11 +92,11 @@ public sealed record MatchMode(string Name, int TeamSize, Foes Foes, Minds Bots,
 
     public bool Admits(int credit) => credit >= (Gate?.Credit ?? 0);
 
-    /// <summary>The level of a match whose bots grow with the players' rank, a step for each metal; 0 where rank means nothing.</summary>
-    /// <param name="rank">from 1 on, as its picture counts</param>
+    /// <summary>Returns the level of a match for the players' rank, one step for each metal; 0 if the bots don't depend on the rank.</summary>
+    /// <param name="rank">from 1</param>
     public int LevelAt(int rank) => Bots != ByRank ? 0 : rank switch { < 4 => 1, < 7 => 2, < 11 => 3, < 15 => 4, < 20 => 5, _ => 6 };
 
-#pragma warning disable CS8524        // numbers without a name are no modes; a mode without its line doesn't compile
+#pragma warning disable CS8524   // undefined modes don't occur, and a mode without a row must not compile
     static MatchMode Make(MatchModeType mode) => mode switch
     {
         MatchModeType.Matching => new("快速匹配", 3, Strangers, ByLevel, Open, new(60, "信誉分小于{quickCredit}分，无法进行匹配", "匹配模式")) { HasTeamRoom = true },

@@ -6,12 +6,12 @@ namespace Velmora.Sim;
 [Component(15)]
 public partial struct KCC
 {
-    /// <summary>How it finds its way round others: "shared/walking".</summary>
+    /// <summary>How the unit moves around obstacles: "shared/walking".</summary>
     public AssetRefKCCSettings Settings;
 
     [State] public Fp MaxSpeed;
 
-    /// <summary>What its speed gains in a second until it is as fast as the unit.</summary>
+    /// <summary>Speed gained per second until the unit reaches its own speed.</summary>
     public Fp Acceleration;
 
     [State] public FpVec2 Velocity;
@@ -30,7 +30,7 @@ public partial struct MinionAI
     [Unread] public AssetRefMinionInfo Info;
 }
 
-/// <summary>How a stuck minion is noticed.</summary>
+/// <summary>Recent turns of a minion, which show whether it is stuck.</summary>
 [Record, State]
 public partial struct MinionHistoryMovement
 {
@@ -39,15 +39,15 @@ public partial struct MinionHistoryMovement
     public FpVec2 LastDesiredDirection;
 }
 
-/// <summary>A skill object whose circle grows.</summary>
+/// <summary>A skill object whose collider grows.</summary>
 [Component(11)]
 public partial struct GrowCollider
 {
-    /// <summary>What its radius gains in a second.</summary>
+    /// <summary>Growth of the radius per second.</summary>
     public Fp GrowthRate;
 }
 
-/// <summary>Grows in the garden, heals or hurts who takes it.</summary>
+/// <summary>A fruit in the garden, which heals or hurts the hero who eats it.</summary>
 [Component(7)]
 public partial struct Fruit
 {
@@ -59,30 +59,30 @@ public partial struct Fruit
     /// <summary>Seconds until it is ripe for the first time.</summary>
     public Fp Timed;
 
-    /// <summary>Heals or hurts who eats it.</summary>
+    /// <summary>Object that heals or hurts the hero.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }
 
-/// <summary>A bush that hides who stands in it.</summary>
+/// <summary>A bush, which hides the heroes in it.</summary>
 [Component(10)]
 public partial struct Grass;
 
-/// <summary>Sends the waves of one lane.</summary>
+/// <summary>Spawns the waves of a lane, or neutral creatures.</summary>
 [Component(21)]
 public partial struct Spawner
 {
-    /// <summary>After the last wave the first comes again; of the garden's own creatures the last.</summary>
+    /// <summary>Whether the waves repeat after the last one. For neutral creatures only the last wave repeats.</summary>
     public bool Loop;
 
-    /// <summary>The next wave waits until the last of this one has fallen.</summary>
+    /// <summary>Whether the next wave waits until the last unit of this one is dead.</summary>
     public bool RequireAllKilled;
 
     [State] public int WaveIndex;
 
-    /// <summary>-1: its waves belong to nobody. Else the half of the map says their team.</summary>
+    /// <summary>-1: the units are neutral. Otherwise they belong to the team on whose half of the map the spawner stands.</summary>
     public int TeamID;
 
-    /// <summary>One after the other. The last of a lane comes later in the match, and then on one lane at a time.</summary>
+    /// <summary>Waves in their order. The last one of a lane only comes later in the match, and then on one lane at a time.</summary>
     public ListOf<SpawnWave> Waves;
 
     /// <summary>Seconds until the first wave.</summary>
@@ -91,7 +91,7 @@ public partial struct Spawner
     [Unread] public FpVec2 RandomSpread;
     [State] public FpVec2 Target;
 
-    /// <summary>Where its waves walk.</summary>
+    /// <summary>Lane of the minions.</summary>
     public LaneType LaneType;
 
     [State] public EntityRef LastSpawned;
@@ -101,7 +101,7 @@ public partial struct Spawner
 [Record]
 public partial struct SpawnWave
 {
-    /// <summary>Who comes.</summary>
+    /// <summary>Unit to spawn.</summary>
     public AssetRefEntityPrototype Prototype;
 
     /// <summary>Seconds until the next wave.</summary>
@@ -109,7 +109,7 @@ public partial struct SpawnWave
 
     [Unread] public int Index;
 
-    /// <summary>How many come.</summary>
+    /// <summary>Number of units.</summary>
     public int WaveSize;
 }
 
@@ -117,14 +117,14 @@ public partial struct SpawnWave
 [Component(17)]
 public partial struct MovablePassage
 {
-    /// <summary>Which way it closes, and with that, when it opens.</summary>
+    /// <summary>Path that the gate closes, which also decides when it opens.</summary>
     public MovableType Type;
 
-    /// <summary>For how many seconds it moves aside, a unit in each.</summary>
+    /// <summary>Seconds that the gate takes to open, at one unit per second.</summary>
     public Fp MovementRemaining;
 }
 
-/// <summary>A bot's memory and the input that it wishes for.</summary>
+/// <summary>A bot's memory, and its next input.</summary>
 [Component(3), State]
 public partial struct AiConfig
 {
@@ -143,7 +143,7 @@ public partial struct AiConfig
     public int CurrentMode;
     public int PreviousMode;
 
-    /// <summary>Which way he has set out last, and the tick in which he turned round to it.</summary>
+    /// <summary>Direction in which the bot last set out, and the tick in which it turned there.</summary>
     public FpVec2 Heading;
     public int TurnedAt;
 }

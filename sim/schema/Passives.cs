@@ -12,13 +12,13 @@ public partial struct PassiveAbility
     [State] public ListOf<InviolabilityTargetInfo> InviolabilityTargetInfos;
     [State] public MapOf<EntityRef, EntityRef> MarkEntities;
 
-    /// <summary>Which one, with its numbers.</summary>
+    /// <summary>Type of the passive, with its settings.</summary>
     public PassiveAbilityData Passive;
 
     [State] public DamageInfo SufferDamage;
 }
 
-/// <summary>Which passive, with what it remembers.</summary>
+/// <summary>The types of passives, with their settings and state.</summary>
 [Union]
 public partial struct PassiveAbilityData
 {
@@ -49,29 +49,29 @@ public partial struct ReactiveArmorPassive
 [Record]
 public partial struct ShooterTalentPassive
 {
-    /// <summary>Added to the attack speed: 0.2 is 20 %.</summary>
+    /// <summary>Added to the attack speed. 0.2: 20 %.</summary>
     public Fp AttackSpeedAddition;
 
-    /// <summary>Added to the attack; negative hurts more.</summary>
+    /// <summary>Added to the physical attack. Negative: -10 adds 10.</summary>
     public Fp PhysicsDamage;
 }
 
 [Record]
 public partial struct MoonBlessPassive
 {
-    /// <summary>The share of his own attack that each hero near gains.</summary>
+    /// <summary>Share of its own attack that each hero nearby gains.</summary>
     public Fp PhysicsDamagePercent;
 }
 
 [Record]
 public partial struct FirePouredOutPassive
 {
-    /// <summary>What the hero pours out.</summary>
+    /// <summary>Object that the hero releases.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public Fp AttackNumber;
 
-    /// <summary>Added to the attack speed: 0.2 is 20 %.</summary>
+    /// <summary>Added to the attack speed. 0.2: 20 %.</summary>
     public Fp AttackSpeedAddition;
 }
 
@@ -80,19 +80,19 @@ public partial struct GrowPassive
 {
     [State] public Fp Layers;
 
-    /// <summary>Magic resistance for each hundred points of greatest health.</summary>
+    /// <summary>Magic resistance for every 100 points of maximum health.</summary>
     public Fp MagicResistanceAddition;
 
-    /// <summary>Attack for each hundred points of greatest health; negative hurts more.</summary>
+    /// <summary>Physical attack for every 100 points of maximum health. Negative: -10 adds 10.</summary>
     public Fp PhysicalAttackAddition;
 
-    /// <summary>Physical resistance for each hundred points of greatest health.</summary>
+    /// <summary>Physical resistance for every 100 points of maximum health.</summary>
     public Fp PhysicalResistanceAddition;
 
-    /// <summary>How much larger he is drawn for each hundred points of greatest health.</summary>
+    /// <summary>How much larger the hero is drawn for every 100 points of maximum health.</summary>
     public Fp ShapeAddition;
 
-    /// <summary>Speed for each hundred points of greatest health.</summary>
+    /// <summary>Speed for every 100 points of maximum health.</summary>
     public Fp SpeedAddition;
 }
 
@@ -101,12 +101,12 @@ public partial struct TidePowerPassive
 {
     [State] public bool StateActive;
 
-    /// <summary>Lies on the hero while he is charged.</summary>
+    /// <summary>Object on the hero while the passive is charged.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public EntityRef Projectile;
 
-    /// <summary>Seconds until he is charged for the first time.</summary>
+    /// <summary>Seconds until the passive is charged for the first time.</summary>
     public Fp Cooldown;
 
     [State] public Fp Time;
@@ -115,7 +115,7 @@ public partial struct TidePowerPassive
 [Record]
 public partial struct DoubleStrikePassive
 {
-    /// <summary>Lies on the hero until he strikes twice.</summary>
+    /// <summary>Object on the hero until the strengthened attack.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public EntityRef Projectile;
@@ -127,7 +127,7 @@ public partial struct BurningPassive
 {
     [State] public MapOf<EntityRef, EntityRef> BurningProjectiles;
 
-    /// <summary>The fire.</summary>
+    /// <summary>Object that burns the victim.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }
 
@@ -145,21 +145,21 @@ public partial struct WindwardPassive
 [Record]
 public partial struct FantasyWingPassive
 {
-    /// <summary>The share by which basic attacks hurt him less: 0.2 is 20 %.</summary>
+    /// <summary>Resistance to basic attacks. 0.2: 20 % less damage.</summary>
     public Fp OrdinaryAttackResistance;
 }
 
 [Record]
 public partial struct InviolabilityPassive
 {
-    /// <summary>The answer to the attacker.</summary>
+    /// <summary>Object sent to the attacker.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }
 
 [Record]
 public partial struct PolarIcePassive
 {
-    /// <summary>What he has around him as long as he lives.</summary>
+    /// <summary>Object around the hero while it is alive.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
     [State] public EntityRef Projectile;
@@ -171,24 +171,24 @@ public partial struct BodyOfHolyLightPassive;
 [Record]
 public partial struct DesolationPassive
 {
-    /// <summary>Heals him with each basic attack.</summary>
+    /// <summary>Object that heals the hero with each basic attack.</summary>
     public AssetRefEntityPrototype BloodReturningPrototype;
 
-    /// <summary>Lies on a hero who stands alone.</summary>
+    /// <summary>Object on an enemy hero without team mates nearby.</summary>
     public AssetRefEntityPrototype MarkPrototype;
 
-    /// <summary>The further blow against who stands alone.</summary>
+    /// <summary>Object that deals the additional damage to a lone hero.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 
-    /// <summary>What each level adds to that blow; damage is negative.</summary>
+    /// <summary>Added to the damage with each level, as a negative number.</summary>
     public Fp AddPerLevel;
 
-    /// <summary>So near no friend may be to who stands alone.</summary>
+    /// <summary>A hero is alone if no team mate is within this distance.</summary>
     public Fp Range;
 
     [State] public Fp Timer;
 
-    /// <summary>Damage of the further blow, negative.</summary>
+    /// <summary>Additional damage, as a negative number.</summary>
     public Fp Value;
 }
 

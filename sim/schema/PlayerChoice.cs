@@ -2,17 +2,17 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a player decides for a match. All else that his <see cref="RuntimePlayer"/> holds his server knows.</summary>
+/// <summary>What a player chooses for a match. The server knows everything else in <see cref="RuntimePlayer"/>.</summary>
 [Wire]
 public sealed partial record PlayerChoice
 {
     /// <summary>-1: none yet.</summary>
     public int HeroIndex = -1;
 
-    /// <summary>0: as he comes.</summary>
+    /// <summary>0: the hero's own look.</summary>
     public int Skin;
 
-    /// <summary>Which of his sets of heirlooms the hero wears.</summary>
+    /// <summary>Set of heirlooms that the hero wears.</summary>
     public int Page;
 
     public bool Lock;

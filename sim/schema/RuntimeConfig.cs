@@ -2,23 +2,23 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>The settings of one match. Whoever starts it makes them; every client gets this one copy.</summary>
+/// <summary>Settings of a match. The client that starts the match creates them, and all others get the same copy.</summary>
 [Wire]
 public sealed partial class RuntimeConfig
 {
-    /// <summary>Seconds in which people choose their heroes.</summary>
+    /// <summary>Seconds for hero selection.</summary>
     public const int ChoosingTime = 30;
 
-    /// <summary>Seconds of play in which stakes are raised; what a player pays in the last of them arrives a little later.</summary>
+    /// <summary>Match time in seconds until which stakes can be raised, and the extra time for raises that arrive late.</summary>
     public const int RaiseUntil = 30, RaiseGrace = 3;
 
-    /// <summary>By how many tickets a stake is raised at a time.</summary>
+    /// <summary>Amounts in tickets by which a stake can be raised.</summary>
     public static ReadOnlySpan<int> RaiseSteps => [100, 200, 500];
 
-    /// <summary>Seconds that the way home by magic takes.</summary>
+    /// <summary>Duration of a recall in seconds.</summary>
     public static Fp RecallTime => (Fp)5.5;
 
-    /// <summary>By so much cooldowns get shorter at most.</summary>
+    /// <summary>Maximum cooldown reduction.</summary>
     public static Fp MostCooldownReduction => (Fp)0.4;
 
     public int Seed;
@@ -40,17 +40,17 @@ public sealed partial class RuntimeConfig
     public Fp AiPlayerCount;
     public bool IsClone;
 
-    /// <summary>Matches that the starter has played: newcomers meet easy bots.</summary>
+    /// <summary>Number of matches that the player who started this one has played. New players get easy bots.</summary>
     public Fp TotalField;
     public string? LanguagesCode = "en";
 
-    /// <summary>The prototype of each hero, for people and bots alike; a hero's index is its place here.</summary>
+    /// <summary>Prototypes of all heroes, by hero index, for players and bots.</summary>
     public AssetRefEntityPrototype[] BotPrototypes = [];
     public string?[] BotName = [];
 
     MatchMode? rules;
 
-    /// <summary>What follows from the mode; tests play by rules that no mode has.</summary>
+    /// <summary>Rules of the match mode. Tests can replace them with others.</summary>
     public MatchMode Mode
     {
         get => rules ?? MatchMode.Of(MatchModeType);

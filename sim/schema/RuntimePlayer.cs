@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Sim;
 
 /// <summary>
-/// What a client tells of its player: who he is, which hero he takes, what his inherited gear adds.
-/// Never change one that the frame holds: set a copy (<c>player with { … }</c>).
+/// What a client sends about its player: name and ID, hero, and the bonuses of the heirlooms. Never change a record that the frame holds,
+/// but set a copy (<c>player with { … }</c>).
 /// </summary>
 [Wire]
 public sealed partial record RuntimePlayer
@@ -18,6 +18,7 @@ public sealed partial record RuntimePlayer
     public bool AI;
     public int HeroIndex = -1;
     public bool Lock;
+    /// <summary>Address of the avatar. The name is misspelt, but fixed from outside.</summary>
     public string? AvatrUrl;
     public bool IsConfirmStartGame;
     public bool IsBanPick;
@@ -44,7 +45,7 @@ public sealed partial record RuntimePlayer
     public static RuntimePlayer FromByteArray(ReadOnlySpan<byte> bytes) => BitStream.Read(new RuntimePlayer(), bytes);
 }
 
-/// <summary>The frame's own copy of a player's record, and the record of a bot's seat.</summary>
+/// <summary>The frame's copy of a player's record, or the record of a bot.</summary>
 [Record, State]
 public partial struct RuntimePlayerData
 {

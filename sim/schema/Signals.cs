@@ -22,7 +22,7 @@ public interface ISignalOptionSkillCommand
     void OptionSkillCommand(Frame frame, PlayerRef player, bool backToCity, bool recovery, Fp levelUpSkillId);
 }
 
-/// <summary>Calls every enabled system that hears a signal, at once and in their order.</summary>
+/// <summary>Calls all enabled systems that handle a signal, at once and in their order.</summary>
 public readonly struct Signals(Frame frame)
 {
     public void OnAttack(EntityRef origin, EntityRef target)

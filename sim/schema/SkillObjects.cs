@@ -3,14 +3,14 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A projectile, area, tether or piece of a trail: it carries effects to units.</summary>
+/// <summary>A skill object, such as a projectile, an area or a tether. It applies effects to units.</summary>
 [Component(14)]
 public partial struct ItemData
 {
-    /// <summary>-1: its effects grow with its owner's level, if its skill has none.</summary>
+    /// <summary>Level for the object's effects if ItemLevel is -1. If this is -1, too, the effects grow with the owner's level.</summary>
     public int AscriptionAbilityLevel;
 
-    /// <summary>-1: its skill has no level.</summary>
+    /// <summary>Level of the skill that the object belongs to. -1: none.</summary>
     public int ItemLevel;
 
     [State] public int TeamID;
@@ -21,17 +21,17 @@ public partial struct ItemData
     [State] public bool IsPassiveSkill;
     [State] public bool IsValidForTower;
 
-    /// <summary>What it does to whom it reaches.</summary>
+    /// <summary>Effects on the units that the object reaches.</summary>
     public ListOf<EffectData> Active;
 
-    /// <summary>How it moves, how long it lives, when it acts. They work in this order.</summary>
+    /// <summary>How the object moves, how long it lasts and when it acts. Behaviours run in this order.</summary>
     public ListOf<BehaviorData> BehaviorData;
 
     [State] public ListOf<EntityRef> EjectionApplyEntity;
     [State] public ListOf<EntityRef> Items;
     [State] public ListOf<EntityRef> LoopApplyTargets;
 
-    /// <summary>Heard when it appears.</summary>
+    /// <summary>Sound that is played when the object appears.</summary>
     public AssetRefAudioPlaybackData SfxOnCreate;
 
     [State] public EntityRef Owner;
@@ -42,24 +42,24 @@ public partial struct ItemData
     [State] public FpVec2 InitPosition;
     [State] public FpVec2 SkillPosition;
 
-    /// <summary>Who feels it in his picture.</summary>
+    /// <summary>Screen shake and sound for the players involved.</summary>
     public MMFeedback MMFeedback;
 
-    /// <summary>Further objects that it sends out.</summary>
+    /// <summary>Further objects that the object fires.</summary>
     public EntityCount entityCount;
 }
 
-/// <summary>An order to spawn a skill object.</summary>
+/// <summary>A skill object to spawn.</summary>
 [Record]
 public partial struct ProjectileData
 {
-    /// <summary>It goes to the owner.</summary>
+    /// <summary>Whether the object targets the owner.</summary>
     public bool IsOwnerAsTarget;
 
-    /// <summary>It is no basic attack, though its sender may be one.</summary>
+    /// <summary>Whether the object doesn't count as a basic attack, even if the one that spawns it does.</summary>
     public bool NoAttackExtend;
 
-    /// <summary>The object.</summary>
+    /// <summary>Prototype of the object.</summary>
     public AssetRefEntityPrototype ProjectilePrototype;
 }
 
@@ -70,40 +70,40 @@ public partial struct EntityCount
     [UnscopedRef] public partial ref MultiEntity multiEntity { get; }
 }
 
-/// <summary>Spawns several shots from one skill object.</summary>
+/// <summary>Fires several shots from one skill object.</summary>
 [Record]
 public partial struct MultiEntity
 {
-    /// <summary>With Omni: how many times it shoots on its way round.</summary>
+    /// <summary>With Omni: number of directions in which the object fires.</summary>
     public byte ProjectileCount;
 
-    /// <summary>The places of the slots lie on the line of flight.</summary>
+    /// <summary>Whether the positions of the slots lie on the line of flight.</summary>
     public bool IsDirectionOffset;
 
-    /// <summary>Shots begin at the object, at the place of their slot.</summary>
+    /// <summary>Whether shots start at the object, at the position of their slot.</summary>
     public bool IsFixedPosition;
 
     [State] public bool IsOrdinaryAttack;
 
-    /// <summary>Shots fly straight to the left or right.</summary>
+    /// <summary>Whether shots fly straight to the left or right.</summary>
     public bool IsStraightAhead;
 
-    /// <summary>Slots: one for each shot.</summary>
+    /// <summary>Slots, one for each shot.</summary>
     public ListOf<MultiEntityData> Datas;
 
-    /// <summary>What is shot; slots name it by its place in this list, from 0.</summary>
+    /// <summary>Objects to fire. Slots refer to them by their position in this list, from 0.</summary>
     public ListOf<AssetRefEntityPrototype> ProjectilePrototype;
 
-    /// <summary>None shoots slot by slot, Omni all around, RocketBarrage in pairs at the weakest, FirePouredOut at all who are near.</summary>
+    /// <summary>None: slot by slot. Omni: in all directions. RocketBarrage: in pairs at weak enemies. FirePouredOut: at all enemies near.</summary>
     public SpreadType SpreadType;
 
     [State] public EntityRef Target;
     [State] public Fp CurIndex;
 
-    /// <summary>Seconds from one shot to the next.</summary>
+    /// <summary>Seconds between two shots.</summary>
     public Fp Interval;
 
-    /// <summary>Seconds until the first one.</summary>
+    /// <summary>Seconds until the first shot.</summary>
     public Fp StartInterval;
 
     [State] public Fp Time;
@@ -113,40 +113,40 @@ public partial struct MultiEntity
 [Record]
 public partial struct MultiEntityData
 {
-    /// <summary>The place of its object in ProjectilePrototype.</summary>
+    /// <summary>Position of the object in ProjectilePrototype, from 0.</summary>
     public Fp index;
 
-    /// <summary>How large it is drawn; 0: as always.</summary>
+    /// <summary>Size in which the object is drawn. 0: normal.</summary>
     public Fp size;
 
-    /// <summary>Where it begins, for a flight to the right.</summary>
+    /// <summary>Position at which the object starts, for a flight to the right.</summary>
     public FpVec2 pos;
 }
 
 [Record]
 public partial struct SameTeamProjectileData
 {
-    /// <summary>With no foe in view the ability goes for a friend.</summary>
+    /// <summary>Whether the ability targets an ally if there is no enemy in view.</summary>
     public bool IsEnabled;
 
     [State] public bool IsSameTeam;
 
-    /// <summary>What it sends to him in place of its own object.</summary>
+    /// <summary>Object that is fired at the ally, in place of the ability's own.</summary>
     public AssetRefEntityPrototype SameTeamProjectilePrototype;
 }
 
-/// <summary>A picture or shake that the client shows to some.</summary>
+/// <summary>Screen shake and sound for some players.</summary>
 [Record]
 public partial struct MMFeedback
 {
-    /// <summary>The pictures of some players shake.</summary>
+    /// <summary>Whether the object has such feedback.</summary>
     public bool IsEnabled;
 
-    /// <summary>Those of the owner and his target.</summary>
+    /// <summary>Whether only the players of the owner and the target get it.</summary>
     public bool IsOwnerAndTargetOnly;
 
     [State] public ListOf<EntityRef> MMFeedbackTargets;
 
-    /// <summary>Else of the owner, and of all so near to the object.</summary>
+    /// <summary>Distance from the object within which other players get it, too.</summary>
     public Fp Range;
 }

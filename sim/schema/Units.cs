@@ -2,11 +2,11 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Everything that fights or can be fought: heroes, minions, towers, bases, creatures.</summary>
+/// <summary>A unit: a hero, minion, tower, palace or neutral creature.</summary>
 [Component(5)]
 public partial struct CharacterData
 {
-    /// <summary>Its team has lost when it falls.</summary>
+    /// <summary>Whether the unit's team loses the match when the unit is destroyed.</summary>
     public bool TeamBase;
 
     [State] public Fp Coins;
@@ -14,13 +14,13 @@ public partial struct CharacterData
     [State] public int ContinuousKillingOrContinuousDeath;
     [State] public bool InTheGrass;
 
-    /// <summary>What it is; heroes, minions, buildings and creatures follow other rules.</summary>
+    /// <summary>Type of the unit. Heroes, minions, buildings and neutral creatures follow different rules.</summary>
     public UnitType Type;
 
-    /// <summary>Which minion it is: how it strikes, and how it grows with the match.</summary>
+    /// <summary>Type of the minion, which decides how it attacks and how it grows during the match.</summary>
     public MinionType MinionType;
 
-    /// <summary>-1: it belongs to nobody. Else the half of the map says its team.</summary>
+    /// <summary>-1: neutral. Otherwise the unit belongs to the team on whose half of the map it stands.</summary>
     public int TeamID;
 
     [State] public int Level;
@@ -29,10 +29,10 @@ public partial struct CharacterData
     [State] public Fp Cooldown;
     [State] public Fp TimeSinceCooldown;
 
-    /// <summary>What it has at the first level.</summary>
+    /// <summary>Stats at the first level.</summary>
     public CharacterStats BaseStats;
 
-    /// <summary>What each further level adds.</summary>
+    /// <summary>Stats added with each level above the first.</summary>
     public LevelUpStats LevelUpStats;
 
     [State] public PlayerState PlayerState;
@@ -43,7 +43,7 @@ public partial struct CharacterData
     [State] public HeldTime Held;
     [State] public Fp XPGainedTime;
 
-    /// <summary>One of these appears where it falls.</summary>
+    /// <summary>When the unit dies, one of these appears.</summary>
     public ListOf<AssetRefEntityPrototype> DroppablePrototypes;
 
     [State] public AssetRefEntityPrototype AssetRefPrototype;
@@ -86,85 +86,85 @@ public partial struct CharacterData
     [State] public bool IsSecondForm;
     [State] public Fp RefractiveDamage;
 
-    /// <summary>The one test of who is dead, here and on the screens.</summary>
+    /// <summary>Whether the unit is dead. Rules and screens all use this test.</summary>
     public readonly bool IsDead => BaseStats.Health.ModifiedValue <= 0;
 }
 
 [Record]
 public partial struct CharacterStats
 {
-    /// <summary>The attack that levels add to; it counts with PhysicalDamage. Negative: -10 hits for 10.</summary>
+    /// <summary>Physical attack that grows with levels. It is added to PhysicalDamage. Negative: -10 hits for 10.</summary>
     public StatsData BaseDamage;
 
-    /// <summary>Magic, with which skills grow. Negative: -50 hits for 50.</summary>
+    /// <summary>Magic attack, which increases the damage of skills. Negative: -50 hits for 50.</summary>
     public StatsData MagicDamage;
 
-    /// <summary>Attack. Negative: -180 hits for 180.</summary>
+    /// <summary>Physical attack. Negative: -180 hits for 180.</summary>
     public StatsData PhysicalDamage;
 
-    /// <summary>Who has none left falls.</summary>
+    /// <summary>Health. The unit dies when none is left.</summary>
     public StatsData Health;
 
-    /// <summary>Health that comes back in a second.</summary>
+    /// <summary>Health regenerated per second.</summary>
     public StatsData HealthRegen;
 
-    /// <summary>What skills may take.</summary>
+    /// <summary>Energy, which skills can use up.</summary>
     public StatsData Energy;
 
-    /// <summary>Energy that comes back in a second.</summary>
+    /// <summary>Energy regenerated per second.</summary>
     public StatsData EnergyRegen;
 
-    /// <summary>Units a second.</summary>
+    /// <summary>Speed in units per second.</summary>
     public StatsData Speed;
 
-    /// <summary>602 halve magic damage.</summary>
+    /// <summary>Magic resistance. 602 halves magic damage.</summary>
     public StatsData MagicResistance;
 
-    /// <summary>602 halve physical damage.</summary>
+    /// <summary>Physical resistance. 602 halves physical damage.</summary>
     public StatsData PhysicalResistance;
 
-    /// <summary>0.2: basic attacks come 20 % faster.</summary>
+    /// <summary>Attack speed bonus. 0.2: basic attacks are 20 % faster.</summary>
     public StatsData AttackSpeedAddition;
 
-    /// <summary>0.2: skills are ready 20 % sooner; never more than 40 %.</summary>
+    /// <summary>Cooldown reduction for skills. 0.2: 20 % shorter; the maximum is 40 %.</summary>
     public StatsData CDReduction;
 
-    /// <summary>Points of a foe's magic resistance that don't count.</summary>
+    /// <summary>Magic penetration: points of the enemy's magic resistance that are ignored.</summary>
     public StatsData MagicPierceThrough;
 
-    /// <summary>Points of a foe's physical resistance that don't count.</summary>
+    /// <summary>Physical penetration: points of the enemy's physical resistance that are ignored.</summary>
     public StatsData PhysicalPierceThrough;
 
-    /// <summary>The share of a foe's magic resistance that doesn't count.</summary>
+    /// <summary>Magic penetration as a share of the enemy's magic resistance.</summary>
     public StatsData MagicPierceThroughPercentage;
 
-    /// <summary>The share of a foe's physical resistance that doesn't count.</summary>
+    /// <summary>Physical penetration as a share of the enemy's physical resistance.</summary>
     public StatsData PhysicalPierceThroughPercentage;
 
-    /// <summary>The chance of a critical hit, from 0 to 1.</summary>
+    /// <summary>Chance of a critical hit, from 0 to 1.</summary>
     public StatsData CriticalHitProbability;
 
-    /// <summary>The least by which a critical hit is multiplied; a hero's 0 is 2.</summary>
+    /// <summary>Minimum damage multiplier of a critical hit. For heroes, 0 means 2.</summary>
     public StatsData CriticalHitEffectMin;
 
-    /// <summary>The most by which a critical hit is multiplied; a hero's 0 is 2.</summary>
+    /// <summary>Maximum damage multiplier of a critical hit. For heroes, 0 means 2.</summary>
     public StatsData CriticalHitEffectMax;
 
     [State] public EntityRef CriticalHitProjectile;
 
-    /// <summary>The share of physical damage that heals who does it.</summary>
+    /// <summary>Physical lifesteal: share of the physical damage dealt that heals the unit.</summary>
     public StatsData PhysicalBloodSucking;
 
-    /// <summary>The share of magic damage that heals who does it.</summary>
+    /// <summary>Magic lifesteal: share of the magic damage dealt that heals the unit.</summary>
     public StatsData MagicBloodSucking;
 
-    /// <summary>Takes damage in place of health.</summary>
+    /// <summary>Shield. It takes damage in place of health.</summary>
     public StatsData Shield;
 
-    /// <summary>The same against magic damage alone.</summary>
+    /// <summary>Shield that only takes magic damage.</summary>
     public StatsData MagicShield;
 
-    /// <summary>0.2: healing gives 20 % more.</summary>
+    /// <summary>Healing bonus. 0.2: the unit is healed by 20 % more.</summary>
     public StatsData TreatmentEffectBonus;
 
     [State] public StatsData StrengthenAttack;
@@ -172,45 +172,45 @@ public partial struct CharacterStats
     [State] public StatsData StrengthenSkill2;
     [State] public StatsData StrengthenSkill3;
 
-    /// <summary>0.2: basic attacks hurt 20 % more.</summary>
+    /// <summary>Damage bonus of basic attacks. 0.2: 20 % more damage.</summary>
     public StatsData DamageBonus;
 
-    /// <summary>Above 0: no hit is critical.</summary>
+    /// <summary>Above 0: the unit can't land critical hits.</summary>
     public StatsData NoCriticalHit;
 
-    /// <summary>Above 0: the skills of equipment don't work.</summary>
+    /// <summary>Above 0: the unit's hits trigger neither its equipment nor its passive.</summary>
     public StatsData NoEquipmentEffect;
 
-    /// <summary>Above 0: physical damage does nothing.</summary>
+    /// <summary>Share of physical damage that is ignored. 1: immune.</summary>
     public StatsData PhysicalImmunity;
 
-    /// <summary>Above 0: magic damage does nothing.</summary>
+    /// <summary>Share of magic damage that is ignored. 1: immune.</summary>
     public StatsData MagicImmunity;
 
-    /// <summary>Above 0: other damage does nothing.</summary>
+    /// <summary>Share of other damage that is ignored. 1: immune.</summary>
     public StatsData TrueImmunity;
 
-    /// <summary>0.2: basic attacks hurt 20 % less.</summary>
+    /// <summary>Resistance to basic attacks. 0.2: 20 % less damage.</summary>
     public StatsData OrdinaryAttackResistance;
 
-    /// <summary>0.2: stuns, slows and flights last 20 % less.</summary>
+    /// <summary>Toughness. 0.2: stuns, slows and knock-ups are 20 % shorter.</summary>
     public StatsData Toughness;
 
-    /// <summary>Further reduction for skills with more than 5 seconds of cooldown.</summary>
+    /// <summary>Additional cooldown reduction for skills with a cooldown of more than 5 seconds.</summary>
     public StatsData CalmBoots;
 
-    /// <summary>0.2: all damage is 20 % less.</summary>
+    /// <summary>Damage reduction. 0.2: the unit takes 20 % less damage.</summary>
     public StatsData DamageReduction;
 }
 
-/// <summary>One stat. Modifiers hold what this tick adds; they are gathered anew in each.</summary>
+/// <summary>One stat. Its modifiers only last for one tick and are added up again in the next.</summary>
 [Record]
 public partial struct StatsData
 {
-    /// <summary>What it is at first.</summary>
+    /// <summary>Initial value.</summary>
     public Fp Value;
 
-    /// <summary>The most that it can be at first; left out, it is the value.</summary>
+    /// <summary>Maximum value. If left out, it is the initial value.</summary>
     public Fp MaxValue;
 
     [State] public Fp Modifier;
@@ -218,26 +218,26 @@ public partial struct StatsData
     [State] public Fp EquipmentValue;
     [State] public Fp PassiveModifier;
 
-    /// <summary>What the rules go by.</summary>
+    /// <summary>Value that the rules use.</summary>
     public readonly Fp ModifiedValue => Value + Modifier;
 
-    /// <summary>What the player is shown.</summary>
+    /// <summary>Value that players see.</summary>
     public readonly Fp ModifiedViewValue => Value + ViewModifier;
 }
 
 [Record]
 public partial struct LevelUpStats
 {
-    /// <summary>Health.</summary>
+    /// <summary>Health added with each level.</summary>
     public Fp HealthAdd;
 
-    /// <summary>Attack: negative hurts more.</summary>
+    /// <summary>Physical attack added with each level. Negative: -10 adds 10.</summary>
     public Fp BaseDamageAdd;
 
-    /// <summary>Physical resistance.</summary>
+    /// <summary>Physical resistance added with each level.</summary>
     public Fp PhysicalResistanceAdd;
 
-    /// <summary>Magic resistance.</summary>
+    /// <summary>Magic resistance added with each level.</summary>
     public Fp MagicResistanceAdd;
 }
 
@@ -256,7 +256,7 @@ public partial struct PlayerStateTime
     public Fp DamageConvertedToTreatmentTime;
 }
 
-/// <summary>For how long the unit would still be held by what another state covers now, and how long that one lasts as a whole.</summary>
+/// <summary>Remaining time of the control states that a stronger one currently covers, and the full duration of the current state.</summary>
 [Record, State]
 public partial struct HeldTime
 {
@@ -274,7 +274,7 @@ public partial struct InvisibleData
     public int InvisibleColliderIndex;
 }
 
-/// <summary>The player behind a hero.</summary>
+/// <summary>The player or bot behind a hero.</summary>
 [Component(19), State]
 public partial struct PlayerData
 {
@@ -288,49 +288,49 @@ public partial struct PlayerData
     public Fp RaiseCount;
 }
 
-/// <summary>A hero's or a team's record of the match.</summary>
+/// <summary>Statistics of a hero or a team in the match.</summary>
 [Component(20), State]
 public partial struct Score
 {
-    /// <summary>Health that he has taken from heroes.</summary>
+    /// <summary>Damage dealt to heroes.</summary>
     public Fp TotalDamage;
 
-    /// <summary>Health that heroes have taken from him.</summary>
+    /// <summary>Damage taken from heroes.</summary>
     public Fp TotalSufferDamage;
 
     /// <summary>
-    /// Health that skill objects of his have given to heroes, himself among them; not what lifesteal brings. Of a blow that heals in place
-    /// of hurting, its owner has the merit.
+    /// Health that the hero's skill objects have restored to heroes, including itself. Lifesteal doesn't count. If an enemy's hit heals instead
+    /// of hurting, it counts for the healed hero.
     /// </summary>
     public Fp TotalHeal;
 
-    /// <summary>Seconds for which he has kept others from moving.</summary>
+    /// <summary>Seconds for which the hero has kept other heroes stunned or in the air.</summary>
     public Fp TotalControlTime;
 
-    /// <summary>Mice whose last blow was his.</summary>
+    /// <summary>Minions killed.</summary>
     public int MinionKills;
 
-    /// <summary>Towers whose last blow was his.</summary>
+    /// <summary>Towers destroyed.</summary>
     public int TowerKills;
 
-    /// <summary>Creatures of the garden whose last blow was his.</summary>
+    /// <summary>Neutral creatures killed.</summary>
     public int NPCKills;
 
-    /// <summary>Heroes whose last blow was his, or that of a tower, a mouse or the map just after his.</summary>
+    /// <summary>Heroes killed, including those that a tower, a minion or the map finished off soon after the hero's last hit.</summary>
     public int HeroKills;
 
-    /// <summary>Heroes whom another one has felled with his help.</summary>
+    /// <summary>Assists: heroes that others have killed with this hero's help.</summary>
     public int HeroAssists;
 
     public int Deaths;
 
-    /// <summary>Whether the palace fell by his blow.</summary>
+    /// <summary>Whether the hero has destroyed the enemy palace.</summary>
     public bool BaseKill;
 
-    /// <summary>Heroes whom he has felled since he fell last.</summary>
+    /// <summary>Heroes killed since the hero's last death.</summary>
     public int HeroContinuousKills;
 
-    /// <summary>Seconds for which he was away.</summary>
+    /// <summary>Seconds for which the player was away or idle.</summary>
     public Fp HangUpTime;
 }
 
