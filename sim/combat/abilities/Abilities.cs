@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>All abilities of a unit, their cooldown reduction, and the skills waiting for an animation to end.</summary>
+// All abilities of a unit, their cooldown reduction, and the skills waiting for an animation to end.
 public unsafe partial struct Abilities
 {
     /// <summary>Ticks for which a skill stays queued while the hero moves.</summary>

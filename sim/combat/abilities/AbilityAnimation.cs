@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Animation of a cast. Its first part holds the caster; the rest can be cut short.</summary>
+// Animation of a cast. Its first part holds the caster; the rest can be cut short.
 public partial struct Ability
 {
     /// <summary>Factor by which attack speed shortens the animation and wind-up of a basic attack.</summary>

@@ -18,7 +18,7 @@ public partial struct DriftData
     }
 }
 
-/// <summary>The dash or jump of an ability.</summary>
+// The dash or jump of an ability.
 public unsafe partial struct Ability
 {
     /// <summary>Returns the duration of the dash, which ends when the ability fires and takes at least one tick.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Warming state: after the wind-up the ability fires its skill objects and the cooldown begins.</summary>
+// Warming state: after the wind-up the ability fires its skill objects and the cooldown begins.
 public unsafe partial struct Ability
 {
     public void UpdateWarming(Frame frame, EntityRef owner, ref Abilities abilities, bool special, bool isRecovery)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Ready state: the ability waits for a request, finds its target and starts the cast.</summary>
+// Ready state: the ability waits for a request, finds its target and starts the cast.
 public unsafe partial struct Ability
 {
     /// <summary>Speed above which a hero doesn't attack without a target.</summary>

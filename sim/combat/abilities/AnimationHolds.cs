@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>What a unit's running animations block, allow and protect from. The animation of the recovery ability has no such effect.</summary>
+// What a unit's running animations block, allow and protect from. The animation of the recovery ability has no such effect.
 public unsafe partial struct Abilities
 {
     /// <summary>Whether an animation holds the unit.</summary>

@@ -2,7 +2,6 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Attack of minions, towers and palaces on the nearest enemy in range.</summary>
 public unsafe partial struct AutoAbility
 {
     /// <summary>Ticks for which a tower goes for a hero that has hit one of the tower's own heroes.</summary>

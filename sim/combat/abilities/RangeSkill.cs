@@ -2,7 +2,6 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>An area placed at a point within range.</summary>
 public partial struct RangeSkill
 {
     /// <summary>Returns true if the area has been requested and can be placed.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Queue of skills that were requested while an animation held the hero. They are cast as soon as it ends.</summary>
+// Queue of skills that were requested while an animation held the hero. They are cast as soon as it ends.
 public unsafe partial struct Abilities
 {
     /// <summary>Queues an ability. If it is already in the queue, its waiting time starts again.</summary>

@@ -2,7 +2,6 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Shot at a target or in the direction that the player has aimed: basic attacks of heroes, and most skills.</summary>
 public unsafe partial struct SkillShot
 {
     /// <summary>Returns true if the shot has been requested and can be fired, with or without a target.</summary>

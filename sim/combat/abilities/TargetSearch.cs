@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Finds and validates targets, for abilities, skill objects, passives and bots.</summary>
+// Finds and validates targets, for abilities, skill objects, passives and bots.
 public unsafe partial struct Ability
 {
     public static bool ValidateTarget(Frame frame, int teamID, BehaviorConditions conditions, EntityRef target)

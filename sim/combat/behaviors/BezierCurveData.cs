@@ -2,7 +2,6 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Arc along which a skill object flies, to a fixed point or to a unit that may be moving.</summary>
 public partial struct BezierCurveData
 {
     public static readonly Fp ThreeQuarters = (Fp)0.75;

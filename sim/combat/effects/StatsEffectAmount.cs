@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Calculates the amount of a stat effect, once, when its skill object is created.</summary>
+// Calculates the amount of a stat effect, once, when its skill object is created.
 public unsafe partial struct StatsEffect
 {
     static readonly Fp EarlyGame = 150;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Hides heroes in bushes. Only enemies in the same bush can see them.</summary>
+// Hides heroes in bushes. Only enemies in the same bush can see them.
 public sealed unsafe partial class HeroMovementSystem : ISignalOnTriggerEnter2D, ISignalOnTrigger2D
 {
     public void OnTriggerEnter2D(Frame frame, in TriggerInfo2D info)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Holding a button aims an ability, releasing it casts the ability.</summary>
+// Holding a button aims an ability, releasing it casts the ability.
 readonly unsafe ref partial struct Hero
 {
     const int Skill3 = 3, Attack = 4, AimingTicks = 4;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Handles player commands other than steering, at most one per player and tick.</summary>
+// Handles player commands other than steering, at most one per player and tick.
 public sealed unsafe partial class HeroMovementSystem : ISignalOptionSkillCommand
 {
     static readonly Fp Forever = 999999;

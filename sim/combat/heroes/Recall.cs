@@ -1,6 +1,6 @@
 namespace Velmora.Sim;
 
-/// <summary>Recall to the base. It takes a few seconds and stops when the hero moves, casts or is hit.</summary>
+// Recall to the base. It takes a few seconds and stops when the hero moves, casts or is hit.
 readonly unsafe ref partial struct Hero
 {
     /// <summary>Starts a recall, unless one is running or the hero is dead. Returns false if the hero can't start one now.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Skill levels. Each level of the hero allows one more; the third skill follows later than the others.</summary>
+// Skill levels. Each level of the hero allows one more; the third skill follows later than the others.
 public partial struct CharacterData
 {
     public readonly bool HasSkillPoint => InputInfo.Skill1Level + InputInfo.Skill2Level + InputInfo.Skill3Level <= Level;

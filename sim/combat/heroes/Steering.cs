@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Moves the hero by its player's input. If the hero is walking to a target on its own, the input takes over after a moment.</summary>
+// Moves the hero by its player's input. If the hero is walking to a target on its own, the input takes over after a moment.
 readonly unsafe ref partial struct Hero
 {
     static readonly Fp RightAngle = Fp.FromRaw(102944), TurnBackRange = (Fp)3.5, TurnBackGrace = (Fp)0.2, ShortGrace = (Fp)0.25;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Makes minions stop while they fight, and walk on afterwards.</summary>
+// Makes minions stop while they fight, and walk on afterwards.
 public unsafe partial struct CharacterData
 {
     /// <summary>Whether the unit can't walk, or stands still to attack a target.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Runs a hero's passive. Each type has a file of its own.</summary>
+// Runs a hero's passive. Each type has a file of its own.
 public unsafe partial struct PassiveAbility
 {
     public void Init(Frame frame, EntityRef owner)

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Death of a unit: the match may end, the killer is credited and paid, and a hero leaves the field until it respawns.</summary>
+// Death of a unit: the match may end, the killer is credited and paid, and a hero leaves the field until it respawns.
 public unsafe partial struct CharacterData
 {
     /// <summary>Seconds for which a team's remaining towers or palace take half damage after it has lost a tower.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Lifesteal, and the hit records that equipment, passives and the score rely on.</summary>
+// Lifesteal, and the hit records that equipment, passives and the score rely on.
 unsafe ref partial struct HealthChange
 {
     readonly void SuckBlood()

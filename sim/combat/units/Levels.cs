@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Starting stats of heroes, and what units gain with each level and over time.</summary>
+// Starting stats of heroes, and what units gain with each level and over time.
 public unsafe partial struct CharacterData
 {
     /// <summary>The highest level. Levels count from 0.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Experience and gold for a kill, and how they are shared.</summary>
+// Experience and gold for a kill, and how they are shared.
 public unsafe partial struct CharacterData
 {
     /// <summary>Ticks after a hit in which it still counts for kills and assists.</summary>

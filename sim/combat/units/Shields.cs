@@ -3,10 +3,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>
-/// A unit's shields absorb damage as one pool, but each expires on its own. Damage therefore uses up the shield that expires first.
-/// The unit's own shield, which no skill object has granted, is used last.
-/// </summary>
+// A unit's shields absorb damage as one pool, but each expires on its own. Damage therefore uses up the shield that expires first.
+// The unit's own shield, which no skill object has granted, is used last.
 public unsafe partial struct CharacterData
 {
     internal static void UseShields(Frame frame, EntityRef unit, Fp amount)

@@ -41,7 +41,7 @@ public partial struct CharacterStats
     }
 }
 
-/// <summary>Applies an effect to one stat, and undoes it.</summary>
+// Applies an effect to one stat, and undoes it.
 public partial struct CharacterData
 {
     /// <param name="amount">the actual change</param>

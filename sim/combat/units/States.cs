@@ -2,10 +2,8 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>
-/// Control states such as stuns and silences. Each lasts for its own time: the unit is in the strongest of them while the others run
-/// out in the background.
-/// </summary>
+// Control states such as stuns and silences. Each lasts for its own time: the unit is in the strongest of them while the others run
+// out in the background.
 public partial struct CharacterData
 {
     const int Protection = 4;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Entry point for all effects that change a unit's stats.</summary>
+// Entry point for all effects that change a unit's stats.
 public unsafe partial struct CharacterData
 {
     const int TopSpeed = 10;

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Shows the local player the range of enemy towers and palaces. In the tutorial that is the hero of team 0.</summary>
+// Shows the local player the range of enemy towers and palaces. In the tutorial that is the hero of team 0.
 public unsafe partial struct CharacterData
 {
     /// <summary>Distance from the tower's range at which the warning begins.</summary>

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Per-tick update of a unit: timers, motion in the air, regeneration and respawn.</summary>
+// Per-tick update of a unit: timers, motion in the air, regeneration and respawn.
 public unsafe partial struct CharacterData
 {
     /// <summary>Regeneration per second above which the healing is displayed.</summary>

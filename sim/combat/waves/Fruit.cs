@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>A fruit in a team's garden. A hero with less than full health eats it by touching it once it is ripe.</summary>
+// A fruit in a team's garden. A hero with less than full health eats it by touching it once it is ripe.
 public unsafe partial struct Fruit
 {
     public void Update(Frame frame, EntityRef entity)

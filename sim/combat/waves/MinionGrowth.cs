@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Makes minions stronger during the match, in four steps and a little each minute in between.</summary>
+// Makes minions stronger during the match, in four steps and a little each minute in between.
 public partial struct Spawner
 {
     readonly record struct Step(int Resistance, int Health, int HealthEachMinute, int Damage, int DamageEachMinute);

@@ -2,7 +2,6 @@ using Velmora.Engine;
 
 namespace Velmora.Sim;
 
-/// <summary>Sends waves of minions down a lane, or neutral creatures to their place.</summary>
 public unsafe partial struct Spawner
 {
     const int EarlyGame = 240, FastFrom = 540, FasterFrom = 960;
