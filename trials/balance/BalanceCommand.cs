@@ -3,16 +3,16 @@ using static Velmora.Trials.Goal;
 
 namespace Velmora.Trials;
 
-/// <summary>Lets bots play many matches, prints how the heroes did, and says which goals are met.</summary>
+/// <summary>Lets bots play many matches, and prints statistics of the heroes and which balance goals are met.</summary>
 static class BalanceCommand
 {
-    /// <summary>Fewer matches say nothing about a single hero.</summary>
+    /// <summary>Number of matches needed for reliable results about a single hero.</summary>
     const int Enough = 800;
 
-    /// <summary>So many show how a duel goes: of sixty the half comes out a minute sooner or later by chance.</summary>
+    /// <summary>Number of one-on-one matches. With only sixty, the median length varies by a minute by chance.</summary>
     const int Duels = 240;
 
-    /// <summary>At each rank: of a hundred matches a step between two comes out seven points higher or lower by chance, of so many three.</summary>
+    /// <summary>Matches per rank for the new player. By chance, the difference between two ranks varies by 3 points, with 100 matches by 7.</summary>
     const int OfNewcomer = 400;
 
     const int Seats = 6, MostMinutes = 45, StrongLevel = 3;
@@ -21,11 +21,12 @@ static class BalanceCommand
 
     public static int Run(Options options)
     {
-        int count = options.Number("matches", Enough, 1, does: "how many"), seed = options.Number("seed", 1, does: "another one, another run");
+        int count = options.Number("matches", Enough, 1, does: "number of matches"),
+            seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
         var content = Content.Load();
-        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1, does: "the number of a hero who shall be in every match");
+        int guest = options.Number("with", -1, 0, content.Heroes.Length - 1, does: "index of a hero to include in every match");
         string? only = options.Word();
-        if (only != null && !Parts.Contains(only)) throw new UsageException($"there is no {only}; there are {string.Join(", ", Parts)}");
+        if (only != null && !Parts.Contains(only)) throw new UsageException($"there is no part {only}; choose one of {string.Join(", ", Parts)}");
         options.End();
 
         bool areMet = true;
@@ -36,7 +37,7 @@ static class BalanceCommand
         return areMet ? 0 : 1;
     }
 
-    /// <summary>Each deal twice, by normal bots and by strong ones.</summary>
+    /// <summary>Plays each line-up twice, with normal bots and with strong ones.</summary>
     static bool PlayMatches(Content content, int count, int seed, int guest)
     {
         var matches = new WatchedMatch[2 * count];
@@ -49,12 +50,12 @@ static class BalanceCommand
         bool areBotsFine = MatchGoals.PrintConduct(normal);
         bool isFun = MatchGoals.PrintLengths(normal) & MatchGoals.PrintShape(normal) & MatchGoals.PrintFights(normal, strong)
             & MatchGoals.PrintGarden(normal) & MatchGoals.PrintFairness(matches);
-        if (count < Enough) Console.WriteLine($"{count} matches decide nothing about heroes and lengths; {Enough} do.");
+        if (count < Enough) Console.WriteLine($"{count} matches are too few to judge heroes and match lengths; play at least {Enough}.");
         return areBotsFine && (isFun || count < Enough);
     }
 
-    /// <summary>Two matches in a row have the same heroes with the sides swapped.</summary>
-    /// <param name="guest">a hero who is in every match, also one whom no match draws; -1 for nobody</param>
+    /// <summary>Draws the heroes of a match. Every second match has the same heroes as the one before, with the teams swapped.</summary>
+    /// <param name="guest">hero to include in every match, even if it is never drawn at random; -1: none</param>
     static int[] Deal(Content content, int seed, int match, int guest)
     {
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && i != guest)];
@@ -63,20 +64,20 @@ static class BalanceCommand
         return match % 2 == 0 ? heroes[..Seats] : [.. heroes[(Seats / 2)..Seats], .. heroes[..(Seats / 2)]];
     }
 
-    /// <summary>Whether anybody who deals damage is felled at once by another one.</summary>
+    /// <summary>Checks that heroes don't kill each other too quickly. Tanks are left out.</summary>
     static bool PrintHits(Content content, int level, int pieces)
     {
         var duels = Duel.All(content, level, pieces);
         DuelResult hit = duels.MaxBy(d => d.HardestHit), second = duels.MaxBy(d => d.WorstSecond), shortest = duels.MinBy(d => d.Seconds);
         string Pair(DuelResult duel) => $"{content.Heroes[duel.Attacker].Folder} against {content.Heroes[duel.Victim].Folder}";
-        return Print(hit.HardestHit <= 0.3, $"level {level}: no hit takes more than 30 % of a life: {100 * hit.HardestHit:0} %, {Pair(hit)}")
+        return Print(hit.HardestHit <= 0.3, $"level {level}: no hit takes more than 30 % of a hero's health: {100 * hit.HardestHit:0} %, {Pair(hit)}")
             & Print(second.WorstSecond <= 0.7, $"level {level}: no second takes more than 70 %: {100 * second.WorstSecond:0} %, {Pair(second)}")
             & Print(shortest.Seconds >= 4,
-                $"level {level}: to fell somebody takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; half of them "
+                $"level {level}: a kill takes 4 s at least: {shortest.Seconds:0.0} s, {Pair(shortest)}; median "
                     + $"{duels.Select(d => d.Seconds).Half():0.0} s");
     }
 
-    /// <summary>One against one: it should be decided by the fighters, not by their mice.</summary>
+    /// <summary>Checks that one-on-one matches are decided by the heroes instead of the minions.</summary>
     static bool PlayDuels(Content content, int seed)
     {
         var duels = Enumerable.Range(0, Duels).AsParallel().AsOrdered()
@@ -84,7 +85,7 @@ static class BalanceCommand
         int byDeaths = duels.Count(d => d.Heroes.Any(h => h.Score.Deaths >= 3));
         double first = duels.Select(d => d.Story.FirstKill ?? double.PositiveInfinity).Half();
         return Print(2 * byDeaths >= Duels,
-            $"one against one: half are decided by the third death: {byDeaths} of {Duels}, after {duels.Select(d => d.Minutes).Half():0.0} minutes")
-            & Print(first <= 180, $"one against one: the first falls within 3 minutes in half of them: {Clock(first)}");
+            $"one-on-one: half end by the third death: {byDeaths} of {Duels}; median length {duels.Select(d => d.Minutes).Half():0.0} minutes")
+            & Print(first <= 180, $"one-on-one: the first kill comes within 3 minutes in half of them: {Clock(first)}");
     }
 }

@@ -4,12 +4,12 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>How a duel went.</summary>
-/// <param name="HardestHit">the most that one tick took, as a share of the victim's life</param>
-/// <param name="WorstSecond">the most that one second took</param>
+/// <summary>Result of a duel.</summary>
+/// <param name="HardestHit">largest damage in one tick, as a share of the victim's health</param>
+/// <param name="WorstSecond">largest damage within a second, as a share of the victim's health</param>
 readonly record struct DuelResult(int Attacker, int Victim, double Seconds, double HardestHit, double WorstSecond);
 
-/// <summary>Two heroes with their own builds in the middle of an empty garden. One does his worst, the other only stands there.</summary>
+/// <summary>Two heroes with their own equipment on an empty map. One attacks as hard as it can, the other only stands there.</summary>
 sealed unsafe class Duel : IDisposable
 {
     const int Longest = 30, Distance = 2;
@@ -18,8 +18,8 @@ sealed unsafe class Duel : IDisposable
 
     readonly TickInput input = new();
 
-    /// <param name="level">counted from 1</param>
-    /// <param name="pieces">how much of his build each of them has</param>
+    /// <param name="level">from 1</param>
+    /// <param name="pieces">number of pieces of equipment that each hero gets</param>
     public Duel(Content content, int attacker, int victim, int level, int pieces)
     {
         var config = content.NewConfig();
@@ -30,14 +30,14 @@ sealed unsafe class Duel : IDisposable
         Frame.Enable<GameplaySystems>();
         Frame.Global.Status = GamePlayStatus.Game;
         (Hero, Foe) = (Enter(content.Heroes[attacker], 0, level, pieces), Enter(content.Heroes[victim], 1, level, pieces));
-        Run();      // what they wear counts from here on
+        Run();   // applies the equipment
     }
 
     public Frame Frame { get; }
     public EntityRef Hero { get; }
     public EntityRef Foe { get; }
 
-    /// <summary>Everybody who deals damage against everybody else who does.</summary>
+    /// <summary>Plays a duel for each pair of heroes. Tanks are left out.</summary>
     public static DuelResult[] All(Content content, int level, int pieces)
     {
         int[] heroes = [.. Enumerable.Range(0, content.Heroes.Length).Where(i => content.Heroes[i].IsDrawn && content.Heroes[i].Role != HeroType.Tank)];
@@ -72,8 +72,8 @@ sealed unsafe class Duel : IDisposable
         return hero;
     }
 
-    /// <summary>One tick, in which the attacker may press a button.</summary>
-    /// <returns>what it took from the victim</returns>
+    /// <summary>Runs one tick, in which the attacker can use an ability.</summary>
+    /// <returns>health that the victim has lost</returns>
     public Fp Run(AbilityType pressed = AbilityType.None)
     {
         var buttons = new Input();
@@ -84,7 +84,7 @@ sealed unsafe class Duel : IDisposable
         return FpMath.Max(0, before - Frame.Get<CharacterData>(Foe).BaseStats.Health.Value);
     }
 
-    /// <summary>The last skill that is ready and hurts, else the attack.</summary>
+    /// <summary>Returns the last skill that is ready and deals damage, or else the basic attack.</summary>
     AbilityType Strongest(HeroDamage worth) =>
         worth.DamageSkill3 > 0 && IsReady(AbilityType.Skill_3) ? AbilityType.Skill_3
         : worth.DamageSkill2 > 0 && IsReady(AbilityType.Skill_2) ? AbilityType.Skill_2

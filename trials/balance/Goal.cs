@@ -2,9 +2,10 @@ using System.Globalization;
 
 namespace Velmora.Trials;
 
-/// <summary>One line of the balance: a promise, what was measured, and whether it holds.</summary>
+/// <summary>Prints balance goals with their results, and calculates the values for them.</summary>
 static class Goal
 {
+    /// <summary>Prints whether a goal is met, and returns it.</summary>
     public static bool Print(bool isMet, string text)
     {
         Console.Write(isMet ? "ok      " : "missed  ");
@@ -12,7 +13,7 @@ static class Goal
         return isMet;
     }
 
-    /// <summary>Below which so large a share of the values lies.</summary>
+    /// <summary>Returns the value below which the given share of the values lies. 0.5: the median.</summary>
     public static double At(this IEnumerable<double> values, double share)
     {
         double[] all = [.. values.Order()];
@@ -21,10 +22,10 @@ static class Goal
 
     public static double Half(this IEnumerable<double> values) => values.At(0.5);
 
-    /// <summary>How many in a hundred are so.</summary>
+    /// <summary>Returns the percentage of items that meet a condition.</summary>
     public static double Percent<T>(this IEnumerable<T> all, Func<T, bool> isSo) => 100 * all.Select(one => isSo(one) ? 1.0 : 0).DefaultIfEmpty().Average();
 
-    /// <summary>Seconds as a clock shows them.</summary>
+    /// <summary>Formats seconds as minutes and seconds.</summary>
     public static string Clock(double seconds) =>
         double.IsFinite(seconds) ? string.Create(CultureInfo.InvariantCulture, $"{(int)seconds / 60}:{(int)seconds % 60:00}") : "never";
 }

@@ -4,17 +4,17 @@ using static Velmora.Trials.Goal;
 
 namespace Velmora.Trials;
 
-/// <summary>What matches of six bots should be like, and whether they are.</summary>
+/// <summary>Goals for matches of six bots, and checks whether they are met.</summary>
 static class MatchGoals
 {
     const int LongestIdle = 15, LeastSiege = 8, OneMayStay = 500, LongestCalm = 135, MostHidden = 3;
 
-    /// <summary>What heroes take from each other: about four lives of level 8 at least, twenty at most.</summary>
+    /// <summary>Damage that a hero should deal per match: about 4 to 20 times the health of a hero at level 8.</summary>
     const int LeastDamage = 20_000, MostDamage = 100_000;
 
     const int LeastWins = 44, MostWins = 56;
 
-    /// <summary>Between two who win as often lie so many roots of their matches at most, but for three times in a thousand.</summary>
+    /// <summary>Standard deviations up to which a difference counts as chance. Chance alone exceeds them three times in a thousand.</summary>
     const int ByChance = 3;
 
     public static void PrintHeroes(Content content, WatchedMatch[] matches)
@@ -25,17 +25,17 @@ static class MatchGoals
                 + $"{Damage(played),7:0} {played.Average(p => p.Hero.Score.HeroKills),6:0.0} "
                 + $"{played.Average(p => p.Hero.Score.Deaths),7:0.0} {played.Average(p => p.Hero.Coins),6:0}");
         Console.WriteLine($"scores  winners {Range(matches.SelectMany(m => m.Winners))}, losers "
-            + $"{Range(matches.SelectMany(m => m.Losers))}: prizes and ranks count on about 10.4 and 7.5");
+            + $"{Range(matches.SelectMany(m => m.Losers))}: rewards and ranks are tuned for about 10.4 and 7.5");
     }
 
-    /// <summary>The mean, and where nine in ten are.</summary>
+    /// <summary>Formats the mean, and the range in which nine in ten scores are.</summary>
     static string Range(IEnumerable<float> scores)
     {
         double[] all = [.. scores.Select(s => (double)s)];
         return string.Create(CultureInfo.InvariantCulture, $"{all.DefaultIfEmpty().Average():0.0} ({all.At(0.05):0.0} to {all.At(0.95):0.0})");
     }
 
-    /// <summary>Who didn't play like a player, and how to see it again.</summary>
+    /// <summary>Prints the bots that didn't play properly, with the command that repeats their match.</summary>
     public static void PrintOdd(WatchedMatch[] matches)
     {
         foreach (var match in matches)
@@ -44,22 +44,23 @@ static class MatchGoals
                     + $"recalled {hero.Recalls} times, dealt {hero.Score.TotalDamage.ToDouble():0} damage, idled for {hero.Idle:0} s");
     }
 
-    /// <summary>Whether bots behave like players; that shows in a few matches.</summary>
+    /// <summary>Checks whether bots behave like players. A few matches are enough for that.</summary>
     public static bool PrintConduct(WatchedMatch[] matches)
     {
         var heroes = matches.SelectMany(m => m.Heroes).ToList();
         double hidden = 100 * matches.Average(m => m.Story.Hidden);
         int left = matches.Count(m => m.Winner == 0), right = matches.Count(m => m.Winner == 1);
         int lazy = heroes.Count(h => !h.Plays), idle = heroes.Count(h => h.Idle >= LongestIdle);
-        return Print(matches.All(m => m.Winner >= 0), $"every match ends by a fallen palace: {matches.Count(m => m.Winner < 0)} did not")
-            // In hundreds of matches there is one who is never hurt, or never gets away, or waits long for his chance at a tower.
+        return Print(matches.All(m => m.Winner >= 0), $"every match ends with a destroyed palace: {matches.Count(m => m.Winner < 0)} didn't")
+            // Rare exceptions are fine: a bot may never get hurt, never escape, or wait long for a chance to attack a tower.
             & Print(lazy <= heroes.Count / OneMayStay,
-                $"every bot levels, buys, comes home and fights, but for one in {OneMayStay}: {lazy} of {heroes.Count} did not")
+                $"every bot levels up, buys, returns home and fights, except for one in {OneMayStay}: {lazy} of {heroes.Count} didn't")
             & Print(idle <= heroes.Count / OneMayStay,
-                $"nobody idles for {LongestIdle} s, but for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
-            & Print(hidden <= MostHidden, $"mates stand on one spot in at most {MostHidden} % of the time: {hidden:0.0} %")
-            & Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right), $"both sides win as often, but for chance: left {left}, right {right}")
-            & Print(Lasting(matches, 20) >= 90, $"nine matches in ten take 8 to 20 minutes: {Lasting(matches, 20):0} %");
+                $"no bot idles for {LongestIdle} s, except for one in {OneMayStay}: {idle} did, the longest for {heroes.Max(h => h.Idle):0} s")
+            & Print(hidden <= MostHidden, $"team mates stand in the same spot for at most {MostHidden} % of the time: {hidden:0.0} %")
+            & Print(Math.Abs(left - right) <= ByChance * Math.Sqrt(left + right),
+                $"both teams win equally often, apart from chance: left {left}, right {right}")
+            & Print(Lasting(matches, 20) >= 90, $"nine in ten matches take 8 to 20 minutes: {Lasting(matches, 20):0} %");
     }
 
     public static bool PrintLengths(WatchedMatch[] matches)
@@ -67,46 +68,47 @@ static class MatchGoals
         var minutes = matches.Select(m => m.Minutes).ToList();
         var sieges = matches.Select(m => m.Siege).ToList();
         return Print(Lasting(matches, 15) >= 90,
-            $"nine matches in ten take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest "
-                + $"{minutes.Min():0.0}, 5 % {minutes.At(0.05):0.0}, half {minutes.Half():0.0}, 95 % {minutes.At(0.95):0.0}, longest {minutes.Max():0.0}")
+            $"nine in ten matches take 8 to 15 minutes: {Lasting(matches, 15):0} %; shortest "
+                + $"{minutes.Min():0.0}, 5 % {minutes.At(0.05):0.0}, median {minutes.Half():0.0}, "
+                + $"95 % {minutes.At(0.95):0.0}, longest {minutes.Max():0.0}")
             & Print(sieges.At(0.1) >= LeastSiege,
-                $"nine palaces in ten hold out for {LeastSiege} s: {sieges.At(0.1):0.0} s, half of them {sieges.Half():0.0} s");
+                $"nine in ten palaces hold out for {LeastSiege} s: {sieges.At(0.1):0.0} s, median {sieges.Half():0.0} s");
     }
 
-    /// <summary>Whether a match can turn.</summary>
+    /// <summary>Checks that a team that is behind can still win.</summary>
     public static bool PrintShape(WatchedMatch[] matches)
     {
         WatchedMatch[] won = [.. matches.Where(m => m.Winner >= 0)];
         double turned = won.Percent(m => m.Story.FirstTower?.Team == m.Winner), oneSided = won.Percent(m => m.Story.IsOneSided(m.Winner));
         string first = Clock(won.Select(m => m.Story.FirstTower?.At ?? double.PositiveInfinity).Half());
         return Print(turned >= 25,
-            $"who loses the first tower wins one match in four: {turned:0} %; it falls at {first}, and "
+            $"the team that loses the first tower wins one in four matches: {turned:0} %; that tower falls at {first}, and "
                 + $"{won.Percent(m => m.Story.Lost(m.Winner) == 0):0} % of the winners lose none")
-            & Print(oneSided <= 35, $"in at most 35 % the winner loses no tower and has twice the kills: {oneSided:0} %");
+            & Print(oneSided <= 35, $"in at most 35 % of matches the winner loses no tower and has twice the kills: {oneSided:0} %");
     }
 
     public static bool PrintFights(WatchedMatch[] normal, WatchedMatch[] strong)
     {
         double kills = normal.Average(m => m.Story.KillsPerMinute), ofStrong = strong.Average(m => m.Story.KillsPerMinute);
         double calm = normal.Select(m => m.Story.LongestCalm).Half();
-        return Print(kills >= 1.5, $"six bots make 1.5 kills a minute: {kills:0.00}")
+        return Print(kills >= 1.5, $"six bots make 1.5 kills per minute: {kills:0.00}")
             & Print(ofStrong >= 1.5 && ofStrong >= 0.97 * kills,
-                $"strong ones no fewer: {ofStrong:0.00}, in {strong.Select(m => m.Minutes).Half():0.0} minutes")
+                $"strong bots make no fewer: {ofStrong:0.00}; median length {strong.Select(m => m.Minutes).Half():0.0} minutes")
             & Print(calm <= LongestCalm,
-                $"a usual match has no more than {Clock(LongestCalm)} without one: {Clock(calm)}, nine in ten "
+                $"half of the matches have no longer time without a kill than {Clock(LongestCalm)}: {Clock(calm)}, nine in ten "
                     + $"{Clock(normal.Select(m => m.Story.LongestCalm).At(0.9))}");
     }
 
-    /// <summary>Whether there is always something to fight for, and to save for.</summary>
+    /// <summary>Checks that there is always something to fight for and to save for.</summary>
     public static bool PrintGarden(WatchedMatch[] matches)
     {
         double alive = 100 * matches.Average(m => m.Story.WithCreature),
             beside = 100.0 * matches.Sum(m => m.Story.KillsBesideCreatures) / Math.Max(1, matches.Sum(m => m.Story.Kills));
         var heroes = matches.SelectMany(m => m.Heroes.Select(h => (Hero: h, Left: 60 * m.Minutes - h.LastPiece))).ToList();
         double late = heroes.Percent(h => h.Left <= 60);
-        return Print(alive >= 67, $"creatures live in two thirds of a match: {alive:0} %")
-            & Print(beside >= 10, $"one kill in ten happens beside a living creature: {beside:0} %")
-            & Print(late >= 50, $"half of the heroes buy their last piece in the last minute or never: {late:0} %; half of them have it at "
+        return Print(alive >= 67, $"neutral creatures are alive for two thirds of a match: {alive:0} %")
+            & Print(beside >= 10, $"one in ten kills happens near a living neutral creature: {beside:0} %")
+            & Print(late >= 50, $"half of the heroes complete their equipment in the last minute or never: {late:0} %; median "
                 + $"{Clock(heroes.Select(h => h.Hero.LastPiece).Half())}");
     }
 

@@ -3,10 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>The shape that a match had for those who played it: what fell, and when. Times in seconds.</summary>
+/// <summary>Course of a match: kills, lost towers and quiet phases. Times are match times in seconds.</summary>
 sealed class MatchStory
 {
-    /// <summary>So near to a creature a fight is one about it.</summary>
+    /// <summary>Distance from a neutral creature within which a kill counts as part of the fight for it.</summary>
     const int Beside = 6;
 
     readonly int[] towers = new int[2], kills = new int[2];
@@ -16,7 +16,7 @@ sealed class MatchStory
 
     public (int Team, double At)? FirstTower { get; private set; }
 
-    /// <summary>The longest time in which no hero fell; the beginning and the end count, too.</summary>
+    /// <summary>The longest time without a kill, including the time before the first and after the last one.</summary>
     public double LongestCalm => Math.Max(longestCalm, now - lastKill);
     double longestCalm;
 
@@ -25,15 +25,15 @@ sealed class MatchStory
     public int KillsBesideCreatures { get; private set; }
     public double KillsPerMinute => Kills / Math.Max(now / 60, 1);
 
-    /// <summary>The share of the match in which some creature lived.</summary>
+    /// <summary>Share of the match in which a neutral creature was alive.</summary>
     public double WithCreature => withCreature / (double)Math.Max(looks, 1);
 
-    /// <summary>How often a hero in the field stands on the same spot as one of his mates.</summary>
+    /// <summary>Share of the time away from home in which heroes stand in the same spot as a team mate.</summary>
     public double Hidden => hidden / (double)Math.Max(seen, 1);
 
     public int Lost(int team) => towers[team];
 
-    /// <summary>The winner loses no tower, and has twice the kills.</summary>
+    /// <summary>Whether the winner has lost no tower, and has at least twice as many kills.</summary>
     public bool IsOneSided(int winner) => towers[winner] == 0 && kills[winner] >= 2 * kills[1 - winner];
 
     public void Watch(Frame frame)

@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Somebody who plays for the first time: he looks up once a second, stands still to read, stays in a fight too long,
-/// presses what is at hand and thinks of the shop now and then.
+/// Simulates a player in the first match, who reacts once a second, stands still to read, stays in fights too long, uses any ability and
+/// only sometimes remembers the shop.
 /// </summary>
 sealed class Newcomer(EntityRef hero, int seed)
 {
@@ -16,7 +16,7 @@ sealed class Newcomer(EntityRef hero, int seed)
     Input held;
     int until;
 
-    /// <summary>What he presses in this tick.</summary>
+    /// <summary>Returns the player's input for the next tick.</summary>
     public SlotTick Next(Frame frame)
     {
         var tick = new SlotTick();
@@ -26,7 +26,7 @@ sealed class Newcomer(EntityRef hero, int seed)
             Look(frame);
             tick.Command = Think(frame);
         }
-        // A finger on the attack stays there; a skill is one press.
+        // The attack button is pressed twice a second, a skill button once.
         var now = held;
         if (held.skillId is > 0 and < 4) held.skillId = 0;
         else if (held.skillId == 4 && until % 30 != 0) now.skillId = 0;
@@ -75,7 +75,7 @@ sealed class Newcomer(EntityRef hero, int seed)
 
     unsafe bool IsFoe(Frame frame, EntityRef other) => AIUtils.IsVisibleFoe(frame, hero, other, out _);
 
-    /// <summary>Skills he learns when he notices the arrow, and things he buys when he is not in a fight.</summary>
+    /// <summary>Returns a command now and then: the player learns a skill or, outside a fight, buys equipment.</summary>
     IWire? Think(Frame frame) => random.Next(12) switch
     {
         < 2 => new OptionSkillCommand { LevelUpSkillId = random.Next(1, 4) },

@@ -4,7 +4,7 @@ using static Velmora.Trials.Goal;
 
 namespace Velmora.Trials;
 
-/// <summary>How somebody's match went who has hardly ever played. His mates and his foes are bots, as in a player's first matches.</summary>
+/// <summary>Result of a match of a new player. Team mates and opponents are bots, as in a player's first matches.</summary>
 readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int Deaths, int TeamKills, int FoeKills, int Coins)
 {
     const int MostMinutes = 45, Seats = 6;
@@ -21,15 +21,15 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         {
             var matches = Enumerable.Range(seed, count).AsParallel().AsOrdered().Select(i => Play(content, i, rank)).ToArray();
             double wins = matches.Percent(m => m.IsWon);
-            Console.WriteLine($"a newcomer at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, his side "
-                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, he {matches.Average(m => m.Kills):0.0} kills and "
+            Console.WriteLine($"new player at rank {rank,2}: wins {wins:0} %, {matches.Average(m => m.Minutes):0.0} minutes, team kills "
+                + $"{matches.Average(m => m.TeamKills):0.0} : {matches.Average(m => m.FoeKills):0.0}, own kills {matches.Average(m => m.Kills):0.0}, "
                 + $"{matches.Average(m => m.Deaths):0.0} deaths, {matches.Average(m => m.Coins):0} coins");
             if (rank == Ranks[0]) first = wins;
             else worst = Math.Max(worst, before - wins);
             before = wins;
         }
-        return Print(first >= LeastAtFirst, $"ranked play: a newcomer wins one match in three at the lowest rank: {first:0} %")
-            & Print(worst <= MostLost, $"ranked play: no step costs him more than {MostLost} points: {worst:0}");
+        return Print(first >= LeastAtFirst, $"ranked play: a new player wins one in three matches at the lowest rank: {first:0} %")
+            & Print(worst <= MostLost, $"ranked play: no rank lowers the win rate by more than {MostLost} points: {worst:0}");
     }
 
     static NewcomerMatch Play(Content content, int seed, int rank)
@@ -45,7 +45,7 @@ readonly record struct NewcomerMatch(bool IsWon, double Minutes, int Kills, int 
         var input = new TickInput();
         input.Slots[0].Record = new RuntimePlayer
         {
-            // he takes all the time there is, and bots choose meanwhile
+            // The hero isn't locked, so hero selection takes its full time, and the bots choose meanwhile.
             TeamID = 0, HeroIndex = chosen, HeroName = config.BotName[chosen], HeroPrototype = config.BotPrototypes[chosen], IsConfirmStartGame = true,
         };
         Newcomer? player = null;

@@ -3,29 +3,29 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>What is left of a match of six bots: how long it took, who won, and what each hero did.</summary>
+/// <summary>Results of a match of bots: its length, the winner, and what each hero did.</summary>
 sealed class WatchedMatch
 {
-    /// <summary>The team whose palace still stands; -1 when nobody won in time.</summary>
+    /// <summary>The winning team; -1 if nobody has won in time.</summary>
     public int Winner { get; private set; } = -1;
     public double Minutes { get; private set; }
 
-    /// <summary>Seconds in which the fallen palace lost the last nine tenths of its health: whoever defends it has no more.</summary>
+    /// <summary>Seconds in which the destroyed palace lost the last 90 % of its health, which is all the time that its defenders have.</summary>
     public double Siege { get; private set; }
     public List<WatchedHero> Heroes { get; } = [];
     public MatchStory Story { get; } = new();
 
-    /// <summary>How good both sides were, as players read it after a match. Prizes and ranks count on these numbers.</summary>
+    /// <summary>Scores of the heroes in each team, as players see them after a match. Rewards and ranks depend on them.</summary>
     public IReadOnlyList<float> Winners => winners;
     public IReadOnlyList<float> Losers => losers;
 
     readonly List<float> winners = [], losers = [];
     readonly int[] whole = new int[2];
 
-    /// <summary>What plays it again.</summary>
+    /// <summary>Command that repeats the match.</summary>
     public required string Command { get; init; }
 
-    /// <param name="level">of the match, see <see cref="AIBlackboardInitializer"/>: it says how well the bots play</param>
+    /// <param name="level">level of the match, which decides how well the bots play, see <see cref="AIBlackboardInitializer"/></param>
     public static WatchedMatch Play(Content content, int seed, int[] heroes, int mostMinutes, MatchModeType mode = MatchModeType.CreateRoom, int level = 0)
     {
         var plan = MatchPlan.OfBots(content, seed, heroes.Length, mode, level, heroes);
@@ -49,7 +49,7 @@ sealed class WatchedMatch
         return match;
     }
 
-    /// <summary>The team whose palace still stands; -1 while both do.</summary>
+    /// <summary>Returns the team that has destroyed the enemy palace, or -1 if both still stand.</summary>
     public static int WinnerOf(Frame frame)
     {
         foreach (var entity in frame.With<CharacterData, TowerData>())
@@ -75,7 +75,7 @@ sealed class WatchedMatch
     }
 }
 
-/// <summary>One hero of a match, and whether he behaves like somebody who plays.</summary>
+/// <summary>Statistics of a hero in a match, and whether its bot plays properly.</summary>
 sealed class WatchedHero(EntityRef entity, int index, int team)
 {
     public const int FountainRange = 6;
@@ -89,17 +89,17 @@ sealed class WatchedHero(EntityRef entity, int index, int team)
     public int Team => team;
     public int Recalls { get; private set; }
 
-    /// <summary>The longest time in seconds that he lived on one spot, far from his fountain, and neither hit anybody nor was hit.</summary>
+    /// <summary>The longest time in seconds in which the living hero stayed in one spot away from home, without hitting or being hit.</summary>
     public double Idle { get; private set; }
     public Score Score { get; private set; }
     public int Level { get; private set; }
     public double Coins { get; private set; }
     public int Pieces { get; private set; }
 
-    /// <summary>When his build was complete, in seconds; never is far away.</summary>
+    /// <summary>Match time in seconds at which the hero had all its equipment; infinity: never.</summary>
     public double LastPiece { get; private set; } = double.PositiveInfinity;
 
-    /// <summary>Who has fallen begins at home, and healed: he may never need a recall.</summary>
+    /// <summary>Whether the bot levels up, buys, returns home and fights. A death counts as a return, because the hero respawns at home.</summary>
     public bool Plays => Level > 0 && Pieces > 0 && Recalls + Score.Deaths > 0 && Score.TotalDamage > 0;
 
     public void Watch(Frame frame)

@@ -7,8 +7,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Holds each hero's cards against what happens when he uses the skill. Every number of damage, healing or shield, every share and
-/// every second that the text names has to be seen, and so has whoever it says is held or slowed; and for how long, it has to name.
+/// Compares the description of each skill with what happens when a hero uses it. Every amount, percentage, duration and control state in
+/// the text must be observed, and the text must say how long a control state lasts.
 /// </summary>
 static unsafe partial class Cards
 {
@@ -42,11 +42,11 @@ static unsafe partial class Cards
             foreach (Match claim in Claims.Matches(text.Replace("{0}%", number + "%").Replace("{0} (", number + " (").Replace("{0}", number + "!")))
                 if (!(skill == Passive && claim.Groups["share"].Success ? PassiveCases.ShowsShare(content, hero, Number(claim, "share") / 100)
                     : Holds(near, claim, health.ToDouble()) || Holds(alone, claim, health.ToDouble()) || skill == Passive && HasCase(content, hero, claim)))
-                    yield return $"{hero.Folder}: \"{text}\" ({number}), and {claim.Value.TrimEnd('!')} isn't seen";
+                    yield return $"{hero.Folder}: \"{text}\" ({number}), but {claim.Value.TrimEnd('!')} isn't observed";
             if (skill == Passive) continue;
-            foreach (var (word, how) in holds)                          // what is said behind a semicolon takes his other skills
+            foreach (var (word, how) in holds)   // text after a semicolon needs the hero's other skills
                 if (word.IsMatch(text.Split(';')[0]) && !near.Held.Contains(how))
-                    yield return $"{hero.Folder}: \"{text}\", and nobody is {how.ToLowerInvariant()}";
+                    yield return $"{hero.Folder}: \"{text}\", but nobody is {how.ToLowerInvariant()}";
             if (text.Contains("grow with")) continue;
             var told = Claims.Matches(text).Where(static claim => claim.Groups["seconds"].Success).Select(static claim => Number(claim, "seconds")).ToArray();
             foreach (var how in near.Held)
@@ -59,7 +59,7 @@ static unsafe partial class Cards
         File.ReadLines(Path.Combine(DataFolder.Find(), "heroes", hero.Folder, "words.tsv")).Select(static line => line.Split('\t'))
             .First(row => row[0] == hero.Skills[skill].Name + "描述")[2];
 
-    /// <summary>What a passive does no scene may show, as it needs many blows or levels, or little health; its own case does.</summary>
+    /// <summary>Whether the passive's own case shows a number. A scene may not, if the passive needs many hits, many levels or low health.</summary>
     static bool HasCase(Content content, HeroInfo hero, Match claim) =>
         claim.Groups.Values.Skip(1).All(static group => !group.Success)
         && PassiveCases.KindOf(content, hero) is var kind
@@ -77,8 +77,8 @@ static unsafe partial class Cards
 
     static double Number(Match claim, string name) => double.Parse(claim.Groups[name].ValueSpan, CultureInfo.InvariantCulture);
 
-    /// <summary>He uses the skill, strikes, and uses it again; after a pause he goes on with all his skills. He aims at nobody: the game does.</summary>
-    /// <param name="isAlone">no foes are near, and he uses it once</param>
+    /// <summary>Plays a scene: the hero uses the skill, attacks, repeats the skill, and later uses all skills. Aiming is automatic.</summary>
+    /// <param name="isAlone">whether no enemies are nearby; the hero then uses the skill only once</param>
     static Measures Play(Content content, HeroInfo hero, int skill, bool isAlone, out int number, out Fp health)
     {
         var config = content.NewConfig();

@@ -2,20 +2,20 @@ using Velmora.Sim;
 
 namespace Velmora.Trials;
 
-/// <summary>Plays a short case for everything that the content can do, with it and without it.</summary>
+/// <summary>Checks that every part of the content has an effect, by playing a short case with and without it.</summary>
 static class Coverage
 {
     public static int Run()
     {
         var content = Content.Load();
-        string[] faults =
+        string[] errors =
         [
             .. SkillParts.FindDead(content).Select(part => $"{part} changes nothing"),
             .. EquipmentCases.FindIdle(content), .. EquipmentCases.FindSilenced(content), .. EquipmentLines.FindLies(content),
             .. PassiveCases.FindIdle(content), .. Cards.FindLies(content),
         ];
-        foreach (string fault in faults) Console.Error.WriteLine(fault);
-        if (faults.Length == 0) Console.WriteLine("every part of the content shows");
-        return faults.Length == 0 ? 0 : 1;
+        foreach (string error in errors) Console.Error.WriteLine(error);
+        if (errors.Length == 0) Console.WriteLine("every part of the content has an effect");
+        return errors.Length == 0 ? 0 : 1;
     }
 }

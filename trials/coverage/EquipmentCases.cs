@@ -3,9 +3,9 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>One thing that an equipment skill does, and the number that shows it.</summary>
-/// <param name="Worn">the commodity that carries the skill</param>
-/// <param name="Sees">what <paramref name="Play"/> gives when the skill does what its text says</param>
+/// <summary>One effect of an equipment skill, and the number that shows it.</summary>
+/// <param name="Worn">piece of equipment with the skill</param>
+/// <param name="Sees">result of <paramref name="Play"/> if the skill does what its text says</param>
 sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<Said, double> Sees, Func<Ring, Said, Fp> Play, bool IsRanged = false)
 {
     public EquipmentCase(EquipSkillName skill, int worn, Func<Said, double> sees, Func<Ring, Fp> play, bool isRanged = false)
@@ -16,11 +16,11 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<Said, double> S
         using var ring = new Ring(content, IsRanged) { Measures = without ? null : said.Look() };
         ring.Wear(Worn, without ? Skill : null);
         double seen = Play(ring, said).ToDouble();
-        if (!without) ring.RunSeconds(6);       // until it has ended
+        if (!without) ring.RunSeconds(6);   // until the effect has ended
         return seen;
     }
 
-    /// <summary>It makes no difference any more as soon as another piece is worn, too.</summary>
+    /// <summary>Whether the skill has no effect if the hero also has another piece of equipment.</summary>
     public bool IsSilencedBy(Content content, Said said, CommodityInfo other)
     {
         double[] seen = [.. new[] { false, true }.Select(without =>
@@ -28,13 +28,13 @@ sealed record EquipmentCase(EquipSkillName Skill, int Worn, Func<Said, double> S
             using var ring = new Ring(content, IsRanged);
             ring.Buy(other.Index);
             ring.Wear(Worn, without ? Skill : null);
-            return ring.Holds(other.Index) ? Play(ring, said).ToDouble() : without ? 0 : 1;     // else it has become a part of this one
+            return ring.Holds(other.Index) ? Play(ring, said).ToDouble() : without ? 0 : 1;   // otherwise it was used up as a part of this one
         })];
         return EquipmentCases.IsSame(seen[0], seen[1]);
     }
 }
 
-/// <summary>A case for every equipment skill and for each of its variants. What it has to give follows from the numbers of its text, in their order.</summary>
+/// <summary>Cases for all equipment skills and their variants. Expected results are calculated from the numbers in their texts.</summary>
 static class EquipmentCases
 {
     public static readonly EquipmentCase[] All =
@@ -120,10 +120,10 @@ static class EquipmentCases
         new(EquipSkillName.BreakMagic, 2202, t => 100 - t[0], r => Felt(r, DamageType.Magic, 100)),
     ];
 
-    /// <summary>A cooldown of a second is over in the tick after it.</summary>
+    /// <summary>Ticks between two uses of a skill with a cooldown of one second, which ends in the tick after it.</summary>
     const int EverySecond = 61;
 
-    /// <summary>Skills that leave everything as it is without them, or don't do what they should.</summary>
+    /// <summary>Finds skills that make no difference, or don't do what their texts say.</summary>
     public static IEnumerable<string> FindIdle(Content content)
     {
         foreach (var name in Enum.GetValues<EquipSkillName>())
@@ -134,21 +134,22 @@ static class EquipmentCases
             foreach (var item in cases)
             {
                 double with = item.Run(content, said, without: false), without = item.Run(content, said, without: true), sees = item.Sees(said);
-                if (!IsSame(with, sees)) yield return $"{item.Skill} of {item.Worn} makes {with:0.##}, not {sees:0.##}";
+                if (!IsSame(with, sees)) yield return $"{item.Skill} of {item.Worn} gives {with:0.##}, not {sees:0.##}";
                 if (IsSame(with, without)) yield return $"{item.Skill} of {item.Worn} does nothing";
             }
-            foreach (string claim in said.Unproved) yield return $"{cases.Key.Skill} of {cases.Key.Worn}: \"{said.Text}\", and {claim} isn't seen";
+            foreach (string claim in said.Unproved)
+                yield return $"{cases.Key.Skill} of {cases.Key.Worn}: \"{said.Text}\", but {claim} isn't observed";
         }
     }
 
     /// <summary>
-    /// What one piece's skill may take from another's: who stands near foes with embers on him doesn't rest, and stars soften the
-    /// blows that thorns wait for.
+    /// Skills that are allowed to disable others. FireOfRetribution keeps the hero in combat, so DenseFog doesn't start. Guard reduces physical
+    /// damage, so TurnOverThorn needs harder hits.
     /// </summary>
     static readonly (EquipSkillName, EquipSkillName)[] meant =
         [(EquipSkillName.DenseFog, EquipSkillName.FireOfRetribution), (EquipSkillName.TurnOverThorn, EquipSkillName.Guard)];
 
-    /// <summary>Whoever wears a piece has what its text promises, whatever else he holds. Of skills with one name he has the strongest.</summary>
+    /// <summary>Finds skills that have no effect next to another piece of equipment. Skills with the same name are left out.</summary>
     public static IEnumerable<string> FindSilenced(Content content)
     {
         var pieces = content.Assets.All<CommodityInfo>().Where(static info => info.EquipSkills.Count > 0).ToArray();
@@ -159,11 +160,11 @@ static class EquipmentCases
             return pieces.Where(other => other.Index != item.Worn
                     && !other.EquipSkills.Exists(skill => skill.SkillId == name || meant.Contains((item.Skill, skill.EquipSkillName)))
                     && item.IsSilencedBy(content, said, other))
-                .Select(other => $"{item.Skill} of {item.Worn} does nothing beside {other.Index}");
+                .Select(other => $"{item.Skill} of {item.Worn} does nothing together with {other.Index}");
         });
     }
 
-    /// <summary>Equal as far as the players' texts go: they say 30 % for 30.3.</summary>
+    /// <summary>Compares numbers with the precision of the players' texts, which say 30 % for 30.3 %.</summary>
     public static bool IsSame(double a, double b) => Math.Abs(a - b) <= Math.Max(0.01, Math.Abs(a) * 0.012);
 
     static Fp After(Action act, Func<Fp> see)
@@ -176,7 +177,7 @@ static class EquipmentCases
 
     static Fp OwnSpeedAfter(Ring ring, Action act) => After(act, () => ring.Frame.Get<KCC>(ring.Wearer).MaxSpeed);
 
-    /// <summary>What the dummy loses by it.</summary>
+    /// <summary>Returns the health that the dummy loses.</summary>
     static Fp Answer(Ring ring, Action act)
     {
         Fp before = ring.DummyStats.Health.Value;
@@ -184,7 +185,7 @@ static class EquipmentCases
         return before - ring.DummyStats.Health.Value;
     }
 
-    /// <summary>What the dummy and two minions beside it lose by it.</summary>
+    /// <summary>Returns the health that the dummy and two minions next to it lose.</summary>
     static Fp OnCrowd(Ring ring, Action act)
     {
         EntityRef[] crowd = [ring.Dummy, ring.AddMinion(2, 0), ring.AddMinion(2, 1)];
@@ -198,7 +199,7 @@ static class EquipmentCases
         return ring.HitDummy(damage);
     }
 
-    /// <summary>The resistance that a hit seems to have met.</summary>
+    /// <summary>Returns the effective resistance, calculated from the damage of a hit.</summary>
     static Fp Felt(Ring ring, DamageType type, int resistance)
     {
         ref var stats = ref ring.DummyStats;
@@ -235,7 +236,7 @@ static class EquipmentCases
         return ring.Stats.Health.Value - 3000;
     }
 
-    /// <summary>A much stronger hero: what a skill gives him stops somewhere.</summary>
+    /// <summary>Makes the hero strong enough to reach the limit of a skill's bonus.</summary>
     static void Grow(Ring ring, ref StatsData damage)
     {
         damage.Value = -2000;
@@ -254,7 +255,7 @@ static class EquipmentCases
         return ring.Stats.MagicPierceThrough.ModifiedValue;
     }
 
-    /// <summary>Of somebody who strikes half as fast again from the start.</summary>
+    /// <summary>Returns the attack speed factor of a unit that starts with 50 % more attack speed.</summary>
     static unsafe Fp AttackSpeedAfter(Ring ring, EntityRef unit, Action act)
     {
         ring[unit].BaseStats.AttackSpeedAddition = new() { Value = Fp.Half, MaxValue = 2 };
@@ -312,7 +313,7 @@ static class EquipmentCases
         ring.HitDummy(10);
         Fp healed = Heal(ring, ring.Dummy, ring.Dummy, 3000, 200);
         ring.RunSeconds(2);
-        ring.HitDummy(10, isBasic: true);       // which lasts longer
+        ring.HitDummy(10, isBasic: true);   // also measure the effect of a basic attack, which lasts longer
         return healed;
     }
 

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Trials;
 
-/// <summary>Holds each plain line of a piece, "物理攻击+18", against what its wearer does and suffers, while the piece's skills rest.</summary>
+/// <summary>Compares each stat in the description of equipment, such as "物理攻击+18", with its effect in play. The skills are switched off.</summary>
 static partial class EquipmentLines
 {
     const int Blow = 1000;
@@ -23,7 +23,7 @@ static partial class EquipmentLines
         ["攻击速度"] = static ring => AbilityOf(ring, AbilityType.Attack).ReductionFactor.ToDouble(),
         ["冷却缩减"] = static ring => 1 - Cooldown(ring) / 10,
         ["移动速度"] = static ring => 100 * ring.Frame.Get<KCC>(ring.Wearer).MaxSpeed.ToDouble(),
-        // What each blow makes of an attack is its hero's business, and a chance would take thousands of them: here the numbers stand for it.
+        // These are read from the stats: damage also depends on the hero, and testing a probability would take thousands of hits.
         ["物理攻击"] = static ring => -ring.Stats.PhysicalDamage.ModifiedValue.ToDouble(),
         ["法术攻击"] = static ring => -ring.Stats.MagicDamage.ModifiedValue.ToDouble(),
         ["暴击率"] = static ring => ring.Stats.CriticalHitProbability.ModifiedValue.ToDouble(),
@@ -39,7 +39,7 @@ static partial class EquipmentLines
                 string what = said.Groups["what"].Value;
                 double number = double.Parse(said.Groups["number"].ValueSpan, CultureInfo.InvariantCulture) / (said.Groups["share"].Length > 0 ? 100 : 1),
                     gain = Play(content, info, seen[what]) - bare[what];
-                if (!EquipmentCases.IsSame(gain, number)) yield return $"{info.Index}: \"{line}\", and it is {gain:0.###}";
+                if (!EquipmentCases.IsSame(gain, number)) yield return $"{info.Index}: \"{line}\", but it is {gain:0.###}";
             }
     }
 

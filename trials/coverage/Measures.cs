@@ -3,13 +3,13 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>What can be measured of a scene: how much health units lose and gain, what changes their stats, and how long things last.</summary>
+/// <summary>Measurements of a scene: changes of health and stats, and how long everything lasts.</summary>
 sealed unsafe class Measures
 {
-    /// <summary>Texts cut off what stands behind the point, and things end in the tick after their time.</summary>
+    /// <summary>Tolerances, because texts leave out decimals, and effects end in the tick after their time.</summary>
     const double Rounding = 0.006, Ticks = 3.5;
 
-    /// <summary>So short a dash's end or a blow slows somebody whom nothing else does.</summary>
+    /// <summary>Seconds up to which a slow is ignored, because the end of a dash or a hit also slows a unit briefly.</summary>
     const double Moment = 0.1;
 
     public const string Slow = "slowed";
@@ -20,7 +20,7 @@ sealed unsafe class Measures
     readonly Dictionary<(EntityRef, string), Fp> before = [];
     readonly Dictionary<EntityRef, Fp> health = [], lost = [];
 
-    /// <summary>How many blows of a kind have come in a row, and when the last of them; how many skill objects of a kind were there at once.</summary>
+    /// <summary>Number of equal hits in a row and the tick of the last one, and number of equal skill objects at the same time.</summary>
     readonly List<int> rows = [];
     readonly Dictionary<(EntityRef From, EntityRef To, Fp Amount), (int Row, int Tick)> blows = [];
     readonly Dictionary<AssetRef<EntityPrototype>, int> there = [], swarms = [];
@@ -31,12 +31,12 @@ sealed unsafe class Measures
     public bool HasCount(int value) => rows.Contains(value) || swarms.ContainsValue(value);
     public bool HasSeconds(double value) => seconds.Any(seen => IsAsLong(seen, value));
 
-    /// <summary>How somebody was held or slowed, and for how long each time.</summary>
+    /// <summary>Durations in seconds for which units were controlled or slowed, by type.</summary>
     public ILookup<string, double> Held => held.ToLookup(static one => one.How, static one => one.Seconds);
 
     public static bool IsAsLong(double one, double other) => Math.Abs(one - other) <= Ticks / MatchPlan.TickRate + other / 100;
 
-    /// <param name="isOwnSkill">whatever holds somebody now is told by the card that is asked about</param>
+    /// <param name="isOwnSkill">whether control states now come from the skill whose description is checked</param>
     public void Look(Frame frame, bool isOwnSkill = false)
     {
         foreach (var entity in frame.With<CharacterData>())
@@ -75,7 +75,7 @@ sealed unsafe class Measures
         }
     }
 
-    /// <summary>Somebody has lost or gained health at a stroke.</summary>
+    /// <summary>Records a change of a unit's health.</summary>
     public void Note(Frame frame, in EventChangesHealth change)
     {
         if (!frame.Has<CharacterData>(change.Target)) return;
@@ -99,7 +99,7 @@ sealed unsafe class Measures
         blows[blow] = (row, frame.Tick);
     }
 
-    /// <summary>The time between two blows.</summary>
+    /// <summary>Records the time between two hits.</summary>
     void Beat(Frame frame, EntityRef target)
     {
         var beat = (target, "beat");
@@ -131,7 +131,7 @@ sealed unsafe class Measures
         }
     }
 
-    /// <summary>These are gathered anew in each tick, and gone at its end.</summary>
+    /// <summary>Records speed, attack speed and temporary bonuses, which are calculated again in each tick.</summary>
     void LookAtHaste(Frame frame, EntityRef entity)
     {
         var controller = frame.Find<KCC>(entity);

@@ -3,11 +3,11 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>What a hero's passive does, and the number that shows it; where heroes' data have it, it follows from them.</summary>
-/// <param name="Whole">of which cards name the share that it adds or takes; 0: they name none</param>
+/// <summary>One effect of a passive, and the number that shows it, calculated from the hero's data if possible.</summary>
+/// <param name="Whole">value to which a percentage in the description refers; 0: it has none</param>
 sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<Ring, Fp> Play, double Whole = 0)
 {
-    /// <param name="hero">who has the passive; null: the first one</param>
+    /// <param name="hero">hero with the passive; null: the first one that has it</param>
     public double Run(Content content, bool without, out double sees, HeroInfo? hero = null)
     {
         using var ring = new Ring(content, passive: Kind, wearer: hero);
@@ -22,19 +22,19 @@ sealed record PassiveCase(int Kind, Func<PassiveNumbers, Fp> Sees, Func<Ring, Fp
     }
 }
 
-/// <summary>The numbers of the wearer's passive as his data have them.</summary>
+/// <summary>Numbers of a hero's passive, from the hero's data.</summary>
 readonly struct PassiveNumbers(Ring ring)
 {
     public PassiveAbilityData Passive { get; } = ring.Frame.Get<PassiveAbility>(ring.Wearer).Passive;
 
-    /// <summary>One that his card names.</summary>
+    /// <summary>Returns a number from the passive's description, by position.</summary>
     public Fp Said(int place)
     {
         var prototype = ring.Frame.Get<View>(ring.Wearer).Prototype;
         return (Fp)Trials.Said.Of(ring.Content.Heroes.First(hero => hero.Prototype.Id == prototype.Id))[place];
     }
 
-    /// <summary>What the first effect of a skill object does at the wearer's level.</summary>
+    /// <summary>Returns the amount of a skill object's first effect at the hero's level.</summary>
     public unsafe Fp EffectOf(AssetRef<EntityPrototype> thing)
     {
         var item = ring.Frame.Assets.Find(thing)!;
@@ -43,7 +43,7 @@ readonly struct PassiveNumbers(Ring ring)
     }
 }
 
-/// <summary>A case for every kind of passive, played by the first hero who has it.</summary>
+/// <summary>Cases for all passives, played by the first hero that has each.</summary>
 static class PassiveCases
 {
     static readonly PassiveCase[] all =
@@ -72,17 +72,17 @@ static class PassiveCases
         new(PassiveAbilityData.DESOLATION, n => -n.Passive.Desolation.Value - 10 * n.Passive.Desolation.AddPerLevel, r => r.HitDummy(100, isBasic: true) - 100),
     ];
 
-    /// <summary>Whether a case of this passive comes to that number.</summary>
+    /// <summary>Whether a case of this passive results in a number.</summary>
     public static bool Shows(Content content, int kind, double number) => all.Any(item =>
         item.Kind == kind && EquipmentCases.IsSame(item.Run(content, without: false, out double sees), number) && EquipmentCases.IsSame(sees, number));
 
     public static unsafe int KindOf(Content content, HeroInfo hero) => content.Assets.Find(hero.Prototype)!.Find<PassiveAbility>()->Passive.Field;
 
-    /// <summary>Whether this hero's passive makes so much of a difference. What else happens in a scene may come to the same share by chance.</summary>
+    /// <summary>Whether the hero's passive makes this much of a difference. A scene could show the same share by chance.</summary>
     public static bool ShowsShare(Content content, HeroInfo hero, double share) => all.Any(item => item.Whole > 0 && item.Kind == KindOf(content, hero)
         && EquipmentCases.IsSame(Math.Abs(item.Run(content, without: false, out _, hero) - item.Run(content, without: true, out _, hero)), share * item.Whole));
 
-    /// <summary>Passives that leave everything as it is, or don't do what they should.</summary>
+    /// <summary>Finds passives that make no difference, or don't do what they should.</summary>
     public static IEnumerable<string> FindIdle(Content content)
     {
         var kinds = Shape.Of<PassiveAbilityData>().Members;
@@ -92,7 +92,7 @@ static class PassiveCases
         {
             string name = kinds[item.Kind - 1].Name;
             double with = item.Run(content, without: false, out double sees), without = item.Run(content, without: true, out _);
-            if (!EquipmentCases.IsSame(with, sees)) yield return $"passive {name} makes {with:0.##}, not {sees:0.##}";
+            if (!EquipmentCases.IsSame(with, sees)) yield return $"passive {name} gives {with:0.##}, not {sees:0.##}";
             if (EquipmentCases.IsSame(with, without)) yield return $"passive {name} does nothing";
         }
     }
@@ -103,7 +103,7 @@ static class PassiveCases
         return see();
     }
 
-    /// <summary>"Twice as much", as his second skill says.</summary>
+    /// <summary>Returns the healing during the hero's second skill, which says "twice as much".</summary>
     static Fp HealTwice(Ring ring)
     {
         ring[ring.Wearer].PlayerStateTime.DamageConvertedToTreatmentTime = 1;
@@ -124,7 +124,7 @@ static class PassiveCases
         ring.Run(2);
     }
 
-    /// <summary>Skill objects of the wearer that wait to be used.</summary>
+    /// <summary>Returns the number of skill objects that the passive has created.</summary>
     static Fp Objects(Ring ring)
     {
         int count = 0;

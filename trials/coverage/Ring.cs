@@ -3,15 +3,15 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>The middle of the garden with nobody in it but two heroes, who do what a case tells them.</summary>
+/// <summary>An empty map with two heroes that do what a case tells them.</summary>
 sealed unsafe class Ring : IDisposable
 {
     static readonly FpVec2 Middle = new(-11, 5);
 
     readonly TickInput input = new();
 
-    /// <param name="passive">the kind of passive that the wearer has; 0 = none</param>
-    /// <param name="wearer">who has it; null: the first one</param>
+    /// <param name="passive">type of passive that the hero must have; 0: none</param>
+    /// <param name="wearer">hero to use; null: the first one that fits</param>
     public Ring(Content content, bool isRanged = false, int passive = 0, HeroInfo? wearer = null)
     {
         Content = content;
@@ -33,13 +33,13 @@ sealed unsafe class Ring : IDisposable
     public Content Content { get; }
     public Frame Frame { get; }
 
-    /// <summary>Looks on, if anybody wants to know how long things last.</summary>
+    /// <summary>Measures how long things last; null: not needed.</summary>
     public Measures? Measures { get; init; }
 
-    /// <summary>Level 10, 5000 health, speed 4, an attack of 350 and 400 magic power.</summary>
+    /// <summary>The hero with the equipment or passive: level 10, 5000 health, speed 4, 350 physical and 400 magic attack.</summary>
     public EntityRef Wearer { get; }
 
-    /// <summary>An enemy with 5000 health, speed 4 and no resistance, one step away.</summary>
+    /// <summary>An enemy with 5000 health, speed 4 and no resistance, one unit away.</summary>
     public EntityRef Dummy { get; }
 
     public ref CharacterData this[EntityRef unit] => ref Frame.Get<CharacterData>(unit);
@@ -59,7 +59,7 @@ sealed unsafe class Ring : IDisposable
 
     int PassiveOf(EntityRef hero) => Frame.Get<PassiveAbility>(hero).Passive.Field;
 
-    /// <summary>The first hero of the list who is meant.</summary>
+    /// <summary>Creates the first hero that meets a condition.</summary>
     EntityRef AddHero(int slot, Func<EntityRef, bool> isMeant)
     {
         EntityRef entity = default;
@@ -78,7 +78,7 @@ sealed unsafe class Ring : IDisposable
         return entity;
     }
 
-    /// <summary>The same numbers for everybody, whatever he wears.</summary>
+    /// <summary>Gives every unit the same stats, regardless of its equipment.</summary>
     void SetStats(EntityRef unit)
     {
         ref var stats = ref this[unit].BaseStats;
@@ -92,7 +92,7 @@ sealed unsafe class Ring : IDisposable
         stats.CriticalHitEffectMin = stats.CriticalHitEffectMax = new() { Value = 2, MaxValue = (Fp)2.5 };
     }
 
-    /// <summary>Buys a commodity, and sets its skill out of action if the case is to be played without it.</summary>
+    /// <summary>Buys a piece of equipment, and switches off the given skill.</summary>
     public void Wear(int commodity, EquipSkillName? without)
     {
         Buy(commodity);
@@ -101,7 +101,7 @@ sealed unsafe class Ring : IDisposable
         Run();
     }
 
-    /// <summary>Buys a commodity for its stats alone: all its skills are out of action.</summary>
+    /// <summary>Buys a piece of equipment for its stats alone, and switches off all its skills.</summary>
     public void WearPlain(int commodity)
     {
         Buy(commodity);
@@ -125,8 +125,8 @@ sealed unsafe class Ring : IDisposable
             if (isMeant(skills[i].EquipSkillName)) Frame.Open(items[InventorySystem.IndexOf(items, commodity)].AbilityCds)[i].Time = 1000;
     }
 
-    /// <summary>Something hits or heals a unit, and others react to it.</summary>
-    /// <returns>what it has lost after so many ticks</returns>
+    /// <summary>Damages or heals a unit, and runs the match so that other effects can react.</summary>
+    /// <returns>health that the unit has lost after the given number of ticks</returns>
     public Fp Hit(EntityRef from, EntityRef to, int damage, bool isBasic = false, DamageType type = DamageType.None,
         bool isCritical = false, int ticks = 15)
     {
@@ -145,11 +145,11 @@ sealed unsafe class Ring : IDisposable
     public Fp HitDummy(int damage, bool isBasic = false, DamageType type = DamageType.None, bool isCritical = false, int ticks = 15) =>
         Hit(Wearer, Dummy, damage, isBasic, type, isCritical, ticks);
 
-    /// <summary>A hit by the dummy.</summary>
+    /// <summary>Lets the dummy hit the hero.</summary>
     public Fp HitWearer(int damage, DamageType type = DamageType.None, int ticks = 15, bool isBasic = false) =>
         Hit(Dummy, Wearer, damage, isBasic, type, ticks: ticks);
 
-    /// <summary>One that doesn't fight.</summary>
+    /// <summary>Creates an enemy minion that doesn't fight.</summary>
     public EntityRef AddMinion(int x, int y)
     {
         var entity = Frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));

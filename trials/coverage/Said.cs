@@ -6,8 +6,8 @@ using Velmora.Sim;
 namespace Velmora.Trials;
 
 /// <summary>
-/// The numbers that the text of an equipment skill or a passive names, for a hero of level 10: 8 % are 0.08, and of "40 to 82" he has 67. Cases have
-/// to ask for all of them, and every time that it names has to be seen.
+/// Numbers in the description of an equipment skill or passive, for a hero of level 10: 8 % is 0.08, and "40 to 82" is 67. Cases must use
+/// all of them, and every duration in the text must be observed.
 /// </summary>
 sealed partial class Said
 {
@@ -24,7 +24,7 @@ sealed partial class Said
     readonly HashSet<int> asked = [];
     readonly List<Measures> measures = [];
 
-    // What has to happen within a time, or above it, lasts no time itself.
+    // Times after "within", "above" and "After" are conditions, not durations.
     [GeneratedRegex(@"(?<given>(within|above|After) [\d.]+ s\b)|(?<seconds>[\d.]+) s\b|(?<from>\d+(\.\d+)?)(%? to (?<to>[\d.]+))?(?<share>%?)")]
     private static partial Regex Claims { get; }
 
@@ -50,12 +50,12 @@ sealed partial class Said
         return new(texts.Value.GetValueOrDefault(name + passive + "描述") ?? texts.Value[passive + "描述"]);
     }
 
-    /// <summary>Of a hero's passive.</summary>
+    /// <summary>Reads the description of a hero's passive.</summary>
     public static Said Of(HeroInfo hero) => new(Cards.TextOf(hero, Cards.Passive));
 
     public string Text { get; }
 
-    /// <summary>For another scene.</summary>
+    /// <summary>Returns measurements for another scene.</summary>
     public Measures Look()
     {
         measures.Add(new());

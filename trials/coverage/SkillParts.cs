@@ -4,14 +4,14 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// What abilities and skill objects are made of. For each part the game's heroes play the same scene twice, with it and
-/// with it taken out of all data: a part that changes nothing is dead content, or a dead rule.
+/// Finds parts of abilities and skill objects that have no effect. The heroes play the same scene with each part and with the part removed
+/// from all data. If nothing changes, the data or the rule is dead.
 /// </summary>
 sealed unsafe class SkillParts(Content content)
 {
     readonly List<Action> undo = [];
 
-    /// <summary>The parts that no hero's scene shows.</summary>
+    /// <summary>Returns the parts that make no difference in any hero's scene.</summary>
     public static List<string> FindDead(Content content)
     {
         var parts = new SkillParts(content);
@@ -29,7 +29,7 @@ sealed unsafe class SkillParts(Content content)
     IEnumerable<(string Name, Action TakeOut)> All()
     {
         foreach (var (name, tag) in Members<AbilityData>())
-            yield return ($"ability kind {name}", () => Change(a => a.Data.Field == tag, (ref Ability a) => a.Data = default));
+            yield return ($"ability type {name}", () => Change(a => a.Data.Field == tag, (ref Ability a) => a.Data = default));
         foreach (var pattern in new[] { SpreadType.None, SpreadType.Omni, SpreadType.Spread })
             yield return ($"shots {pattern} of an ability", () => Change(a => a.SpreadType == pattern,
                 (ref Ability a) => a.SpreadType = SpreadType.FirePouredOut));

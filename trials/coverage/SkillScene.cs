@@ -6,8 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// A hero goes through all his abilities, with a friend behind him, hurt and stunned, and two foes and a mouse before him.
-/// What can be seen of it, units, bodies and events, goes into a sum for each tick.
+/// Plays all abilities of a hero, with a hurt and stunned ally behind it, and two enemies and a minion in front. Calculates a checksum of
+/// units, bodies and events for each tick.
 /// </summary>
 sealed unsafe class SkillScene
 {
@@ -29,7 +29,7 @@ sealed unsafe class SkillScene
         whole = [.. Play()];
     }
 
-    /// <summary>Does it look different now that something has been taken out of the data?</summary>
+    /// <summary>Whether the scene differs from the first time, after a change to the data.</summary>
     public bool Differs()
     {
         int tick = 0;
@@ -74,9 +74,9 @@ sealed unsafe class SkillScene
         Place(frame, content.Heroes[3], 3, 1, new(3, 1));
         ref var friend = ref frame.Get<CharacterData>(HeroMovementSystem.GetHeroEntity(frame, 2));
         (friend.PlayerState, friend.StateTime) = (PlayerState.Stunned, 20);
-        var mouse = frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));
-        frame.Get<Transform2D>(mouse).Position = Middle + new FpVec2(1, -1);
-        ref var fighter = ref frame.Get<CharacterData>(mouse);
+        var minion = frame.Create(new AssetRef<EntityPrototype>(AssetId.Of("map/soldier")));
+        frame.Get<Transform2D>(minion).Position = Middle + new FpVec2(1, -1);
+        ref var fighter = ref frame.Get<CharacterData>(minion);
         fighter.TeamID = 1;
         fighter.BaseStats.Health = new() { MaxValue = 20000, Value = 10000 };
     }

@@ -3,13 +3,13 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>In which order a record's fields go over the wire.</summary>
+/// <summary>Finds the order in which the fields of a record are sent.</summary>
 static class WireOrder
 {
     public static IEnumerable<string> Of(Type record) =>
         record.IsAssignableTo(typeof(IWire)) ? Written(record) : Shape.Of(record).Members.Select(Shape.WireName);
 
-    /// <summary>A class writes itself. Each field is changed alone: the first bit that differs is its place.</summary>
+    /// <summary>Returns the fields of a class that encodes itself. Each is changed alone, and the first bit that differs is its position.</summary>
     static IEnumerable<string> Written(Type type)
     {
         IWire New() => (IWire)Activator.CreateInstance(type)!;
@@ -24,7 +24,7 @@ static class WireOrder
         }).Select(field => field.Name);
     }
 
-    /// <summary>Another value, whose very first bit on the wire differs.</summary>
+    /// <summary>Returns another value, whose encoding differs in its very first bit.</summary>
     static object? Other(object? value, Type type) => value switch
     {
         null => "",

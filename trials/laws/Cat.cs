@@ -5,10 +5,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>A hero as the laws see him: before the last tick, after it, and what they remember of him.</summary>
+/// <summary>A hero as the laws see it: its state before and after the last tick, and the notes that the laws keep about it.</summary>
 sealed unsafe class Cat(Witness witness, EntityRef entity)
 {
-    /// <summary>Skills are numbered like their buttons, and healing comes before them.</summary>
+    /// <summary>Index of the recovery ability, and the number of skills. Skills have the numbers of their buttons, from 1.</summary>
     public const int Heal = 0, Skills = 3;
 
     readonly Ability[] could = new Ability[Skills + 1], can = new Ability[Skills + 1];
@@ -25,18 +25,18 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
     public FpVec2 WasAt, At;
     public Score WasScore, Score;
 
-    /// <summary>What his player does in this tick, or the bot in his place, as far as the rules let him.</summary>
+    /// <summary>Input from the player, or from the bot that replaces them, as accepted by the rules.</summary>
     public Input WasInput, Input;
 
-    /// <summary>What his player asks for, and where he aimed last.</summary>
+    /// <summary>The player's own input and command, and the last aim for each button.</summary>
     public Input Asked;
     public IWire? Command;
     readonly FpVec2[] aims = new FpVec2[byte.MaxValue + 1];
 
-    /// <summary>His gold, and his equipment at its price.</summary>
+    /// <summary>Gold plus the price of all equipment.</summary>
     public Fp WasWorth, Worth;
 
-    /// <summary>What is behind a button, before the last tick and after it.</summary>
+    /// <summary>Returns the ability of a button: Could before the last tick, Can after it.</summary>
     public ref readonly Ability Could(int button) => ref could[button];
     public ref readonly Ability Can(int button) => ref can[button];
 
@@ -48,25 +48,25 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
 
     public Fp Lost => Was.BaseStats.Health.Value - Now.BaseStats.Health.Value;
 
-    /// <summary>He can have as much health as before.</summary>
+    /// <summary>Whether the maximum health hasn't changed.</summary>
     public bool IsAsLarge => Was.BaseStats.Health.MaxValue == Now.BaseStats.Health.MaxValue;
 
-    /// <summary>In his first match nobody can be felled, and he gets gold and a skill back for what he has learnt.</summary>
+    /// <summary>Whether this is the tutorial, in which the player can't die, and gets gold and a cooldown reset for completed lessons.</summary>
     public bool IsLesson => Frame.Config.MatchModeType == MatchModeType.NoviceGuidance;
 
     public bool IsHome => FpVec2.Distance(At, AIUtils.SpawnPoint(Frame, entity)) < WatchedHero.FountainRange;
 
-    /// <summary>An animation of his own holds him.</summary>
+    /// <summary>Whether an animation of its own holds the hero.</summary>
     public bool IsBusy { get; private set; }
 
-    /// <summary>A foe holds him.</summary>
+    /// <summary>Whether a control state holds the hero.</summary>
     public bool IsHeld => Now.Airborne.IsEnabled
         || Now.PlayerState is PlayerState.Airborne or PlayerState.Stunned or PlayerState.Unmovable or PlayerState.Silenced or PlayerState.Disappear;
 
-    /// <summary>For how many ticks nothing has held him, and he hasn't walked or dashed by himself.</summary>
+    /// <summary>Ticks for which nothing has held the hero, and it hasn't dashed or followed a target on its own.</summary>
     public int FreeFor { get; private set; }
 
-    /// <summary>The player for whom the hero was made, if he has his slot; null for a bot's hero.</summary>
+    /// <summary>The player for whom the hero was created, if they still have the slot; null for a bot's hero.</summary>
     public RuntimePlayer? Player => Frame.GetPlayerData(Slot) is { } player && Frame.Get<PlayerData>(entity).UserId.Equals(QString64.Cut(player.UserId))
         ? player : null;
 
@@ -102,10 +102,10 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
         return false;
     }
 
-    /// <summary>If he asked for this skill now nobody would be there, or only somebody who comes or goes just then.</summary>
+    /// <summary>Whether the skill wouldn't find a target if it were used now. Targets at the very edge of its range don't count.</summary>
     public bool FindsNobody(int button) => FindsNobody(Frame, button);
 
-    /// <summary>The same before a tick: who appears in it comes too late for what was pressed.</summary>
+    /// <summary>Whether the skill wouldn't have found a target before a tick. Units that only appear in that tick come too late.</summary>
     public bool FoundNobody(int button, int tick) => FindsNobody(witness.At(tick - 1), button);
 
     bool FindsNobody(Frame frame, int button)
@@ -125,20 +125,20 @@ sealed unsafe class Cat(Witness witness, EntityRef entity)
         return skill.FindsNobody(frame, entity, aims[button]);
     }
 
-    // ---- what laws remember. They are asked in every tick
+    // ---- notes of the laws, each of which runs once per tick
 
-    /// <summary>A number of this hero that belongs to the line that asks. It begins with 0.</summary>
-    /// <param name="which">if the line needs several</param>
+    /// <summary>Returns a number that belongs to this hero and to the calling line of code. It starts at 0.</summary>
+    /// <param name="which">tells several numbers of the same line apart</param>
     public ref int Number(int which = 0, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0) =>
         ref CollectionsMarshal.GetValueRefOrAddDefault(numbers, (file, line, which), out _);
 
-    /// <summary>For how many ticks something has been so, for the line that asks.</summary>
+    /// <summary>Returns for how many ticks in a row a condition has been true. Each calling line has a count of its own.</summary>
     public int For(bool isSo, [CallerFilePath] string file = "", [CallerLineNumber] int line = 0)
     {
         ref int ticks = ref Number(0, file, line);
         return ticks = isSo ? ticks + 1 : 0;
     }
 
-    /// <summary>What needs more than a number.</summary>
+    /// <summary>Returns an object for notes that need more than a number, one of each type for each hero.</summary>
     public T Notes<T>() where T : class, new() => (T)(notes.GetValueOrDefault(typeof(T)) ?? (notes[typeof(T)] = new T()));
 }

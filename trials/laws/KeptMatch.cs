@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Runs a match tick by tick, and keeps its last half minute, so that it can be played again: as it was, or otherwise.</summary>
+/// <summary>Runs a match tick by tick, and keeps its last half minute, which can be replayed with or without changes.</summary>
 sealed class KeptMatch(MatchSetup setup) : Session(setup)
 {
-    const int Between = 2 * MatchPlan.TickRate, Pictures = 16, Kept = Between * (Pictures + 1);
+    const int TicksBetween = 2 * MatchPlan.TickRate, MaxSnapshots = 16, KeptTicks = TicksBetween * (MaxSnapshots + 1);
 
-    readonly TickInput[] ticks = [.. Enumerable.Range(0, Kept).Select(static _ => new TickInput())];
-    readonly List<Frame> pictures = [];      // the oldest first
+    readonly TickInput[] ticks = [.. Enumerable.Range(0, KeptTicks).Select(static _ => new TickInput())];
+    readonly List<Frame> snapshots = [];      // oldest first
     readonly Stack<Frame> spare = [];
     Frame? other;
     Twin? twin;
@@ -16,46 +16,46 @@ sealed class KeptMatch(MatchSetup setup) : Session(setup)
     public Twin Twin => twin ??= new(Setup);
 
     public override Frame Predicted => Verified;
-    public override TickLog Recording => throw new NotSupportedException("this match is played once, from its seed");
+    public override TickLog Recording => throw new NotSupportedException("this match isn't recorded; its seed repeats it");
 
     protected override void Advance(double seconds) { }
 
-    /// <summary>Forgets what was before: somebody has changed the match from outside.</summary>
+    /// <summary>Discards the ticks kept so far, after the match has been changed from outside.</summary>
     public void Begin()
     {
-        pictures.ForEach(spare.Push);
-        pictures.Clear();
-        TakePicture();
+        snapshots.ForEach(spare.Push);
+        snapshots.Clear();
+        TakeSnapshot();
     }
 
     public void Run(TickInput input)
     {
-        if (pictures.Count == 0 || Verified.Tick - pictures[^1].Tick >= Between) TakePicture();
-        ticks[Verified.Tick % Kept].CopyFrom(input);
+        if (snapshots.Count == 0 || Verified.Tick - snapshots[^1].Tick >= TicksBetween) TakeSnapshot();
+        ticks[Verified.Tick % KeptTicks].CopyFrom(input);
         RunVerified(input);
         Update(0);
     }
 
-    void TakePicture()
+    void TakeSnapshot()
     {
-        if (pictures.Count == Pictures)
+        if (snapshots.Count == MaxSnapshots)
         {
-            spare.Push(pictures[0]);
-            pictures.RemoveAt(0);
+            spare.Push(snapshots[0]);
+            snapshots.RemoveAt(0);
         }
-        if (!spare.TryPop(out var picture)) picture = Setup.NewFrame();
-        picture.CopyFrom(Verified);
-        pictures.Add(picture);
+        if (!spare.TryPop(out var snapshot)) snapshot = Setup.NewFrame();
+        snapshot.CopyFrom(Verified);
+        snapshots.Add(snapshot);
     }
 
-    /// <summary>The moments from which it can be played again, the latest first.</summary>
-    public IEnumerable<Frame> Past => Enumerable.Reverse(pictures);
+    /// <summary>Snapshots from which the match can be replayed, latest first.</summary>
+    public IEnumerable<Frame> Past => Enumerable.Reverse(snapshots);
 
-    /// <summary>What the players did in a tick of that time.</summary>
-    public TickInput InputOf(int tick) => ticks[(tick - 1) % Kept];
+    /// <summary>Returns the players' input in one of the kept ticks.</summary>
+    public TickInput InputOf(int tick) => ticks[(tick - 1) % KeptTicks];
 
-    /// <summary>The match as it was after a tick of that time. Valid until the next question.</summary>
-    public Frame At(int tick) => Play(Past.First(picture => picture.Tick <= tick), tick);
+    /// <summary>Returns the match as it was after one of the kept ticks. The frame is valid until the next replay.</summary>
+    public Frame At(int tick) => Play(Past.First(snapshot => snapshot.Tick <= tick), tick);
 
     Frame Play(Frame from, int tick)
     {
@@ -66,8 +66,8 @@ sealed class KeptMatch(MatchSetup setup) : Session(setup)
     }
 
     /// <summary>
-    /// Plays the last seconds once more. What comes out otherwise follows from something beside the match, and would part the
-    /// machines of its players; null: nothing does.
+    /// Replays the last seconds, and returns the first difference or null. A difference means that something outside the match affects it,
+    /// so players' clients would get out of sync.
     /// </summary>
     public string? DiffersAgain()
     {
@@ -75,7 +75,7 @@ sealed class KeptMatch(MatchSetup setup) : Session(setup)
         return again.Checksum() == Verified.Checksum() ? null : Verified.Difference(again);
     }
 
-    /// <summary>The last tick once more, after something has been changed before it. Valid until the next question.</summary>
+    /// <summary>Repeats the last tick after a change to the state before it. The frame is valid until the next replay.</summary>
     public Frame Otherwise(Action<Frame> change)
     {
         var before = At(Verified.Tick - 1);
@@ -86,8 +86,8 @@ sealed class KeptMatch(MatchSetup setup) : Session(setup)
 
     public override void Dispose()
     {
-        pictures.ForEach(static picture => picture.Dispose());
-        foreach (var picture in spare) picture.Dispose();
+        snapshots.ForEach(static snapshot => snapshot.Dispose());
+        foreach (var snapshot in spare) snapshot.Dispose();
         other?.Dispose();
         twin?.Dispose();
         base.Dispose();

@@ -1,9 +1,9 @@
 namespace Velmora.Trials;
 
-/// <summary>What holds for every hero in every tick of every match. Its name says it in plain words.</summary>
-/// <param name="Break">what is seen instead; null while it holds. It looks and changes nothing</param>
+/// <summary>A rule that must hold for every hero in every tick of every match. Its name states the rule in plain words.</summary>
+/// <param name="Break">returns how the law is broken, or null if it holds; must not change anything</param>
 sealed record Law(string Name, Func<Cat, string?> Break);
 
-/// <summary>A law that has been broken, and where to see it.</summary>
-/// <param name="Second">of play</param>
+/// <summary>A broken law, and where it happened.</summary>
+/// <param name="Second">match time</param>
 readonly record struct Breach(Law Law, int Seed, int Tick, double Second, int Slot, string Hero, string What);

@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Lets random matches play and holds every tick against the laws. Of each that breaks it prints where, and the smallest story that shows
-/// it.
+/// Plays random matches, and checks the laws in every tick. For each broken law it prints where it happened, and the shortest sequence of
+/// events that shows it.
 /// </summary>
 static class LawsCommand
 {
@@ -15,14 +15,16 @@ static class LawsCommand
 
     public static int Run(Options options)
     {
-        int matches = options.Number("matches", Enough, 1, does: "how many"), seed = options.Number("seed", 1, does: "another one, another run");
+        int matches = options.Number("matches", Enough, 1, does: "number of matches"),
+            seed = options.Number("seed", 1, does: "random seed; the same seed repeats the run");
         string? word = options.Word();
         options.End();
         Law[] laws = [.. All.Where(law => word == null || law.Name.Contains(word))];
-        if (laws.Length == 0) throw new UsageException($"no law speaks of {word}:\n{string.Join('\n', All.Select(static law => law.Name))}");
+        if (laws.Length == 0) throw new UsageException(
+            $"no law contains \"{word}\"; the laws are:\n{string.Join('\n', All.Select(static law => law.Name))}");
 
         var content = Content.Load();
-        string build = content.Fingerprint[..8];        // now: while it runs somebody may go on with the data
+        string build = content.Fingerprint[..8];   // read now, because the data may be edited during the run
         var found = new ConcurrentBag<Breach>();
         long ticks = 0;
         Parallel.For(seed, seed + matches, new ParallelOptions { MaxDegreeOfParallelism = Environment.ProcessorCount }, one =>
@@ -34,23 +36,23 @@ static class LawsCommand
 
         var broken = found.GroupBy(static breach => breach.Law).OrderByDescending(static group => group.Count()).ToArray();
         foreach (var breaches in broken) Print(content, breaches.Key, [.. breaches]);
-        Console.WriteLine($"{matches} matches of {ticks} ticks, by rules and data {build}; {laws.Length - broken.Length} of {laws.Length} laws hold");
+        Console.WriteLine($"{matches} matches with {ticks} ticks, rules and data {build}; {laws.Length - broken.Length} of {laws.Length} laws hold");
         return broken.Length == 0 ? 0 : 1;
     }
 
-    /// <summary>Plays a match, and tells when a hero breaks a law for the first time.</summary>
-    /// <param name="goesOn">false: that is enough</param>
-    /// <returns>how many ticks it had</returns>
+    /// <summary>Plays a match, and reports when a hero breaks a law for the first time.</summary>
+    /// <param name="goesOn">called for each breach; returns false to stop the match</param>
+    /// <returns>number of ticks played</returns>
     internal static int Watch(Content content, int seed, Law[] laws, Func<KeptMatch, Breach, bool> goesOn)
     {
-        Game.Begin();       // errors count for the match in which they happen
+        Game.Begin();   // counts errors separately for each match
         var match = new WildMatch(content, seed);
         using var kept = new KeptMatch(match.Setup);
         var (frame, witness) = (kept.Verified, new Witness(kept));
         while (!match.IsOver(frame))
         {
             witness.Run(match.Next(frame));
-            if (match.IsOver(frame)) break;        // the end takes everything away at once
+            if (match.IsOver(frame)) break;   // the end of a match removes everything at once
             foreach (var (law, cat, what) in witness.Breaches(laws))
                 if (!goesOn(kept, new(law, seed, frame.Tick, frame.Global.GameTime.ToDouble(), cat.Slot, cat.Name, what))) return frame.Tick;
             if (!match.Prepare(frame)) continue;
@@ -74,10 +76,10 @@ static class LawsCommand
         }
     }
 
-    /// <summary>Its match is played once more, up to there.</summary>
+    /// <summary>Replays the match up to the breach, and returns the events that lead to it.</summary>
     static IReadOnlyList<string> StoryOf(Content content, Breach breach)
     {
-        IReadOnlyList<string> story = ["played once more, the match takes another course: something in it doesn't follow from its seed"];
+        IReadOnlyList<string> story = ["the match can't be repeated: something in it doesn't depend on the seed alone"];
         Watch(content, breach.Seed, [breach.Law], (kept, again) =>
         {
             if (again != breach) return true;

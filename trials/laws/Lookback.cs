@@ -3,10 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Holds matches of other programs against the laws: those that went over a server, and those of a month.</summary>
+/// <summary>Checks the laws in matches that other commands have played, on a server or in a simulated month.</summary>
 static class Lookback
 {
-    /// <summary>Plays a match once more from its recording.</summary>
+    /// <summary>Replays a recorded match, and returns the broken laws.</summary>
     public static List<string> Breaches(Session played)
     {
         var (log, input) = (played.Recording, new TickInput());
@@ -19,15 +19,15 @@ static class Lookback
         });
     }
 
-    /// <param name="next">what comes for the next tick; null: that was all</param>
+    /// <param name="next">returns the input of the next tick, or null at the end</param>
     public static List<string> Run(KeptMatch kept, Func<Frame, TickInput?> next)
     {
-        Game.Begin();       // errors count for the match in which they happen
+        Game.Begin();   // counts errors separately for each match
         var (frame, witness, breaches) = (kept.Verified, new Witness(kept), new List<string>());
         while (frame.Global.Status != GamePlayStatus.Finished && next(frame) is { } input)
         {
             witness.Run(input);
-            if (frame.Global.Status == GamePlayStatus.Finished) break;         // the end takes everything away at once
+            if (frame.Global.Status == GamePlayStatus.Finished) break;   // the end of a match removes everything at once
             string time = Goal.Clock(frame.Global.GameTime.ToDouble());
             foreach (var (law, cat, what) in witness.Breaches(LawsCommand.All)) breaches.Add($"{law.Name}: {cat.Name} at {time}, {what}");
         }

@@ -9,45 +9,46 @@ static class MatchLaws
 
     public static readonly Law[] All =
     [
-        new("no rule fails", static cat => cat.Witness.HasFailed ? "see the errors above" : null),
+        new("no errors are logged", static cat => cat.Witness.HasFailed ? "see the errors above" : null),
 
-        new("what is played again comes out the same", static cat =>
+        new("replaying a match gives the same result", static cat =>
             cat.Frame.Tick % NowAndThen == 0 && cat == cat.Witness.Cats[0] ? cat.Witness.DiffersAgain() : null),
 
-        new("everybody in a seat has a hero of his own on his own side", static cat =>
+        new("every player has their own hero in their own team", static cat =>
             cat.Frame.GetPlayerData(cat.Slot) is not { } player ? null
             : player.TeamID != cat.Now.TeamID ? $"{player.Nickname} belongs to team {player.TeamID} and plays for team {cat.Now.TeamID}"
             : cat.Player == null ? $"{player.Nickname} plays the hero of {cat.Frame.Get<PlayerData>(cat.Entity).Nickname}" : null),
 
-        new("a switch of practice holds for whoever is played", static cat =>
+        new("practice settings apply to every hero that the player chooses", static cat =>
             cat.Witness.Switches[cat.Slot] is not { } switches ? null
-            : switches.IsInvincible && !cat.Now.IsInvincible ? "he can be hurt"
-            : switches.IsCooling && !cat.Now.IsCooling ? "his skills cool down" : null),
+            : switches.IsInvincible && !cat.Now.IsInvincible ? "can take damage"
+            : switches.IsCooling && !cat.Now.IsCooling ? "skills have cooldowns" : null),
 
-        new("what a player has set holds for every hero that he gets", static cat =>
+        new("a player's settings apply to every hero that they get", static cat =>
         {
             var (mode, fixes) = cat.Witness.Settings[cat.Slot];
             ref var abilities = ref cat.Frame.Get<Abilities>(cat.Entity);
-            return mode != 0 && abilities.AutoAttackMode != mode ? $"he strikes by {abilities.AutoAttackMode}, and not by {mode}"
-                : fixes != 0 && abilities.IsAttackLockFixed != (fixes == 1) ? "he has another way to keep his target" : null;
+            return mode != 0 && abilities.AutoAttackMode != mode ? $"attacks in mode {abilities.AutoAttackMode} instead of {mode}"
+                : fixes != 0 && abilities.IsAttackLockFixed != (fixes == 1) ? "the setting for locked targets is lost" : null;
         }),
 
-        new("each answer to a vote is told once", static cat =>
+        new("each answer to a surrender vote is reported once", static cat =>
         {
             ref int answers = ref cat.Number();
             answers = IsVoting(cat) ? answers + cat.Witness.Votes.Count(vote => vote.Owner == cat.Entity) : 0;
-            return answers > 1 ? $"this is the {answers}. time" : null;
+            return answers > 1 ? $"reported {answers} times" : null;
         }),
 
-        new("who is told to be felled is", static cat => cat.Witness.Kills.Exists(kill => kill.Target == cat.Entity) && !cat.Falls ? "he lives" : null),
+        new("a kill is only reported if the hero dies", static cat =>
+            cat.Witness.Kills.Exists(kill => kill.Target == cat.Entity) && !cat.Falls ? "is alive" : null),
 
-        new("a death is one kill at most", static cat =>
-            cat.Witness.Kills.FindAll(kill => kill.Target == cat.Entity) is { Count: > 1 } kills ? $"{kills.Count} are told" : null),
+        new("a death is reported as one kill at most", static cat =>
+            cat.Witness.Kills.FindAll(kill => kill.Target == cat.Entity) is { Count: > 1 } kills ? $"{kills.Count} kills are reported" : null),
 
-        new("whom foes have struck down is somebody's kill", static cat =>
-            cat.Falls && HasFoe(cat) && !cat.Witness.Kills.Exists(kill => kill.Target == cat.Entity) ? "nobody gets anything for him" : null),
+        new("the death of a hero hit by enemies counts as a kill", static cat =>
+            cat.Falls && HasFoe(cat) && !cat.Witness.Kills.Exists(kill => kill.Target == cat.Entity) ? "nobody gets the kill" : null),
 
-        new("everybody who has struck a hero down gets something for him", static cat =>
+        new("all heroes who have helped to kill a hero get gold for it", static cat =>
         {
             if (!cat.Falls) return null;
             foreach (ref var hit in cat.Frame.Open(cat.Now.AttackedHeroInfos))
@@ -57,17 +58,17 @@ static class MatchLaws
             return null;
         }),
 
-        new("who has fallen comes back when he was told", static cat =>
+        new("dead heroes respawn on time", static cat =>
         {
             ref int back = ref cat.Number();
             if (cat.Falls) back = cat.Frame.Tick + (int)(cat.Now.Cooldown * MatchPlan.TickRate);
             return cat.StaysDead && back > 0 && cat.Frame.Tick > back + AMoment
-                ? $"{(cat.Frame.Tick - back) / (double)MatchPlan.TickRate:0.0} s later he isn't" : null;
+                ? $"still dead {(cat.Frame.Tick - back) / (double)MatchPlan.TickRate:0.0} s later" : null;
         }),
 
-        new("who is away is played for, and who is there plays himself", static cat =>
+        new("bots control the heroes of absent players, and no others", static cat =>
             cat.For(cat.Player != null && cat.Frame.Get<PlayerData>(cat.Entity).AITakeover != cat.Witness.IsAway(cat.Slot)) == AMoment
-                ? cat.Witness.IsAway(cat.Slot) ? "nobody plays for him" : "a bot plays for somebody who is there" : null),
+                ? cat.Witness.IsAway(cat.Slot) ? "no bot plays for the absent player" : "a bot plays although the player is present" : null),
 
         new("kills and deaths add up", static cat =>
         {
@@ -77,34 +78,34 @@ static class MatchLaws
                 if (other.Now.TeamID == own) kills += other.Score.HeroKills;
                 else deaths += other.Score.Deaths;
             int ofTeam = cat.Frame.Global.TeamScores[own].HeroKills;
-            if (cat.Falls != cat.Score.Deaths > cat.WasScore.Deaths) return $"he has {cat.Score.Deaths} deaths after {cat.WasScore.Deaths}";
-            return kills > ofTeam || ofTeam > deaths ? $"his team has {ofTeam} kills, its heroes {kills}, and the foe {deaths} deaths" : null;
+            if (cat.Falls != cat.Score.Deaths > cat.WasScore.Deaths) return $"{cat.Score.Deaths} deaths after {cat.WasScore.Deaths}";
+            return kills > ofTeam || ofTeam > deaths ? $"the team has {ofTeam} kills, its heroes {kills}, and the enemies {deaths} deaths" : null;
         }),
 
-        new("gold that a hero gets is told, or his income", static cat =>
+        new("a hero only gets gold that is reported, or regular income", static cat =>
         {
             Fp got = cat.Now.TotalCoins - cat.Was.TotalCoins;
             foreach (var payment in cat.Witness.Payments)
                 if (payment.Owner == cat.Entity) got -= payment.Amount;
-            return got != 0 && got != 5 && got != 10 ? $"{got.ToDouble():0} come from nowhere" : null;
+            return got != 0 && got != 5 && got != 10 ? $"{got.ToDouble():0} gold come from nowhere" : null;
         }),
 
-        new("what is bought is worth its price, and what is sold isn't worth more", static cat =>
+        new("equipment is worth its price when bought, and no more when sold", static cat =>
         {
             var gain = cat.Worth - cat.WasWorth - (cat.Now.TotalCoins - cat.Was.TotalCoins);
             return cat.Command is PracticeSettingCommand || cat.IsLesson ? null
-                : gain > 0 ? $"he is worth {gain.ToDouble():0} more" : gain < 0 && cat.Command is ShopCommand { PurchaseEquipment: true }
-                    ? $"he is worth {-gain.ToDouble():0} less" : null;
+                : gain > 0 ? $"the hero's worth rises by {gain.ToDouble():0}" : gain < 0 && cat.Command is ShopCommand { PurchaseEquipment: true }
+                    ? $"the hero's worth falls by {-gain.ToDouble():0}" : null;
         }),
 
-        new("nothing lies on a hero whose sender has left the match", static cat =>
+        new("no skill object stays on a hero after its owner has left the match", static cat =>
             cat.For(cat.Witness.Orphaned.ContainsKey(cat.Entity)) == 10 * MatchPlan.TickRate
                 ? $"{cat.Frame.Assets.Find(cat.Frame.Get<View>(cat.Witness.Orphaned[cat.Entity]).Prototype)} has been there for 10 s" : null),
     ];
 
     static bool IsVoting(Cat cat) => cat.Frame.Global.Vote(cat.Now.TeamID).IsSurrender;
 
-    /// <summary>A hero of the other side has hit him in the last ten seconds.</summary>
+    /// <summary>Whether an enemy hero has hit this one in the last ten seconds.</summary>
     static bool HasFoe(Cat cat)
     {
         foreach (ref var hit in cat.Frame.Open(cat.Now.AttackedHeroInfos))

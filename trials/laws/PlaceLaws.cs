@@ -7,51 +7,51 @@ static unsafe class PlaceLaws
 {
     const int AWhile = MatchPlan.TickRate / 2, Ahead = 3, Near = 6;
 
-    /// <summary>From the middle of a hidden way to the gates at its ends.</summary>
+    /// <summary>Distance from the middle of a hidden path to the gates at its ends.</summary>
     const int HalfPassage = 5;
 
-    /// <summary>To look for ways costs more than all else that is watched.</summary>
+    /// <summary>Ticks between two path searches, which take more time than all other checks.</summary>
     const int LooksEvery = 6;
 
-    /// <summary>Who has just struck stands for a moment: 0.4 s feel like a stick that doesn't work.</summary>
+    /// <summary>Ticks within which a hero must start to walk. It may stand briefly after an attack, but 0.4 s feel like a broken stick.</summary>
     const int SetsOut = 25;
 
-    /// <summary>Two sticks so near to each other, of 180 all round, push one way.</summary>
+    /// <summary>Difference between two directions of the stick, of 180 in total, that still counts as the same direction.</summary>
     const int SameStick = 5;
 
-    /// <summary>So often somebody turns back within a second when he sways.</summary>
+    /// <summary>Changes of direction within a second that count as swaying for a player's hero, and as trembling for a bot.</summary>
     const int Sways = 3, Trembles = 6;
 
-    /// <summary>In a tick. Less isn't seen, and more a foe's hook has done.</summary>
+    /// <summary>Distances per tick. Shorter ones aren't visible, and longer ones are the work of a skill, such as a hook.</summary>
     static readonly Fp Stir = (Fp)0.02, Leap = (Fp)0.3;
 
     public static readonly Law[] All =
     [
-        // Ways keep half a unit away from everything, and whoever dashes may touch a tower. A way is one when its gate has slid aside.
-        new("nobody gets where no way leads", static cat =>
-            cat.For(cat.FreeFor > 0 && FromWay(cat.Frame, cat.At) > 1 && !IsAtOpeningGate(cat)) == AWhile ? $"he is at {cat.At}" : null),
+        // Paths keep half a unit away from obstacles, but a dash may end at a tower. A hidden path only counts once its gate is open.
+        new("heroes don't get to places without a path", static cat =>
+            cat.For(cat.FreeFor > 0 && FromWay(cat.Frame, cat.At) > 1 && !IsAtOpeningGate(cat)) == AWhile ? $"is at {cat.At}" : null),
 
-        new("who steers and is free gets on", static cat =>
+        new("a free hero moves if the way ahead is free", static cat =>
         {
             var way = Input.ConvertDirectionGet(cat.Input.Direction);
             bool isSame = cat.FreeFor > 0 && cat.Input.Direction != 0 && cat.Input.Direction == cat.WasInput.Direction;
             return cat.For(isSame && FpVec2.Distance(cat.WasAt, cat.At) < (Fp)0.001 && IsFree(cat.Frame, cat.At, way) && !IsUnder(cat, isPush: false)) == AWhile
-                ? $"he stands at {cat.At} and steers {way}" : null;
+                ? $"stands at {cat.At} with the stick at {way}" : null;
         }),
 
-        new("who follows a way comes along", static cat =>
+        new("a hero who follows a path makes progress", static cat =>
         {
             if (cat.Frame.Tick % LooksEvery != 0) return null;
             var trail = cat.Notes<Trail>();
-            // Who was thrown into a nook beside the ways finds out of it by himself.
+            // Ignore heroes who were thrown into a corner off the paths. They have to find their own way out.
             bool walks = cat.FreeFor > 0 && cat.Input.Direction != 0 && FromWay(cat.Frame, cat.At) <= Fp.Half;
             int goal = !walks ? -1 : Follows(cat, 0) ? 0 : Follows(cat, 1) ? 1 : -1;
             if (goal < 0 || goal != trail.Goal || FpVec2.Distance(cat.At, trail.Place) > 1)
                 (trail.Goal, trail.Place, trail.Since) = (goal, cat.At, cat.Frame.Tick);
-            return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"for 2 s he has walked, and is still at {cat.At}" : null;
+            return cat.Frame.Tick - trail.Since == 2 * MatchPlan.TickRate ? $"has walked for 2 s, and is still at {cat.At}" : null;
         }),
 
-        new("nobody who pushes his stick one way is moved back and forth", static cat =>
+        new("a hero isn't moved back and forth while the stick points in one direction", static cat =>
         {
             var sway = cat.Notes<Sway>();
             var step = cat.At - cat.WasAt;
@@ -62,11 +62,11 @@ static unsafe class PlaceLaws
             if (isSteady && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(cat, isPush: true)) sway.Turns++;
             sway.Step = isSteady ? step : default;
             return sway.Turns == Sways
-                ? $"he steers {Input.ConvertDirectionGet(cat.Input.Direction)}, and sways at {cat.At}" : null;
+                ? $"sways at {cat.At} with the stick at {Input.ConvertDirectionGet(cat.Input.Direction)}" : null;
         }),
 
-        // He may turn round for a blow, a mate or another goal, but not all the time.
-        new("no bot trembles", static cat =>
+        // A bot may turn round to attack, for a team mate or for another goal, but not all the time.
+        new("bots don't tremble", static cat =>
         {
             var sway = cat.Notes<Tremor>();
             var step = cat.At - cat.WasAt;
@@ -76,24 +76,24 @@ static unsafe class PlaceLaws
             if (isFree && FpVec2.Dot(step, sway.Step) < 0 && !IsUnder(cat, isPush: true) && !IsUnder(cat, isPush: false)) sway.Turns++;
             sway.Step = isFree ? step : default;
             return sway.Turns == Trembles
-                ? $"in \"{StateOf(cat)}\" he runs to and fro at {cat.At}" : null;
+                ? $"runs back and forth at {cat.At} in state \"{StateOf(cat)}\"" : null;
         }),
 
-        new("bots come where a player calls them", static cat =>
+        new("bots come when a player calls them", static cat =>
         {
             var errand = cat.Notes<Errand>();
             var call = cat.Now.TeamID is 0 or 1 ? cat.Frame.Global.Calls[cat.Now.TeamID] : default;
-            // Or a player has called again, just after he sent them back.
+            // A bot may still be retreating if the player has called just after a signal to retreat.
             bool isWanted = IsFreeBot(cat) && StateOf(cat) is not ("LeaveTower" or "FallBack") && call.Until > cat.Frame.Global.GameTime;
             Fp way = isWanted ? AIUtils.LengthOfWay(cat.Frame, cat.At, call.Place) : 0;
             if (way < Near || errand.Place != call.Place || errand.Way == 0 || way < errand.Way - 1)
                 (errand.Place, errand.Way, errand.Since) = (call.Place, way < Near ? 0 : way, cat.Frame.Tick);
             return cat.Frame.Tick - errand.Since == 8 * MatchPlan.TickRate
-                ? $"he is at {cat.At}, was called to {call.Place}, and stays in \"{StateOf(cat)}\"" : null;
+                ? $"was called to {call.Place}, but stays at {cat.At} in state \"{StateOf(cat)}\"" : null;
         }),
 
-        new("a free hero does what his player steers", static cat =>
-            cat.For(cat.FreeFor > 0 && cat.Asked.Direction != 0 && cat.Input.Direction == 0) == SetsOut ? "he doesn't set out" : null),
+        new("a free hero starts to walk when its player moves the stick", static cat =>
+            cat.For(cat.FreeFor > 0 && cat.Asked.Direction != 0 && cat.Input.Direction == 0) == SetsOut ? "doesn't start to walk" : null),
     ];
 
     sealed class Trail
@@ -122,7 +122,7 @@ static unsafe class PlaceLaws
         public int Since;
     }
 
-    /// <summary>He steers just as one does who goes to a side's milk.</summary>
+    /// <summary>Whether the hero steers exactly along the path to a team's fountain.</summary>
     static bool Follows(Cat cat, int team)
     {
         var goal = cat.Frame.LanePaths.GetHeroSpawnPoint(team, 0);
@@ -130,7 +130,7 @@ static unsafe class PlaceLaws
         return FpVec2.Distance(cat.At, goal) > Near && cat.Input.Direction == Input.ConvertDirectionSet(way.Normalized);
     }
 
-    /// <summary>He may have slipped past it before any way leads there.</summary>
+    /// <summary>Whether the hero is near a gate that is still opening. It may have slipped through before the path opens.</summary>
     static bool IsAtOpeningGate(Cat cat)
     {
         foreach (var gate in cat.Frame.With<MovablePassage>())
@@ -142,7 +142,7 @@ static unsafe class PlaceLaws
         return false;
     }
 
-    /// <summary>A skill draws him to its middle and holds him there, or rolls on behind him and catches up with him again and again.</summary>
+    /// <summary>Whether a skill nearby keeps pulling the hero to its centre or, if isPush, keeps pushing it along.</summary>
     static bool IsUnder(Cat cat, bool isPush)
     {
         foreach (var item in cat.Frame.With<ItemData, Transform2D>())
@@ -152,7 +152,7 @@ static unsafe class PlaceLaws
         return false;
     }
 
-    /// <summary>Nobody hurts or threatens this bot, and he has slept well.</summary>
+    /// <summary>Whether a bot is free to follow a call: healthy, and with no enemy hero nearby.</summary>
     static bool IsFreeBot(Cat cat)
     {
         ref var player = ref cat.Frame.Get<PlayerData>(cat.Entity);
@@ -168,7 +168,7 @@ static unsafe class PlaceLaws
         return cat.Frame.Assets.Find(mind.Graph)?.States[mind.State].Name;
     }
 
-    /// <summary>How far a place is from where one can walk.</summary>
+    /// <summary>Returns the distance from a place to the nearest one where units can walk.</summary>
     static Fp FromWay(Frame frame, FpVec2 place) => FpVec2.Distance(frame.Navigation.Nearest(place), place);
 
     static bool IsFree(Frame frame, FpVec2 from, FpVec2 way)

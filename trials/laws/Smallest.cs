@@ -5,15 +5,15 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Plays the last seconds before a breach again and again, and leaves out whatever the breach can do without: the time before,
-/// others, what they do. What remains is its story.
+/// Finds the shortest sequence of events that still breaks a law. It replays the last seconds before the breach repeatedly, and leaves out
+/// as much as possible: earlier time, other units, and what they do.
 /// </summary>
 sealed class Smallest(KeptMatch played, Law law, int slot)
 {
-    /// <summary>Some laws look at what has lasted for a while, at most so many ticks. What breaks sooner had its cause before.</summary>
+    /// <summary>Minimum ticks from the start of a replay to the breach. Laws look back this far, so an earlier breach has an older cause.</summary>
     const int Settling = 2 * MatchPlan.TickRate + MatchPlan.TickRate / 2;
 
-    /// <summary>Something that may be left out.</summary>
+    /// <summary>Something that a replay can leave out.</summary>
     abstract record Part
     {
         public sealed record Unit(EntityRef Entity) : Part;
@@ -27,15 +27,15 @@ sealed class Smallest(KeptMatch played, Law law, int slot)
     readonly TickInput input = new();
     Frame start = played.Verified;
 
-    /// <summary>Empty when the breach needs more than the half minute that is kept.</summary>
+    /// <summary>Returns the events that lead to the breach. Empty if the breach needs more than the half minute that is kept.</summary>
     public static IReadOnlyList<string> Tell(KeptMatch played, Law law, int slot)
     {
         var smallest = new Smallest(played, law, slot);
         using var kept = smallest.kept;
-        // Best from a moment in which nothing flies or lies on anybody yet: then all of it is told.
+        // Prefer to start without any skill objects, so that the story includes where they come from.
         if (played.Past.FirstOrDefault(smallest.BreaksAfresh) is null && played.Past.FirstOrDefault(smallest.BreaksFrom) is null) return [];
         smallest.LeaveOut([.. smallest.Others()]);
-        smallest.LeaveOut([.. smallest.Doings()]);
+        smallest.LeaveOut([.. smallest.Actions()]);
         var story = new List<string>();
         smallest.Breaks(story);
         return story;
@@ -56,7 +56,7 @@ sealed class Smallest(KeptMatch played, Law law, int slot)
         return false;
     }
 
-    /// <summary>Leaves out as many of these as can be missed: all, or what can be missed of each half.</summary>
+    /// <summary>Leaves out as many of these parts as possible: all of them, or else as many as possible of each half.</summary>
     void LeaveOut(Part[] parts)
     {
         if (parts.Length == 0) return;
@@ -68,7 +68,7 @@ sealed class Smallest(KeptMatch played, Law law, int slot)
         LeaveOut(parts[(parts.Length / 2)..]);
     }
 
-    /// <summary>Everybody but him, and the buildings.</summary>
+    /// <summary>Returns all units and spawners, except the hero itself and buildings.</summary>
     List<Part> Others()
     {
         var others = new List<Part>();
@@ -79,21 +79,21 @@ sealed class Smallest(KeptMatch played, Law law, int slot)
         return others;
     }
 
-    List<Part> Doings()
+    List<Part> Actions()
     {
-        var doings = new List<Part>();
+        var actions = new List<Part>();
         for (int player = 0; player < start.PlayerCount; player++)
         {
-            doings.Add(new Part.Bot(player));
-            doings.Add(new Part.Steering(player));
+            actions.Add(new Part.Bot(player));
+            actions.Add(new Part.Steering(player));
             for (int tick = start.Tick + 1; tick <= played.Verified.Tick; tick++)
             {
                 ref readonly var done = ref played.InputOf(tick).Slots[player];
                 if (done.Command != null || done.Record != null || Unsafe.BitCast<UInt128, Input>(done.Input).skillId != 0)
-                    doings.Add(new Part.Press(player, tick));
+                    actions.Add(new Part.Press(player, tick));
             }
         }
-        return doings;
+        return actions;
     }
 
     bool Breaks(List<string>? story = null)
@@ -122,7 +122,7 @@ sealed class Smallest(KeptMatch played, Law law, int slot)
         {
             ref var done = ref input.Slots[player];
             var held = Unsafe.BitCast<UInt128, Input>(done.Input);
-            if (without.Contains(new Part.Bot(player))) done.Flags = 0;       // somebody is there, and does nothing
+            if (without.Contains(new Part.Bot(player))) done.Flags = 0;   // the player is present, but does nothing
             if (without.Contains(new Part.Steering(player))) held.Direction = 0;
             if (without.Contains(new Part.Press(player, tick))) (held.skillId, done.Command, done.Record) = (0, null, null);
             done.Input = Unsafe.BitCast<Input, UInt128>(held);

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Tells in plain lines what heroes do and what becomes of them.</summary>
+/// <summary>Describes in plain text what heroes do and what happens to them.</summary>
 static class Teller
 {
     public static void Begin(Witness witness, List<string> story)
@@ -16,11 +16,12 @@ static class Teller
                 if (item.Index != Inventory.Empty) pieces.Add(item.Index);
             story.Add($"{cat.Name} of team {unit.TeamID}, level {unit.Level + 1}, skills {skills.Skill1Level} {skills.Skill2Level} {skills.Skill3Level}, "
                 + $"health {unit.BaseStats.Health.Value.ToDouble():0} of {unit.BaseStats.Health.MaxValue.ToDouble():0}"
-                + (pieces.Count > 0 ? $", wears {string.Join(' ', pieces)}" : "") + $"{(cat.Frame.Get<PlayerData>(cat.Entity).AITakeover ? ", a bot" : "")}");
+                + (pieces.Count > 0 ? $", equipment {string.Join(' ', pieces)}" : "")
+                + $"{(cat.Frame.Get<PlayerData>(cat.Entity).AITakeover ? ", a bot" : "")}");
         }
     }
 
-    /// <param name="end">the tick in which the law was broken: times count up to it</param>
+    /// <param name="end">tick in which the law was broken, from which times are counted</param>
     public static void GoOn(Witness witness, List<string> story, int end)
     {
         foreach (var cat in witness.Cats)
@@ -32,7 +33,7 @@ static class Teller
     {
         if (cat.IsNew)
         {
-            yield return "comes";
+            yield return "appears";
             yield break;
         }
         var (was, now) = (cat.Was, cat.Now);
@@ -45,32 +46,32 @@ static class Teller
         if (was.PlayerState != now.PlayerState)
             yield return now.PlayerState == PlayerState.Normal
                 ? $"is no longer {was.PlayerState}" : $"is {now.PlayerState} for {now.StateTime.ToDouble():0.00} s";
-        if (was.IsSecondForm != now.IsSecondForm) yield return now.IsSecondForm ? "changes into his second form" : "changes back";
+        if (was.IsSecondForm != now.IsSecondForm) yield return now.IsSecondForm ? "changes to the second form" : "changes back";
         if (was.IsInvincible != now.IsInvincible) yield return now.IsInvincible ? "is invincible" : "is no longer invincible";
         if (Marks(cat.Witness.WasLent, cat) is var had && Marks(cat.Witness.Lent, cat) is var has && has != had)
             yield return has > had ? "is marked" : "loses a mark";
         if (was.BaseStats.Shield.Value != now.BaseStats.Shield.Value)
-            yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} after {was.BaseStats.Shield.Value.ToDouble():0}";
+            yield return $"has a shield of {now.BaseStats.Shield.Value.ToDouble():0} instead of {was.BaseStats.Shield.Value.ToDouble():0}";
         if (FpMath.Abs(cat.Lost) * 20 >= now.BaseStats.Health.MaxValue)
             yield return $"{(cat.Lost > 0 ? "loses" : "gains")} {FpMath.Abs(cat.Lost).ToDouble():0} health";
-        if (was.Level != now.Level) yield return $"is of level {now.Level + 1}";
-        if (cat.Falls) yield return "falls";
-        if (cat.Returns) yield return "is back";
+        if (was.Level != now.Level) yield return $"reaches level {now.Level + 1}";
+        if (cat.Falls) yield return "dies";
+        if (cat.Returns) yield return "respawns";
     }
 
     static int Marks(List<Loan> loans, Cat cat) => loans.Count(loan => loan.To == cat.Entity && loan.IsMark);
 
     static string Describe(IWire command) => command switch
     {
-        OptionSkillCommand { Recovery: true } => "presses heal",
-        OptionSkillCommand { BackToCity: true } => "calls himself home",
+        OptionSkillCommand { Recovery: true } => "presses recovery",
+        OptionSkillCommand { BackToCity: true } => "starts a recall",
         OptionSkillCommand { LevelUpSkillId: var skill } => $"learns skill {skill}",
         ShopCommand { PurchaseEquipment: true, CommodityIndex: var piece } => $"buys {piece}",
-        ShopCommand { EquipmentIndex: var place } => $"sells what is in place {place + 1}",
+        ShopCommand { EquipmentIndex: var place } => $"sells the equipment in slot {place + 1}",
         PracticeSettingCommand practice =>
-            "sets practice: " + string.Join(' ',
+            "changes practice settings: " + string.Join(' ',
                 typeof(PracticeSettingCommand).GetFields().Where(field => field.GetValue(practice) is true).Select(static field => field.Name)),
-        SurrenderCommand vote => vote.IsSurrender ? "wants to give up" : vote.IsAgree ? "wants to give up, too" : "refuses to give up",
+        SurrenderCommand vote => vote.IsSurrender ? "asks to surrender" : vote.IsAgree ? "agrees to surrender" : "refuses to surrender",
         _ => $"sends a {command.GetType().Name}",
     };
 }

@@ -4,12 +4,12 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// A hero like another one, to whom nothing has ever happened: of the same level, with the same heirlooms, in the same
-/// equipment. Where their stats differ, something has left a trace.
+/// Compares a hero with a new one that has the same level, heirlooms and equipment. If their stats differ, something in the match has
+/// changed them for good.
 /// </summary>
 sealed unsafe class Twin(MatchSetup setup) : IDisposable
 {
-    /// <summary>Where a stat has a cap, it matters a little what came first.</summary>
+    /// <summary>Tolerated difference. Stats with a cap depend slightly on the order of changes.</summary>
     static readonly Fp Rounding = (Fp)0.01;
 
     readonly Frame frame = Empty(setup);
@@ -42,11 +42,11 @@ sealed unsafe class Twin(MatchSetup setup) : IDisposable
             if (piece.Index != Inventory.Empty) frame.Get<Inventory>(hero).Add(frame, hero, piece.Index);
         stats = known[key] = unit.BaseStats;
         foreach (var entity in frame.All()) frame.Destroy(entity);
-        frame.Step(new(), verified: true);      // gives back their places
+        frame.Step(new(), verified: true);   // frees the destroyed entities
         return stats;
     }
 
-    /// <summary>The first stat that differs, apart from what lies on the hero now; null: none.</summary>
+    /// <summary>Returns the first stat that differs, without the effects that are active on the hero, or null.</summary>
     public string? Difference(Cat cat)
     {
         var (mine, his) = (cat.Now.BaseStats, StatsOf(cat));
@@ -60,7 +60,7 @@ sealed unsafe class Twin(MatchSetup setup) : IDisposable
             if (!comesAndGoes && FpMath.Abs(a.Value - b.Value) > Rounding)
                 return $"{member.Name} is {a.Value.ToDouble():0.###}, not {b.Value.ToDouble():0.###}";
             if (member.Name != nameof(mine.MagicShield) && FpMath.Abs(a.MaxValue - b.MaxValue) > Rounding)
-                return $"{member.Name} can be {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
+                return $"the maximum of {member.Name} is {a.MaxValue.ToDouble():0.###}, not {b.MaxValue.ToDouble():0.###}";
         }
         return null;
     }

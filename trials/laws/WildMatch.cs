@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// Whatever can happen in a match, in one: any mode and heroes, levels and equipment from the start, people who come
-/// late, drop out and come back, and bots. It follows from its seed.
+/// A random match: any mode and heroes, levels and equipment from the start, players who join late, disconnect and return, and bots. The
+/// same seed gives the same match.
 /// </summary>
 sealed class WildMatch
 {
@@ -16,7 +16,7 @@ sealed class WildMatch
     readonly Random chance;
     readonly WildPlayer?[] people = new WildPlayer?[Frame.MaxPlayers];
 
-    /// <summary>When each of them comes, drops out, and comes back, in ticks.</summary>
+    /// <summary>Ticks in which each player joins, disconnects and returns.</summary>
     readonly int[] comes = new int[Frame.MaxPlayers], goes = new int[Frame.MaxPlayers], returns = new int[Frame.MaxPlayers];
 
     readonly TickInput input = new();
@@ -68,7 +68,7 @@ sealed class WildMatch
     public bool IsOver(Frame frame) =>
         frame.Global.Status == GamePlayStatus.Finished || begun == 0 && frame.Tick > LongestLobby || begun > 0 && frame.Tick - begun > ends;
 
-    /// <summary>What comes from outside for the next tick.</summary>
+    /// <summary>Returns the players' input for the next tick.</summary>
     public TickInput Next(Frame frame)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
@@ -76,7 +76,7 @@ sealed class WildMatch
             ref var tick = ref input.Slots[slot];
             int now = frame.Tick + 1;
             (tick.Command, tick.Record) = (null, now == 1 ? people[slot]?.Seat : null);
-            // Whose line breaks is believed to go on like that for a moment; then a bot takes over.
+            // After a connection is lost, the last input continues for a moment. Then a bot takes over.
             bool isAway = now >= goes[slot];
             tick.Flags = people[slot] == null || now < comes[slot] || now >= goes[slot] + Silence ? SlotTick.NotPresent : (byte)0;
             if (people[slot] is not { } player || now < comes[slot]) continue;
@@ -88,15 +88,15 @@ sealed class WildMatch
         return input;
     }
 
-    /// <summary>As play begins some have gone a long way already, and are where the others are.</summary>
-    /// <returns>whether it has just begun, and the match is another one now</returns>
+    /// <summary>When play begins, gives all heroes levels and equipment, and usually moves them close to each other.</summary>
+    /// <returns>whether play has just begun, so that the match was changed</returns>
     public bool Prepare(Frame frame)
     {
         if (begun > 0 || frame.Global.Status != GamePlayStatus.Game) return false;
         begun = frame.Tick;
         int level = chance.Next(CharacterData.MaxLevel + 1), pieces = chance.Next(Inventory.MAX_ITEMS + 1);
         bool isNear = chance.Next(4) > 0;
-        // Now and then they meet beside the milk of one side, which bites the others.
+        // Sometimes they meet at a team's fountain, which damages enemies.
         var place = chance.Next(8) == 0 ? frame.LanePaths.GetHeroSpawnPoint(chance.Next(2), 0) : Middle;
         foreach (var hero in frame.With<PlayerData, CharacterData>())
         {

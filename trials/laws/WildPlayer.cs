@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Somebody who looks for trouble: he goes where foes are, and presses most when something has just begun or ended.</summary>
+/// <summary>A random player who provokes bugs: looks for enemies, and presses buttons mostly when something has just begun or ended.</summary>
 sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
 {
     enum Mood { Hunt, Farm, Flee, Stray, Stand, Storm }
@@ -17,7 +17,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
 
     public RuntimePlayer Record { get; private set; } = record;
 
-    /// <summary>What the match knows of him from its first tick on, before he has said anything.</summary>
+    /// <summary>The player's record in the first tick, before the client has sent its own.</summary>
     public RuntimePlayer Seat { get; } = record with { HeroIndex = -1, HeroName = null, HeroPrototype = default, Lock = false, IsConfirmStartGame = false };
 
     public void Play(Frame frame, ref SlotTick tick)
@@ -41,7 +41,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
             tick.Record = Record = WithHero(Record, frame.Config, chance.Next(frame.Config.BotPrototypes.Length));
     }
 
-    /// <summary>What a player sees of his hero; when it changes is the best moment to press something.</summary>
+    /// <summary>Returns the visible state of the hero. Input right after a change is the most likely to reveal bugs.</summary>
     static (PlayerState, bool, int, int) SceneOf(Frame frame, EntityRef hero)
     {
         ref var unit = ref frame.Get<CharacterData>(hero);
@@ -70,7 +70,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
         byte Toward(FpVec2 goal) => FpVec2.Distance(place, goal) < 1 ? (byte)0 : Input.ConvertDirectionSet(AIUtils.WayTo(frame, hero, goal));
     }
 
-    /// <summary>The nearest hero of the other side.</summary>
+    /// <summary>Returns the nearest enemy hero.</summary>
     static EntityRef Foe(Frame frame, EntityRef hero)
     {
         var (best, shortest, place) = (EntityRef.None, Fp.Max, frame.Get<Transform2D>(hero).Position);
@@ -89,7 +89,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
         input.skillId = (byte)chance.Next(1, 5);
         var aim = chance.Next(3) switch
         {
-            0 => FpVec2.Zero,       // the game aims by itself
+            0 => FpVec2.Zero,   // automatic aim
             1 when Foe(frame, hero) is { IsNone: false } foe => frame.Get<Transform2D>(foe).Position - frame.Get<Transform2D>(hero).Position,
             _ => Input.ConvertDirectionGet((byte)chance.Next(1, 181)) * chance.Next(1, 10),
         };
@@ -116,7 +116,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
         };
     }
 
-    /// <summary>Seldom somebody wants to give up. Who hasn't answered is asked.</summary>
+    /// <summary>Rarely starts a surrender vote, and answers a running one.</summary>
     SurrenderCommand? Vote(Frame frame, EntityRef hero)
     {
         int team = frame.Get<CharacterData>(hero).TeamID, seat = (int)frame.Get<PlayerData>(hero).Index;
@@ -133,7 +133,7 @@ sealed unsafe class WildPlayer(Random chance, int slot, RuntimePlayer record)
         return frame.Assets.Find(all[chance.Next(all.Count)])!.Index;
     }
 
-    /// <summary>The drawer sends all its switches with each press.</summary>
+    /// <summary>Returns a change of the practice settings. Clients always send all of them.</summary>
     PracticeSettingCommand Practise()
     {
         int button = chance.Next(8);

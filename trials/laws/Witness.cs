@@ -4,15 +4,15 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Something that a skill object has put on a unit, and that goes with it.</summary>
-/// <param name="Left">for how many seconds it stays</param>
+/// <summary>An effect on a unit that ends with its skill object.</summary>
+/// <param name="Left">remaining time in seconds</param>
 readonly record struct Loan(EntityRef Item, EntityRef To, EffectData Effect, Fp Left)
 {
     public bool IsMark => Effect.Field == EffectData.MARK;
     public bool IsShield => Effect.Field == EffectData.STATS && Effect.Stats.Type == StatsType.Shield;
 }
 
-/// <summary>Watches a match. After each tick it has its heroes at hand, and what the match has told of them.</summary>
+/// <summary>Observes a match. After each tick it provides the heroes and the events of that tick.</summary>
 sealed class Witness
 {
     readonly KeptMatch kept;
@@ -24,8 +24,8 @@ sealed class Witness
     public Witness(KeptMatch kept)
     {
         this.kept = kept;
-        (Numbers, Stuns, Payments, Kills, Votes) = (Hear<EventChangesHealth>(), Hear<EventStunned>(), Hear<EventAddCoin>(), Hear<EventKillMessage>(),
-            Hear<EventSurrender>());
+        (Numbers, Stuns, Payments, Kills, Votes) = (
+            Collect<EventChangesHealth>(), Collect<EventStunned>(), Collect<EventAddCoin>(), Collect<EventKillMessage>(), Collect<EventSurrender>());
         Look();
     }
 
@@ -34,40 +34,40 @@ sealed class Witness
 
     public bool IsAway(int slot) => (Frame.GetPlayerInputFlags(slot) & SlotTick.NotPresent) != 0;
 
-    /// <summary>What a player has asked for in the last tick; nothing while he is away.</summary>
+    /// <summary>Returns the input that a player has sent for the last tick; none while they are absent.</summary>
     public Input Asked(int slot) =>
         kept.InputOf(Frame.Tick).Slots[slot] is { Flags: 0, Input: var input } ? Unsafe.BitCast<UInt128, Input>(input) : default;
 
     public List<Cat> Cats { get; } = [];
 
-    /// <summary>What the last tick has told.</summary>
+    /// <summary>Events of the last tick.</summary>
     public List<EventChangesHealth> Numbers { get; }
     public List<EventStunned> Stuns { get; }
     public List<EventAddCoin> Payments { get; }
     public List<EventKillMessage> Kills { get; }
     public List<EventSurrender> Votes { get; }
 
-    /// <summary>What lies on units: before the last tick, and after it.</summary>
+    /// <summary>Active effects on units, before the last tick and after it.</summary>
     public List<Loan> WasLent { get; private set; } = [];
     public List<Loan> Lent { get; private set; } = [];
 
-    /// <summary>On whom something lies whose hero has left the match, and what.</summary>
+    /// <summary>Skill objects whose owner has left the match, by the unit that they are on.</summary>
     public Dictionary<EntityRef, EntityRef> Orphaned { get; } = [];
 
-    /// <summary>The switches of practice, by slot, as their player has left them.</summary>
+    /// <summary>Latest practice settings of each player, by slot.</summary>
     public PracticeSettingCommand?[] Switches { get; } = new PracticeSettingCommand?[Frame.MaxPlayers];
 
-    /// <summary>How he strikes by himself, by slot, as he has set it last: 0 where he has left it.</summary>
+    /// <summary>Latest settings of each player for automatic attacks, by slot. 0: never changed.</summary>
     public (int Mode, int Lock)[] Settings { get; } = new (int, int)[Frame.MaxPlayers];
 
     public bool HasFailed => Log.Errors > errors;
 
-    List<T> Hear<T>() where T : unmanaged, IFrameEvent
+    List<T> Collect<T>() where T : unmanaged, IFrameEvent
     {
-        var heard = new List<T>();
-        kept.Events.Subscribe<T>(this, heard.Add);
-        forget.Add(heard.Clear);
-        return heard;
+        var events = new List<T>();
+        kept.Events.Subscribe<T>(this, events.Add);
+        forget.Add(events.Clear);
+        return events;
     }
 
     public void Run(TickInput input)
@@ -121,10 +121,10 @@ sealed class Witness
     /// <inheritdoc cref="KeptMatch.DiffersAgain"/>
     public string? DiffersAgain() => kept.DiffersAgain();
 
-    /// <summary>How a hero would be after the last tick, had something about him been otherwise before it.</summary>
+    /// <summary>Returns a hero as it would be after the last tick if the state before it had been changed.</summary>
     public CharacterData Otherwise(EntityRef hero, Action<Frame> change) => kept.Otherwise(change).Get<CharacterData>(hero);
 
-    /// <summary>What heroes have broken for the first time with the last tick.</summary>
+    /// <summary>Returns the laws that heroes have broken for the first time in the last tick.</summary>
     public IEnumerable<(Law Law, Cat Cat, string What)> Breaches(Law[] laws)
     {
         foreach (var cat in Cats)
@@ -132,6 +132,6 @@ sealed class Witness
                 if (!cat.IsNew && law.Break(cat) is { } what && broken.Add((law, cat.Slot))) yield return (law, cat, what);
     }
 
-    /// <summary>Hears no more.</summary>
+    /// <summary>Unsubscribes from the events of the match.</summary>
     public void Leave() => kept.Events.Unsubscribe(this);
 }

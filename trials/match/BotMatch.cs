@@ -3,8 +3,8 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>A match on this machine alone, or one from a recording.</summary>
-/// <param name="next">Fills in what a tick gets, or answers false when there is none.</param>
+/// <summary>A match that runs without a network, with bots or from a recording.</summary>
+/// <param name="next">fills in the input of a tick; returns false if there are no more ticks</param>
 sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool> next) : IDisposable
 {
     readonly TickInput input = new();
@@ -25,7 +25,7 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
         return true;
     });
 
-    /// <summary>Before each tick, runs so many wrong ones and takes them back.</summary>
+    /// <summary>Before each tick, predicts the given number of wrong ticks and rolls them back.</summary>
     public void Drill(int ticks, int seed)
     {
         var anybody = new RuntimePlayer();
@@ -41,7 +41,7 @@ sealed class BotMatch(MatchSetup setup, TextWriter to, Func<TickInput, int, bool
             if (drill == null) continue;
             drill.RunTick(input);
             if (drill.Frame.Checksum() == frame.Checksum()) continue;
-            Console.Error.WriteLine($"tick {frame.Tick}: what was taken back left a trace: {drill.Frame.Difference(frame)}");
+            Console.Error.WriteLine($"tick {frame.Tick}: ticks that were rolled back have changed the match: {drill.Frame.Difference(frame)}");
             return 1;
         }
         run.Finish(record, dump);

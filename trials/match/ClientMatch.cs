@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Several clients on a bad network that is played here, as fast as it goes.</summary>
+/// <summary>Several clients on a simulated bad network, run as fast as possible.</summary>
 sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int seed, Road road)
 {
     static readonly string[] languages = ["zh-CN", "es", "pt", "zh-TW"];
@@ -11,15 +11,15 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     readonly Relay relay = new(new MatchRules());
     int joined;
 
-    /// <summary>The match is over when it gets there.</summary>
+    /// <summary>Status in which the run ends.</summary>
     public GamePlayStatus End { get; init; } = GamePlayStatus.Finished;
 
-    /// <summary>The tick in which the last client's program is started anew; 0: never.</summary>
+    /// <summary>Tick in which the last client restarts; 0: never.</summary>
     public int RejoinAt { get; init; }
 
     public int Run(int ticks, TextWriter to, string? record = null, string? dump = null)
     {
-        int size = Math.Max(players.Length, 2);     // who plays alone gets company that only watches
+        int size = Math.Max(players.Length, 2);   // a single player is joined by a spectator
         using var crowd = new Crowd(size, ticks, End, to);
         for (int i = 0; i < size; i++) Join(crowd, i);
         while (!crowd.IsOver)
@@ -37,7 +37,7 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
         crowd.Join(i, content, link, i, i < players.Length ? players[i] : null);
     }
 
-    /// <summary>What a client would play with by itself: after the first one, each has another language, past and seed.</summary>
+    /// <summary>Returns the settings that a client suggests. All after the first have another language, match count and seed.</summary>
     byte[] Settings()
     {
         var own = RuntimeConfig.FromByteArray(plan.Config.ToByteArray());
@@ -46,5 +46,5 @@ sealed class ClientMatch(Content content, MatchPlan plan, IPlayer[] players, int
     }
 }
 
-/// <summary>How bad the network is: milliseconds and percent.</summary>
+/// <summary>Quality of the network: delay and jitter in milliseconds, packet loss in percent.</summary>
 readonly record struct Road(int Delay, int Jitter, int Loss);

@@ -4,10 +4,10 @@ using Velmora.Engine;
 namespace Velmora.Trials;
 
 /// <summary>
-/// The clients of one match, all in this program, each with a player or only watching. In every tick they must agree with
-/// a run that knows no network, which also tells what happens.
+/// All clients of a match in one process, each a player or a spectator. In every tick they must agree with a run without a network, which
+/// also prints what happens.
 /// </summary>
-/// <param name="ticks">The match is over then, or when it gets to <paramref name="end"/>.</param>
+/// <param name="ticks">maximum length of the match, if it doesn't reach <paramref name="end"/> before</param>
 sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDisposable
 {
     readonly RelaySession?[] sessions = new RelaySession?[size];
@@ -16,21 +16,21 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
     readonly TickInput closed = new();
     StraightRun? straight;
 
-    /// <summary>How a player tells his relay who he is.</summary>
+    /// <summary>Converts a player's record to the message that the relay expects.</summary>
     public Func<RuntimePlayer, IWire> Say { get; init; } = static player => player;
 
-    /// <summary>Where somebody has lived through another match than the others.</summary>
+    /// <summary>The first difference between a client and the run without a network; null: none.</summary>
     public string? Difference { get; private set; }
 
-    /// <summary>The last tick's checksum.</summary>
+    /// <summary>Checksum of the last tick.</summary>
     public ulong End => sums[^1];
 
     bool IsPlayed => straight != null && (straight.Verified.Tick >= ticks || straight.Verified.Global.Status >= end);
 
-    /// <summary>Everybody has lived through the whole match, or somebody through another one.</summary>
+    /// <summary>Whether all clients have finished the match, or one of them differs.</summary>
     public bool IsOver => Difference != null || IsPlayed && sessions.All(s => s!.Verified.Tick >= sums.Count);
 
-    /// <summary>Starts a client, or starts it anew. What it knows of the match comes over its link, from the settings and the first tick on.</summary>
+    /// <summary>Starts or restarts a client. It gets everything about the match over its link, from the settings and the first tick on.</summary>
     public void Join(int client, Content content, IRelayLink link, int slot, IPlayer? player)
     {
         sessions[client]?.Dispose();
@@ -39,11 +39,11 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
         int reached = 0;
         session.TickClosed += frame =>
         {
-            if (frame.Tick <= reached) Restart();       // the match has moved to another machine, which knows less of it
+            if (frame.Tick <= reached) Restart();   // the match has moved to a server that has fewer of its ticks
             reached = frame.Tick;
             RunUpTo(frame.Tick, session.Setup, link.Log);
             if (frame.Tick <= sums.Count && frame.Checksum() != sums[frame.Tick - 1])
-                Difference ??= $"tick {frame.Tick}: client {client} went astray: {WhatDiffers(frame, link.Log)}";
+                Difference ??= $"tick {frame.Tick}: client {client} is out of sync: {WhatDiffers(frame, link.Log)}";
         };
         if (player != null) session.SendRecord(slot, Say(player.Record));
     }
@@ -66,7 +66,7 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
         }
     }
 
-    /// <summary>Runs the closed ticks again up to there, to name the first field.</summary>
+    /// <summary>Replays the match up to a frame, and returns the first field that differs.</summary>
     string? WhatDiffers(Frame frame, TickLog log)
     {
         using var again = straight!.Setup.FirstFrame();
@@ -93,7 +93,7 @@ sealed class Crowd(int size, int ticks, GamePlayStatus end, TextWriter to) : IDi
         }
     }
 
-    /// <returns>The program's exit code.</returns>
+    /// <returns>exit code of the program</returns>
     public int Finish(string? record, string? dump)
     {
         if (Difference != null) Console.Error.WriteLine(Difference);

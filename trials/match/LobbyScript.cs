@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Takes the heroes that a script tells him to, and then waits.</summary>
+/// <summary>A player who chooses heroes by a script and does nothing else.</summary>
 sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params HeroPick[] choices) : IPlayer
 {
     int done;
@@ -26,7 +26,7 @@ sealed class ScriptedPlayer(RuntimePlayer record, RuntimeConfig config, params H
 
 readonly record struct HeroPick(int Second, int Hero, bool IsLocked = false);
 
-/// <summary>Lobbies to look at: who sits there and takes which hero when.</summary>
+/// <summary>Scripted lobbies: their players, and which hero each chooses at which second.</summary>
 static class LobbyScript
 {
     public static (MatchPlan, IPlayer[]) Make(string name, Content content, int seed)
@@ -34,12 +34,12 @@ static class LobbyScript
         var (mode, seats, lobbyTime, people) = name switch
         {
             "matching" => (MatchModeType.Matching, 6, 30, (HeroPick[][])[[new(4, 2)]]),
-            "ladder" => (MatchModeType.LadderMatching, 6, 30,       // player 3 says nothing at all
+            "ladder" => (MatchModeType.LadderMatching, 6, 30,   // player 3 doesn't choose
                 [[new(3, 7, true)], [new(5, 8), new(8, 9, true)], [new(30, 10, true)], [], [new(32, 11, true)], [new(36, 12, true)]]),
             "clone" => (MatchModeType.CreateRoom, 6, 10, [[new(2, 3)], [new(2, 4)], [new(3, 5)], [], [new(5, 3)], [new(6, 6)]]),
             "bots" => (MatchModeType.AIMatching, 6, 30, [[new(1, 2, true)]]),
             "tutorial" => (MatchModeType.NoviceGuidance, 2, 30, [[]]),
-            _ => throw new UsageException($"there is no lobby {name}; there are matching, ladder, clone, bots, tutorial"),
+            _ => throw new UsageException($"there is no lobby {name}; choose one of matching, ladder, clone, bots, tutorial"),
         };
         var plan = MatchPlan.OfClients(content, seed, people.Length, seats, mode);
         (plan.Config.LobbyTime, plan.Config.TotalField, plan.Config.IsClone) = (lobbyTime, 0, name == "clone");

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Tells from the closed ticks how heroes are chosen, with the time since the lobby opened.</summary>
+/// <summary>Prints how heroes are chosen, with the time since the lobby opened.</summary>
 sealed class LobbyTimeline(Action<double, string> write)
 {
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
@@ -17,9 +17,9 @@ sealed class LobbyTimeline(Action<double, string> write)
         phase = global.Status;
         if (isNew) Line(phase switch
         {
-            GamePlayStatus.ConfirmStartGame => "waiting for everybody",
-            GamePlayStatus.Lobby => "heroes are chosen",
-            GamePlayStatus.Prepare => "heroes are fixed",
+            GamePlayStatus.ConfirmStartGame => "waiting for confirmation",
+            GamePlayStatus.Lobby => "hero selection begins",
+            GamePlayStatus.Prepare => "hero selection ends",
             _ => "play begins",
         });
         for (int slot = 0; slot < frame.PlayerCount; slot++)
@@ -27,9 +27,9 @@ sealed class LobbyTimeline(Action<double, string> write)
             var (before, now) = (players[slot], frame.GetPlayerData(slot));
             players[slot] = now;
             if (now == null || now == before || phase >= GamePlayStatus.Game) continue;
-            if (global.isBanPick && now.IsBanPick && before is not { IsBanPick: true }) Line($"  it is up to {now.Nickname}");
+            if (global.isBanPick && now.IsBanPick && before is not { IsBanPick: true }) Line($"  it is the turn of {now.Nickname}");
             if (now.HeroIndex != (before?.HeroIndex ?? -1) || now.Lock != (before?.Lock ?? false))
-                Line($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "thinks of")} hero {now.HeroIndex}");
+                Line($"  team {now.TeamID}: {now.Nickname} {(now.Lock ? "takes" : "considers")} hero {now.HeroIndex}");
         }
         if (!isNew || phase != GamePlayStatus.Prepare) return;
         for (int team = 0; team < Globals.Teams; team++)

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>A match to run without a window: its settings and who sits where.</summary>
+/// <summary>Settings and players of a match that runs without a window.</summary>
 sealed class MatchPlan
 {
     public const int TickRate = 60;
@@ -14,12 +14,12 @@ sealed class MatchPlan
     /// <summary>Records that arrive in the first tick, by slot.</summary>
     public RuntimePlayer?[] Records { get; } = new RuntimePlayer?[Frame.MaxPlayers];
 
-    /// <summary>Slots whose players have never come: bots take their heroes over.</summary>
+    /// <summary>Whether the players are absent from the start, so that bots control their heroes.</summary>
     public bool AreAbsent { get; init; }
 
     public MatchSetup Setup(Content content) => content.NewMatch(Config);
 
-    /// <summary>Six bots, or as many as asked for, on both sides alike; with heroes given, exactly those.</summary>
+    /// <summary>Plans a match of bots, split evenly between the teams. If heroes are given, the bots play these.</summary>
     public static MatchPlan OfBots(Content content, int seed, int bots, MatchModeType mode, int level, int[]? heroes)
     {
         var config = content.NewConfig();
@@ -39,7 +39,7 @@ sealed class MatchPlan
         return plan;
     }
 
-    /// <summary>People who steer a hero each, over a relay; bots fill the rest.</summary>
+    /// <summary>Plans a match of players on a relay. Bots fill the other seats.</summary>
     public static MatchPlan OfClients(Content content, int seed, int clients, int seats, MatchModeType mode)
     {
         var config = content.NewConfig();

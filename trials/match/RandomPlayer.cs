@@ -4,10 +4,10 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Somebody who steers a hero over a relay.</summary>
+/// <summary>A simulated player, who controls a hero over a relay.</summary>
 interface IPlayer
 {
-    /// <summary>What the relay got last.</summary>
+    /// <summary>The record that the relay got last.</summary>
     RuntimePlayer Record { get; }
 
     UInt128 NextInput();
@@ -15,7 +15,7 @@ interface IPlayer
     RuntimePlayer? NextRecord(Frame frame);
 }
 
-/// <summary>Presses whatever buttons a seed tells it to: sticks, skills, purchases, levels, pins, another hero.</summary>
+/// <summary>A player with random input: movement, skills, purchases, pins, and changes of the hero.</summary>
 sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
 {
     readonly Random random = new(seed);
@@ -40,7 +40,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         return Unsafe.BitCast<Input, UInt128>(input);
     }
 
-    /// <summary>Now and then a command, mostly none.</summary>
+    /// <summary>Returns a random command now and then, but mostly null.</summary>
     public IWire? NextCommand() => random.Next(240) switch
     {
         0 =>
@@ -56,7 +56,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         _ => null,
     };
 
-    /// <summary>A changed record while heroes are chosen.</summary>
+    /// <summary>Returns a changed record now and then during hero selection, but mostly null.</summary>
     public RuntimePlayer? NextRecord(Frame frame)
     {
         if (frame.Global.Status is not (GamePlayStatus.Lobby or GamePlayStatus.ConfirmStartGame) || random.Next(90) != 0) return null;
@@ -68,7 +68,7 @@ sealed class RandomPlayer(int seed, RuntimePlayer record) : IPlayer
         };
     }
 
-    /// <summary>Anything at all, for guesses that are taken back.</summary>
+    /// <summary>Returns random input, for predicted ticks that are rolled back.</summary>
     public static SlotTick Anything(Random random, int slot, RuntimePlayer record)
     {
         var player = new RandomPlayer(random.Next(), record);

@@ -5,7 +5,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Runs a match tick by tick, each once, prints what happens, and measures.</summary>
+/// <summary>Runs each tick of a match exactly once, prints what happens, and measures time and memory.</summary>
 sealed class StraightRun : Session
 {
     readonly TextWriter to;
@@ -15,7 +15,7 @@ sealed class StraightRun : Session
 
     public StraightRun(MatchSetup setup, TextWriter to) : base(setup)
     {
-        Rehearsal.Run(setup);       // it is the rules that are measured, not how they are compiled
+        Rehearsal.Run(setup);   // warms up, so that the time for compiling isn't measured
         (this.to, Recording, timeline) = (to, new(setup.Rules), new(this, to));
     }
 
@@ -36,7 +36,7 @@ sealed class StraightRun : Session
 
     protected override void Advance(double seconds) { }
 
-    /// <summary>Keeps what was asked for, and says in one line how it ended and what a tick took.</summary>
+    /// <summary>Writes the requested files, and prints one line with the result and the cost per tick.</summary>
     public void Finish(string? record, string? dump)
     {
         if (record != null)

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Trials;
 
-/// <summary>Prints what happens in a match, with the time since the lobby opened, then that of play.</summary>
+/// <summary>Prints what happens in a match, with the time since the lobby opened, and later the match time.</summary>
 sealed class Timeline
 {
     readonly Session session;
@@ -41,13 +41,13 @@ sealed class Timeline
     {
         var unit = session.Verified.Exists(e.Target) ? session.Verified.Get<CharacterData>(e.Target) : default;
         if (unit.Type == UnitType.Hero) Kills++;
-        Line($"{Name(e.Owner)} fells {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
+        Line($"{Name(e.Owner)} kills {(unit.Type == UnitType.Hero ? Name(e.Target) : $"a {unit.Type} of team {unit.TeamID}")}");
     }
 
     string Name(EntityRef entity)
     {
         var frame = session.Verified;
-        if (!frame.Has<PlayerData>(entity)) return frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).Type.ToString() : "somebody";
+        if (!frame.Has<PlayerData>(entity)) return frame.Has<CharacterData>(entity) ? frame.Get<CharacterData>(entity).Type.ToString() : "unknown";
         ref var player = ref frame.Get<PlayerData>(entity);
         string hero = frame.Assets.Find(player.Info)?.HeroName ?? "?";
         return $"{player.Nickname} ({hero})";

@@ -83,7 +83,7 @@ public class LobbyTests
         SurrenderCommand no = new() { IsRefuse = true };
         lobby.Send(0, Player(0)).Send(1, undecided).Send(2, undecided).Send(3, undecided).Run(1).SendCommand(0, no).Run(.1);
         Assert.True(lobby.Global.GameTime < 2);                                         // this player has already confirmed
-        lobby.SendCommand(1, no).SendCommand(3, no).Run(0);                                             // two players in the same tick
+        lobby.SendCommand(1, no).SendCommand(3, no).Run(0);   // two players in the same tick
         Assert.True(lobby.Global.GameTime >= lobby.Frame.Config.ConfirmTime);
         lobby.SendCommand(2, no).Run(.1);
         foreach (int late in (int[])[1, 2, 3]) lobby.Send(late, Player(1));
@@ -354,7 +354,7 @@ public class LobbyTests
     /// <summary>Despite delays, packet loss and a client that restarts, all clients must see the same lobby.</summary>
     [Theory]
     [InlineData("matching", "player 0 takes hero 2")]
-    [InlineData("ladder", "it is up to player 5")]
+    [InlineData("ladder", "it is the turn of player 5")]
     [InlineData("clone", "player 4 takes hero 3")]
     [InlineData("bots", "player 0 takes hero 2")]
     [InlineData("tutorial", "takes hero 18")]
