@@ -49,7 +49,8 @@ sealed class BotReader(DataFolder data)
             var after = way["after"];
             int key = after is { IsText: true } ? Array.IndexOf(keys, after.Text) : -1;
             int heard = way["on"] is { } on ? Array.IndexOf(events, on.Text) : -1;
-            if (heard < 0 && way["on"] is { } unknown) data.Complain(unknown, $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
+            if (heard < 0 && way["on"] is { } unknown)
+                data.Complain(unknown, $"there is no event {unknown.Text}; choose one of {string.Join(", ", events)}");
             return new()
             {
                 To = way["to"]?.Text == "back" ? -1 : Find(way["to"]), Event = heard, AfterKey = key,

@@ -35,7 +35,7 @@ public sealed class HeroInfo : Asset
     /// <summary>Damage that bots expect from the hero.</summary>
     public HeroDamage BotDamage = new();
 
-    /// <summary>Whether the hero can be drawn at random, see <see cref="FirstMatches"/>.</summary>
+    /// <summary>Whether the hero can be drawn at random. Those listed as NotDrawn in heroes/first_matches.json can't.</summary>
     public bool IsDrawn { get; internal set; } = true;
 
     public AssetRefEntityPrototype Prototype { get; internal set; }

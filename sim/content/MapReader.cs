@@ -24,10 +24,10 @@ sealed class MapReader(DataFolder data, PrototypeReader prototypes)
         public FpVec2[] Vertices { get; set; } = [];
         public int[][] Polygons { get; set; } = [];
 
-        /// <summary>Polygons that open with a gate, by its <see cref="MovableType"/>.</summary>
+        /// <summary>Polygons that open with a gate, by the MovableType of the gate.</summary>
         public Dictionary<string, int[][]> Gates { get; set; } = [];
 
-        /// <summary>Polygons that only one lane uses, by its <see cref="LaneType"/>.</summary>
+        /// <summary>Polygons that only one lane uses, by the LaneType of the lane.</summary>
         public Dictionary<string, int[][]> Lanes { get; set; } = [];
     }
 

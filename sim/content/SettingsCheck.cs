@@ -12,7 +12,8 @@ static unsafe class SettingsCheck
     public static string? Fault(Assets assets, RuntimeConfig config)
     {
         if (!Enum.IsDefined(config.MatchModeType)) return $"there is no mode {(int)config.MatchModeType}";
-        if (config.PlayersCount < 1 || config.PlayersCount > Frame.MaxPlayers) return $"a match has 1 to {Frame.MaxPlayers} players, not {config.PlayersCount}";
+        if (config.PlayersCount < 1 || config.PlayersCount > Frame.MaxPlayers)
+            return $"a match has 1 to {Frame.MaxPlayers} players, not {config.PlayersCount}";
         if (assets.Find(config.Map) is not { UserAsset: LanePaths }) return "the settings have no valid map";
         if (assets.Find(config.ShopInfo) == null) return "the settings have no valid shop";
         if (!IsSkillObject(config.Lvlup)) return "the settings have no valid effect for a new level";

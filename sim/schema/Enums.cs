@@ -113,7 +113,7 @@ public enum MovableType
     None, GankPassage, Secret,
 }
 
-/// <summary>Types of pins on the map. The name is misspelt, but fixed from outside.</summary>
+/// <summary>Types of pins on the map. The name is misspelt, but others rely on it.</summary>
 public enum PinedMessageType
 {
     Attack, Defend,

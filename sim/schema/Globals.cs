@@ -83,7 +83,7 @@ public partial struct SurrenderData
     public Fp SurrenderTime;
 }
 
-/// <summary>Progress of the tutorial. The name is misspelt ("Date" for "Data"), but fixed from outside.</summary>
+/// <summary>Progress of the tutorial. The name is misspelt ("Date" for "Data"), but others rely on it.</summary>
 [Record, State]
 public partial struct NoviceGuidanceDate
 {

@@ -26,7 +26,7 @@ public sealed class InheritInfoAsset : Asset
     public List<AttributeInfo> AttributeInfos = [];
 }
 
-/// <summary>One attribute of an heirloom: <see cref="Value"/> at level 1, and more with each further level.</summary>
+/// <summary>One attribute of an heirloom: its value at level 1, and more with each further level.</summary>
 public sealed class AttributeInfo
 {
     /// <summary>Attribute to increase.</summary>

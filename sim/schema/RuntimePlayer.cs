@@ -18,7 +18,7 @@ public sealed partial record RuntimePlayer
     public bool AI;
     public int HeroIndex = -1;
     public bool Lock;
-    /// <summary>Address of the avatar. The name is misspelt, but fixed from outside.</summary>
+    /// <summary>Address of the avatar. The name is misspelt, but others rely on it.</summary>
     public string? AvatrUrl;
     public bool IsConfirmStartGame;
     public bool IsBanPick;

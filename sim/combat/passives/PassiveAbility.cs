@@ -67,7 +67,7 @@ public unsafe partial struct PassiveAbility
         if (data != null) data->SetDamage(frame, damage);
     }
 
-    /// <summary>Whether another hero of the unit's own team is in range. The misleading name is fixed from outside.</summary>
+    /// <summary>Whether another hero of the unit's own team is in range. The name is misleading, but others rely on it.</summary>
     public static bool IsExistEnemyHero(Frame frame, EntityRef unit, Fp range)
     {
         int team = frame.Get<CharacterData>(unit).TeamID;

@@ -13,7 +13,8 @@ sealed class EmoticonCheck(DataFolder data)
             if (!taken.Add(emoticon["index"]?.Text ?? "")) data.Complain(emoticon, "another emoticon has this index; use the next free one");
             string[] icon = (emoticon["icon"]?.Text ?? "").Split('/', ':');
             if (icon is not ["cat", var cat, var clip, _] || !data.Has($"art/puppets/{cat}.svg") || data.Read(Clips).Find("clips", clip) == null)
-                data.Complain(emoticon["icon"] ?? emoticon, $"the icon must be cat/LOOK:CLIP:FRAME, with a look from art/puppets and a clip from {Clips}");
+                data.Complain(emoticon["icon"] ?? emoticon,
+                    $"the icon must be cat/LOOK:CLIP:FRAME, with a look from art/puppets and a clip from {Clips}");
         }
     }
 }

@@ -29,9 +29,11 @@ sealed class EquipmentCheck(DataFolder data)
     void Check(CommodityInfo info, DataNode at)
     {
         int group = info.Index / 1000, column = info.Index / 100 % 10, row = info.Index % 100;
-        if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0) Complain(at, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
+        if (group is < 1 or > 4 || column is < 1 or > 3 || row == 0)
+            Complain(at, info, "Index must be 1000 x group (1 to 4) + 100 x column (1 to 3) + row");
         if (row > 1 && !all.ContainsKey(info.Index - 1)) Complain(at, info, $"rows have no gaps; {info.Index - 1} is missing");
-        if (column == 1 && info.Price > 300) Complain(at["Price"], info, "the first column may cost 300 at most, because heroes start with no more gold");
+        if (column == 1 && info.Price > 300)
+            Complain(at["Price"], info, "the first column may cost 300 at most, because heroes start with no more gold");
         foreach (var data in info.Datas)
         {
             var written = at.Find("Datas", data.ValueType.ToString());

@@ -45,7 +45,8 @@ sealed class LookCheck(DataFolder data, PrototypeReader prototypes, Content cont
             data.Complain(prototypes.Where(askedBy, "Look"),
                 $"there is no look {look}.svg with its clips in {look}.json, neither among the hero's own fx nor in art/fx");
         else if (found.Length > 1)
-            data.Complain(data.Read(found[1] + look + ".json"), $"data/{found[0]}{look}.json has the same name, but the name of a look must be unique");
+            data.Complain(data.Read(found[1] + look + ".json"),
+                $"data/{found[0]}{look}.json has the same name, but the name of a look must be unique");
         else if (effects.Contains(found[0])) CheckEffect(found[0] + look);
     }
 

@@ -65,14 +65,16 @@ sealed unsafe class ObjectCheck(DataFolder data, PrototypeReader prototypes)
                 case BehaviorData.APPLYONTIME:
                     touches = true;
                     if (!behavior.ApplyOnTime.IsLoopApply && behavior.ApplyOnTime.TimedApply < (Fp)0.05)
-                        Complain(prototype, "TimedApply must be at least 0.05: an object touches nobody in its first ticks", "ItemData", "BehaviorData");
+                        Complain(prototype, "TimedApply must be at least 0.05: an object touches nobody in its first ticks",
+                            "ItemData", "BehaviorData");
                     break;
                 case BehaviorData.EJECTION:
                     touches = true;
                     break;
             }
         var body = prototype.Find<PhysicsCollider2D>();
-        if (touches && body == null) Complain(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData", "BehaviorData");
+        if (touches && body == null)
+            Complain(prototype, "an object that touches units needs a body; base it on shared/area", "ItemData", "BehaviorData");
         if (bites && body != null && body->Radius > ItemData.WallRadius)
             Complain(prototype, "it needs a Radius of 0.33 at most: only its first contact counts, and it only touches walls that near",
                 "PhysicsCollider2D", "Radius");

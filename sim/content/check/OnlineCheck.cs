@@ -45,7 +45,7 @@ sealed partial class OnlineCheck(DataFolder data, Content content)
     void Sells(DataNode thing)
     {
         if (thing["Vouchers"] is not { Text: "0" } and var price && !IsPrice(price))
-            data.Complain(price ?? thing, "the price must be a whole number of Vouchers; 0: not for sale");
+            data.Complain(price ?? thing, "the price must be a whole number of Vouchers; 0: not sold for them");
     }
 
     static bool IsPrice(DataNode? price) => int.TryParse(price?.Text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) && number > 0;

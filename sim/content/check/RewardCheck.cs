@@ -26,7 +26,8 @@ sealed class RewardCheck(DataFolder data, Content content)
         {
             foreach (var (name, value) in task.Fields)
                 if (!value.IsText) data.Complain(value, $"{name} must be text, even if it is a number");
-            if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"])) data.Complain(task, "maxProgress and rewardAmount must be numbers above 0");
+            if (!IsCount(task["maxProgress"]) || !IsCount(task["rewardAmount"]))
+                data.Complain(task, "maxProgress and rewardAmount must be numbers above 0");
             if (task["rewardId"]?.Text is not ("coin" or "voucher")) data.Complain(task, "rewardId must be \"coin\" or \"voucher\"");
         }
     }
@@ -39,9 +40,12 @@ sealed class RewardCheck(DataFolder data, Content content)
             var reward = track.Items[i];
             if (reward["level"]?.Text != (i + 1).ToString(CultureInfo.InvariantCulture)) data.Complain(reward, $"this is the reward of level {i + 1}");
             if (!rewards.Contains(reward["rewardType"]?.Text)) data.Complain(reward, $"rewardType must be one of {string.Join(", ", rewards)}");
-            if (!IsCount(reward["rewardCount"])) data.Complain(reward, "a level without a reward could be claimed for nothing; rewardCount must be above 0");
-            if (reward["isElite"]?.Text != (isElite ? "true" : "false")) data.Complain(reward, "isElite must be true in the elite list, and only there");
-            if (reward["rewardType"]?.Text == "heroChest" && !(isElite && i == 0)) data.Complain(reward, "only the first elite level can have the hero chest");
+            if (!IsCount(reward["rewardCount"]))
+                data.Complain(reward, "a level without a reward could be claimed for nothing; rewardCount must be above 0");
+            if (reward["isElite"]?.Text != (isElite ? "true" : "false"))
+                data.Complain(reward, "isElite must be true in the elite list, and only there");
+            if (reward["rewardType"]?.Text == "heroChest" && !(isElite && i == 0))
+                data.Complain(reward, "only the first elite level can have the hero chest");
         }
     }
 

@@ -21,7 +21,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
         ReadTable("texts/pethome.tsv");
         foreach (var mode in Enum.GetValues<MatchModeType>().Select(MatchMode.Of))
             foreach (string text in (string[])[mode.Name, .. mode.Gate is { } gate ? (string[])[gate.Refusal, gate.Name] : []])
-                if (!terms.Contains(text)) data.Complaints.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
+                if (!terms.Contains(text))
+                    data.Complaints.Add($"data/{Common}: no row has the words for \"{text}\", which a match mode shows; add one");
         foreach (var hero in content.Heroes)
         {
             var at = data.Read($"heroes/{hero.Folder}/hero.json");
@@ -56,7 +57,8 @@ sealed partial class TextCheck(DataFolder data, PrototypeReader prototypes, Cont
             number++;
             string[] cells = line.Split('\t');
             if (cells.Length != Columns || cells[..5].Any(string.IsNullOrWhiteSpace))
-                Complain($"a row needs {Columns} cells separated by tabs: the term, four languages and a note; this one has {cells.Count(c => c.Length > 0)}");
+                Complain($"a row needs {Columns} cells separated by tabs: the term, four languages and a note; "
+                    + $"this one has {cells.Count(c => c.Length > 0)}");
             else if (!terms.Add(cells[0]) && cells[0] != "term") Complain($"{cells[0]} is listed twice");
             else if (cells[1..5].Select(Places).Distinct().Count() > 1) Complain("the same {0} and {names} must appear in all languages");
             else if (askedBy == null && Word().IsMatch(cells[2]) && cells[3..5].Contains(cells[2]) && !cells[5].Split(" = ")[0].Contains(SameWord))

@@ -36,7 +36,8 @@ public class ReachTests
                     frame.Step(input, verified: true);
                 }
                 Fp way = frame.Get<Transform2D>(caster).Position.X + 45;
-                if (way > 14 || frame.Get<CharacterData>(foe).BaseStats.Health.Value < health) wrong.Add($"{hero.Folder} with skill {skill}, moved {way}");
+                if (way > 14 || frame.Get<CharacterData>(foe).BaseStats.Health.Value < health)
+                    wrong.Add($"{hero.Folder} with skill {skill}, moved {way}");
             }
         Assert.Empty(wrong);
 

@@ -91,7 +91,8 @@ public sealed class DecisionTests : Minds
     [InlineData(false, 0.3, 1, 1)]        // even with help they lose against two
     [InlineData(false, 1, 1, 0, 2)]       // seconds since the last hit
     [InlineData(false, 1, 1, 0, 0, true)] // not a player
-    public void Bots_help_a_player_if_that_can_turn_the_fight(bool isHelped, double health, double theirs, int more = 0, int calm = 0, bool isBot = false)
+    public void Bots_help_a_player_if_that_can_turn_the_fight(
+        bool isHelped, double health, double theirs, int more = 0, int calm = 0, bool isBot = false)
     {
         EntityRef hero = Hero(0), player = Hero(2, 9), foe = Hero(1, 11);
         for (int i = 0; i < more; i++) Hero(3, 12);
@@ -129,7 +130,8 @@ public sealed class DecisionTests : Minds
     [InlineData(true, 2, 1, 0.5)]
     [InlineData(false, 2, 0, 1, 0, 8)]   // an enemy respawns too soon
     [InlineData(true, 2, 0, 1, 0, 40)]
-    public void Bots_attack_the_palace_only_if_they_outnumber_its_defenders(bool isOpen, int heroes, int foes, double health, int towers = 0, int back = 0)
+    public void Bots_attack_the_palace_only_if_they_outnumber_its_defenders(
+        bool isOpen, int heroes, int foes, double health, int towers = 0, int back = 0)
     {
         var hero = Hero(0);
         for (int i = 1; i < heroes; i++) Hero(2 * i, 5);

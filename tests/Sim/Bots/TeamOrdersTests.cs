@@ -64,7 +64,8 @@ public sealed class TeamOrdersTests : Minds
     [InlineData(900, 3000, false, false, false)]    // almost destroyed, so there is no warning
     [InlineData(900, 2000, true, false, false)]     // minions take the tower's shots
     [InlineData(900, 2000, true, true, true)]       // the tower aims at the hero nevertheless
-    public void Bots_leave_the_range_of_a_tower_without_minions_to_cover_them(int towerHealth, int health, bool hasCover, bool isShotAt, bool isWarned)
+    public void Bots_leave_the_range_of_a_tower_without_minions_to_cover_them(
+        int towerHealth, int health, bool hasCover, bool isShotAt, bool isWarned)
     {
         var tower = Arena.Tower(1);
         ref var shot = ref Frame.Open(Frame.Get<Abilities>(tower).Abilitys)[0];

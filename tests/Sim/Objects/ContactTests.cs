@@ -17,7 +17,8 @@ public sealed class ContactTests : Shots
     [InlineData("EnemyTeam", UnitType.Tower, 1, false)]
     [InlineData("EnemyTeam", UnitType.Tower, 1, true, true)]
     [InlineData("EnemyTeam", UnitType.Base, 1, true, true)]
-    public void Conditions_choose_the_units_that_a_skill_object_affects(string conditions, UnitType type, int team, bool isHit, bool isValidForTower = false)
+    public void Conditions_choose_the_units_that_a_skill_object_affects(
+        string conditions, UnitType type, int team, bool isHit, bool isValidForTower = false)
     {
         Write("area", $$"""{ "APPLYONTOUCH": { "Conditions": "{{conditions}}" } }""", Sting);
         var unit = type switch
