@@ -30,7 +30,7 @@ public sealed class MapLook : Asset
     /// <summary>Distance of the hero from the centre of the screen above which the camera jumps to it instead of following smoothly.</summary>
     public float MaxHorizontalOffset;
 
-    /// <summary>The minimap, and the large map that opens from it.</summary>
+    /// <summary>Minimap: the map in the corner. BigMap: the large map that opens from it.</summary>
     public MapSheet Minimap = new(), BigMap = new();
 }
 

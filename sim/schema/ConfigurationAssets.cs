@@ -26,10 +26,10 @@ public sealed partial class LanePaths : Asset
     /// <summary>Goals of neutral units, by column.</summary>
     public FpVec2[] CellTargetsNPCs = [];
 
-    /// <summary>x at which the first column of the garden begins, and the width of each column.</summary>
+    /// <summary>The garden is divided into columns. FirstColumn: x at which the first one begins. ColumnWidth: width of each.</summary>
     public Fp FirstColumn = -55, ColumnWidth = 10;
 
-    /// <summary>y at which minions on the upper and the lower lane pass a tower that still stands.</summary>
+    /// <summary>y at which minions pass a tower that still stands. UpTowerY: on the upper lane. DownTowerY: on the lower lane.</summary>
     public Fp UpTowerY = 5, DownTowerY = 5;
 }
 
@@ -42,7 +42,7 @@ public sealed class MapSide
     /// <summary>Positions of the palace and then the towers, from home to the front.</summary>
     public FpVec2[] TowerPoints = [];
 
-    /// <summary>Goals of minions on the upper and the lower lane, by column counted from home.</summary>
+    /// <summary>Goals of minions, by column counted from home. CellTargetsUp: on the upper lane. CellTargetsDown: on the lower lane.</summary>
     public FpVec2[] CellTargetsUp = [], CellTargetsDown = [];
 
     /// <summary>Minions that the team spawns once the enemy's last tower has fallen, in place of the others.</summary>

@@ -32,7 +32,7 @@ public sealed class AttributeInfo
     /// <summary>Attribute to increase.</summary>
     public AttributeType Type;
 
-    /// <summary>Bonus at level 1, and the bonus added with each further level.</summary>
+    /// <summary>Value: bonus at level 1. GrowthValue: bonus added with each further level.</summary>
     public Fp Value, GrowthValue;
 
     /// <summary>What an upgrade would add. Only set in the copies for the upgrade preview.</summary>

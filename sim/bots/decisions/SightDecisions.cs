@@ -6,7 +6,7 @@ namespace Velmora.Sim;
 /// <summary>True once per reaction time, so that the bot checks the decisions that depend on it only a few times a second.</summary>
 public sealed class CheckReactionTime : BotDecision
 {
-    /// <summary>Shortest reaction time, and the upper limit, which is never reached. In ticks.</summary>
+    /// <summary>Reaction time in ticks: at least MinReactionTim, and less than MaxReactionTim.</summary>
     public int MinReactionTim = 14, MaxReactionTim = 30;
 
     public override bool Decide(Frame frame, EntityRef entity) => AIUtils.CheckReactionTime(frame, entity, MinReactionTim, MaxReactionTim);
