@@ -161,7 +161,10 @@ public partial struct EventShowPushTowerButtonHighlight
 public partial struct EventInventoryAction
 {
     public EntityRef Owner;
+
+    /// <summary>For a purchase, the number of the equipment. For a sale, its slot, from 0.</summary>
     public int ItemIndex;
+
     public InventoryActionType ActionType;
 }
 
