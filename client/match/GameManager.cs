@@ -6,7 +6,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The coordinator of a match: who is the local hero, what the whole team is told, which panels are open.</summary>
+/// <summary>Coordinates a match: finds the local hero, shows messages and opens panels.</summary>
 public sealed partial class GameManager : Component
 {
     static readonly Living<GameManager> instance = new();
@@ -16,26 +16,26 @@ public sealed partial class GameManager : Component
     {
         public readonly List<EntityRef> Heroes = [], EnemyHeroes = [];
 
-        /// <summary>How many heroes had been made by then; one who is exchanged in practice counts again.</summary>
+        /// <summary>The number of heroes created so far. Exchanging a hero in practice creates another one.</summary>
         public int Made;
 
-        /// <summary>Whose side is the own one: who watches may turn to a hero of the other.</summary>
+        /// <summary>The viewer's team. Spectators change it when they follow a hero of the other one.</summary>
         public int Team;
     }
 
     static readonly PerGame<Seen> seen = new(static () => new());
 
     /// <summary>
-    /// All heroes in the frame's order, and those of the other side; filled once a match, and again when one is exchanged in practice or
-    /// one looks from the other side.
+    /// All heroes in the order of the frame, and those of the opposing team. They only change when a hero
+    /// is exchanged in practice, or when the viewer's team changes.
     /// </summary>
     public static List<EntityRef> Heroes => seen.Value.Heroes;
     public static List<EntityRef> EnemyHeroes => seen.Value.EnemyHeroes;
 
-    /// <summary>The local hero is on the second team and sees everything from the other side.</summary>
+    /// <summary>Whether the map is mirrored, because the local hero is on the second team.</summary>
     public bool isMirrorFlip => ((GameScene)Scene).World.IsMirrored;
 
-    /// <summary>What the local player's hero is good at.</summary>
+    /// <summary>The role of the local player's hero.</summary>
     [ForPartners] public HeroType heroType => HeroLooks.InfoOf(GetLocalPlayer())?.Role ?? 0;
 
     protected override void OnCreate() => Instance = this;
@@ -45,8 +45,8 @@ public sealed partial class GameManager : Component
         if (Instance == this) seen.Value = new();
     }
 
-    /// <summary>Back to the start, by the player's own wish.</summary>
-    /// <param name="back">into the room where his friends were when they searched for this match</param>
+    /// <summary>Leaves the match at the player's request.</summary>
+    /// <param name="back">the room in which the player's team searched for this match; null to return to the main menu</param>
     public static void Leave(App app, WayBack? back = null)
     {
         GameLobby.Instance.Leave(back);
@@ -59,7 +59,7 @@ public sealed partial class GameManager : Component
         app.Scenes.Load(GameScene.Next());
     }
 
-    /// <summary>Back to the room whose match it was, or to the start.</summary>
+    /// <summary>Stops watching a match, and returns to its room or to the main menu.</summary>
     public static void StopWatching(App app)
     {
         GameLobby.Instance.StopWatching();
@@ -83,7 +83,7 @@ public sealed partial class GameManager : Component
         return player != null && frame.IsLocal(player->Player.Slot);
     }
 
-    /// <summary>Also while he looks at the other end of the garden, and predicted ticks leave his hero out.</summary>
+    /// <summary>Returns the local player's team, even while they look at the far end of the map and their hero isn't predicted.</summary>
     public static int GetLocalEntityTeamID()
     {
         if (MatchSimulation.Predicted is not { } frame) return 0;
@@ -107,7 +107,7 @@ public sealed partial class GameManager : Component
         }
     }
 
-    /// <summary>As everybody may read it: on the ladder players are 1 to 3 and 4 to 6. Tags in a name do nothing.</summary>
+    /// <summary>Returns a player's name without markup. On the ladder, players are anonymous: 1 to 3 and 4 to 6.</summary>
     public static string NameOf(Frame frame, EntityRef hero)
     {
         ref readonly var player = ref frame.Get<PlayerData>(hero);
@@ -115,6 +115,6 @@ public sealed partial class GameManager : Component
             : MenuManager.Localization("天梯玩家") + Numbers.Of((int)player.Index + (frame.Get<CharacterData>(hero).TeamID == 0 ? 1 : 4));
     }
 
-    /// <summary>What stands for an entity in the scene, or null.</summary>
+    /// <summary>Returns the view of an entity, or null.</summary>
     public static EntityView? GetEntityTransform(EntityRef entity) => EntityViews.Instance?.Find(entity);
 }

@@ -6,20 +6,20 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The scene of a match: runs the simulation, draws the battlefield with all units, and carries the interface over it.
-/// What belongs to the whole match hangs on "Canvas"; what belongs to one unit is a component of its <see cref="EntityView"/>.
+/// The scene of a match. It runs the simulation, draws the battlefield, and shows the interface on top. Components of the whole match are attached to
+/// "Canvas", those of a single unit to its <see cref="EntityView"/>.
 /// </summary>
 public sealed class GameScene(Session session) : Scene
 {
-    static readonly PerGame<Func<Scene>> next = new(static () => static () => throw new InvalidOperationException("nobody has said what follows a match"));
+    static readonly PerGame<Func<Scene>> next = new(static () => static () => throw new InvalidOperationException("GameScene.Next isn't set"));
 
-    /// <summary>What a match leads to: whoever opens the game says it once.</summary>
+    /// <summary>Creates the scene that follows a match. Set once when the client starts.</summary>
     public static Func<Scene> Next { get => next.Value; set => next.Value = value; }
 
     /// <summary>The battlefield, below all panels.</summary>
     public World World { get; private set; } = null!;
 
-    /// <summary>The widgets of the match, as the table "hud" places them.</summary>
+    /// <summary>The widgets of the match, from the table "hud".</summary>
     public Node Canvas { get; private set; } = null!;
 
     protected override void OnCreate()
@@ -36,23 +36,25 @@ public sealed class GameScene(Session session) : Scene
         World.Attach(new UnitEvents());
         Canvas = Root.Add(App.Screens.Build("hud"));
         Canvas.Ids = ["Canvas", .. Canvas.Ids];
-        // The table shows a sample fight; here is a real one.
+        // The table contains a sample fight for previews. The real one replaces it.
         foreach (string sample in (string[])["world", "calm", "calmBars", "fight", "fightBars"]) Canvas.Seek(sample)?.Destroy();
         Canvas.Attach(new GameManager());
         MatchParts.AttachTo(this);
     }
 
-    // Before all components: whatever they show is of this picture.
+    // Runs before all components, so that they show the state of this rendered frame.
     protected override void OnUpdate(float time)
     {
         session.Update(time);
-        if (session.Lost is not { } why || session.Verified.Global.Status == GamePlayStatus.Finished) return;      // what is over can be looked at
-        Log.Warning("The match goes on without this player: " + why);
+        if (session.Lost is not { } why || session.Verified.Global.Status == GamePlayStatus.Finished) return;      // a finished match stays on screen
+        Log.Warning("Can't rejoin the match, returning to the lobby: " + why);
         GameLobby.Instance.Take(new IsOff(LobbyState.Match.WhyOver(why)));
         App.Scenes.Load(Next());
     }
 
-    /// <summary>Who closes the window of his match hasn't left it; but what is over is kept, whichever way he goes.</summary>
+    /// <summary>
+    /// Closing the window doesn't leave a running match. A finished or lost one is saved as a replay, however the player leaves it.
+    /// </summary>
     protected override void OnDestroy()
     {
         if (RunningMatches.Current == session && (session.Lost != null || session.Verified.Global.Status == GamePlayStatus.Finished))

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Finds the pictures of heroes.</summary>
+/// <summary>Finds the drawings of heroes.</summary>
 public static class HeroLooks
 {
     static readonly Lazy<Dictionary<long, string>> folders = new(static () =>
@@ -18,22 +18,22 @@ public static class HeroLooks
         return folders;
     });
 
-    /// <summary>The name of a prototype's look: a hero's folder, with a number behind it for a skin; null for no hero.</summary>
+    /// <summary>Returns the name of a hero's drawing: the hero's folder, with a suffix for a skin. Null if the prototype isn't a hero.</summary>
     public static string? Of(long prototype) => folders.Value.GetValueOrDefault(prototype);
 
     public static string FolderOf(EntityRef hero) =>
         MatchSimulation.Predicted is { } frame && frame.Has<View>(hero) ? Of(frame.Get<View>(hero).Prototype.Id) ?? "cat" : "cat";
 
-    /// <param name="skill">0 to 2, or 3: the passive one</param>
+    /// <param name="skill">0 to 2, or 3 for the passive skill</param>
     public static string OfSkill(HeroInfo hero, int skill) => $"skill/{hero.Folder}_{(skill < 3 ? skill + 1 : "p")}";
 
-    /// <summary>Voice and skills are the same in every skin.</summary>
+    /// <summary>Removes the skin from a drawing's name. Voices and skills are the same in every skin.</summary>
     public static string WithoutSkin(string folder) => folder.Split('_')[0];
 
-    /// <summary>What ends the names of effects that look different in the skin of whose they are.</summary>
+    /// <summary>Returns the skin's suffix, which also ends the names of the effects that differ in that skin.</summary>
     public static string SkinOf(string folder) => folder.IndexOf('_') is > 0 and var at ? folder[at..] : "";
 
-    /// <summary>What the game tells of this hero and his skills, whatever he wears.</summary>
+    /// <summary>Returns the data of a hero, whatever its skin.</summary>
     public static HeroInfo? InfoOf(EntityRef hero)
     {
         string folder = WithoutSkin(FolderOf(hero));

@@ -3,16 +3,16 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Starts a match on this machine: one player, bots for everybody else.</summary>
+/// <summary>Starts matches on this device, with one player and bots.</summary>
 public static class LocalMatch
 {
-    /// <summary>The first match of a player: alone against one.</summary>
+    /// <summary>Starts the tutorial, the player's first match: alone against one bot.</summary>
     public static void Teach(App app) => app.Scenes.Load(Lesson(app));
 
     public static GameScene Lesson(App app) => Make(GameData.Heroes[0], MatchModeType.NoviceGuidance, 0, Random.Shared.Next(), app.Texts.Language);
 
-    /// <param name="hero">null: bots play against bots, and one of them is followed</param>
-    /// <param name="played">seconds of play that are over before anybody sees it</param>
+    /// <param name="hero">the player's hero; null for a match between bots, one of which the camera follows</param>
+    /// <param name="played">seconds of play to skip before the match is shown</param>
     public static GameScene Make(HeroInfo? hero, MatchModeType mode, int team, int seed, string language = "zh-CN", int played = 0)
     {
         var config = Settings(mode, hero == null ? 0 : 1, seed, language);
@@ -28,10 +28,10 @@ public static class LocalMatch
     {
         while (session.Verified.Global is { Status: not GamePlayStatus.Finished } global && (global.Status != GamePlayStatus.Game || global.GameTime < played))
             session.RunTick();
-        session.Update(0);                                     // what happened meanwhile is news for nobody
+        session.Update(0);                                     // delivers the events of the skipped ticks before anybody subscribes
     }
 
-    /// <summary>Practice and the first lesson need nobody else, and no server.</summary>
+    /// <summary>Starts practice or the tutorial. Neither needs other players or a server.</summary>
     public static Session Practise(MatchModeType mode, int played, string language)
     {
         var config = Settings(mode, 1, Random.Shared.Next(), language);
@@ -40,7 +40,7 @@ public static class LocalMatch
         return new LocalSession(GameData.Content.NewMatch(config), 0);
     }
 
-    /// <summary>Alone with bots, and all the time to choose a hero.</summary>
+    /// <summary>Starts a match against bots that begins with hero selection.</summary>
     public static GameScene Choose(MatchModeType mode, int seed, string language = "zh-CN")
     {
         var config = Settings(mode, 1, seed, language);
@@ -48,7 +48,7 @@ public static class LocalMatch
         return new(new LocalSession(GameData.Content.NewMatch(config), 0));
     }
 
-    /// <summary>Ladder matches have no seats for bots: they play for people who are away.</summary>
+    /// <summary>Fills a ladder match with players. Its seats can't be given to bots, which only stand in for absent players.</summary>
     static void FillLadder(LocalSession session, HeroInfo hero, int team)
     {
         var heroes = GameData.Heroes.Where(h => h != hero).ToArray();
@@ -64,7 +64,7 @@ public static class LocalMatch
         };
     }
 
-    /// <summary>So many people who bring their heroes along, and bots for the other seats.</summary>
+    /// <summary>Returns the settings of a match for a number of players who have chosen their heroes already. Bots get the other seats.</summary>
     internal static RuntimeConfig Settings(MatchModeType mode, int people, int seed, string language)
     {
         var config = GameData.Content.NewConfig();

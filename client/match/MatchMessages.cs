@@ -5,12 +5,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What players tell each other, and what everybody is told.</summary>
+/// <summary>Messages between players, and announcements of the match.</summary>
 public sealed partial class GameManager
 {
     const string Mate = "#92CDFF", Foe = "#FF5D3C";
 
-    /// <summary>Heroes whose player the local one doesn't want to hear.</summary>
+    /// <summary>Heroes whose players the local player has muted.</summary>
     public readonly List<EntityRef> Estoppel = [];
 
     void Hear()
@@ -25,14 +25,14 @@ public sealed partial class GameManager
         _ = HearFriends();
     }
 
-    /// <summary>A match may begin while its player is still being signed in, and end before he is.</summary>
+    /// <summary>Subscribes to chat messages. Signing in may take longer than the start of the match, or even the whole match.</summary>
     async Task HearFriends()
     {
         await LoginManager.Record;
         if (!IsDestroyed) await TapChatAPI.Instance.AddListener(OnOthersMessage);
     }
 
-    /// <summary>Somebody has written to the player alone. Nobody else may have begun to listen when the match is over.</summary>
+    /// <summary>Shows a private message from a friend. Also called after the match, until another subscriber takes over.</summary>
     public void OnOthersMessage(string talk, FriendRecord friend, string content, long timestamp)
     {
         if (ChatRoom.Of(talk) != null || IsDestroyed || UserManager.Instance.HasBlocked(friend.User.Id)) return;
@@ -83,7 +83,7 @@ public sealed partial class GameManager
 
     void ShowText(Frame frame, EntityRef owner, string content, bool isSameTeam, bool isAll)
     {
-        // Newcomers among strangers hear no talk of their own team.
+        // In matches with strangers, new players don't see their team's chat.
         if (UserManager.Instance.isRookie
             && GameLobby.Instance.State is LobbyState.Match { Party: { IsTeam: false } or null, Mode: var mode } && MatchMode.Of(mode).Foes == Foes.Strangers
             && isSameTeam && !IsLocalPlayer(owner, true))
@@ -98,7 +98,7 @@ public sealed partial class GameManager
     void OnChangePlayerAITakeoverStatus(in EventChangePlayerAITakeoverStatus e)
     {
         if (MatchSimulation.Predicted is not { } frame || !IsThere(frame, GetLocalPlayer()) || !IsThere(frame, e.Owner)) return;
-        // Both sides may have the same hero: the name tells whose player it is.
+        // Both teams may have the same hero, so the name shows whose player it is.
         signalView?.ShowQuickMessage("avatar/" + HeroLooks.FolderOf(e.Owner),
             $"{NameOf(frame, e.Owner)}: {MenuManager.Localization(e.IsAITakeover ? "断开连接" : "重新连接")}");
     }
@@ -115,7 +115,7 @@ public sealed partial class GameManager
             || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID)
             return;
         if (!IsThere(frame, e.Owner)) return;
-        // The paws say how many agree; this says who.
+        // The paws on the panel only show how many agree.
         bool agrees = frame.Global.Vote(e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
         signalView?.ShowMessage(
             $"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");

@@ -3,13 +3,15 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Which components a match and its units are made of: one line for each.</summary>
+/// <summary>The components of a match and its units, one per line.</summary>
 static class MatchParts
 {
-    /// <summary>Who watches his first match again has nothing to press.</summary>
+    /// <summary>Whether the match teaches the player. A replay of the tutorial doesn't.</summary>
     public static bool HasLessons => MatchSimulation.ModeType == MatchModeType.NoviceGuidance && !MatchSimulation.IsWatching;
 
-    /// <summary>What exists once: controls, panels, sounds of the whole match. Each comes by itself: one that lacks its widgets is missing alone.</summary>
+    /// <summary>
+    /// Attaches what exists once per match, such as controls, panels and sounds. If a component lacks its widgets, only that one is missing.
+    /// </summary>
     public static void AttachTo(GameScene scene)
     {
         var (canvas, world) = (scene.Canvas, scene.World);
@@ -53,11 +55,11 @@ static class MatchParts
 
         void By(Action<GameScene> add) => Faults.Spare(add.Method.DeclaringType!.Name, () => add(scene));
         void On(string widget, Component part) => Faults.Spare(part, () => canvas.Find(widget).Attach(part));
-        // Their buttons are on the battle screen, and most have work to do while they are closed.
+        // Attached from the start: their buttons are on the battle screen, and most of them also work while closed.
         void Add(Panel panel, string host = "Canvas") => Faults.Spare(panel, () => Panel.AddTo(scene, panel, canvas.Find(host)));
     }
 
-    /// <summary>What a unit or skill object shows and plays. Its frame and components exist when this is called.</summary>
+    /// <summary>Attaches the components of a unit or skill object, whose entity must exist in the frame.</summary>
     public static void AttachTo(EntityView view)
     {
         if (view is PooledEntityView) AttachToObject(view);

@@ -3,10 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>How the running match gets its ticks.</summary>
+/// <summary>Where the running match gets its ticks from.</summary>
 public enum RunMode { Multiplayer, Local, Replay, Spectating }
 
-/// <summary>The match that runs on this machine, as all its views ask for it.</summary>
+/// <summary>The match that runs in this client.</summary>
 public static class MatchSimulation
 {
     public static Session? Session => RunningMatches.Current;
@@ -19,18 +19,18 @@ public static class MatchSimulation
         _ => RunMode.Multiplayer,
     };
 
-    /// <summary>Replays and matches of others: somebody else's hero is followed.</summary>
+    /// <summary>Whether the player watches a replay or somebody else's match, and follows a hero there.</summary>
     public static bool IsWatching => Mode is RunMode.Replay or RunMode.Spectating;
 
-    /// <summary>For what is drawn. Fetch it each time: the two frames change places.</summary>
+    /// <summary>The predicted frame, for drawing. Fetch it for each use, because the session swaps its two frames.</summary>
     public static Frame? Predicted => Session?.Predicted;
 
-    /// <summary>For what is decided.</summary>
+    /// <summary>The verified frame, for decisions.</summary>
     public static Frame? Verified => Session?.Verified;
 
     public static MatchModeType ModeType => Verified?.Config.MatchModeType ?? MatchModeType.Matching;
 
-    /// <summary>A command of this device's player. Commands wait in line, one a tick.</summary>
+    /// <summary>Sends a command of the local player. The session queues commands and handles one per tick.</summary>
     public static void Send(IWire command)
     {
         if (Session is { LocalSlots: [var slot, ..] } session) session.SendCommand(slot, command);

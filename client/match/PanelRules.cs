@@ -5,12 +5,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>When the panels of a match open, and what holds for them from picture to picture.</summary>
+/// <summary>Opens the panels of a match, and updates those that depend on its state.</summary>
 public sealed partial class GameManager
 {
     static readonly Fp PanelsFrom = (Fp)0.2;
 
-    /// <summary>Seconds in which the panels come, and from how far below.</summary>
+    /// <summary>Seconds in which the panels slide in, and canvas units from which the controls come up.</summary>
     const float SlideTime = .35f, Below = 560;
 
     List<Node> HideObjects = [];
@@ -21,7 +21,7 @@ public sealed partial class GameManager
     SignalView? signalView;
     bool isHideObjectsShown;
 
-    /// <summary>The match is over and its result is shown.</summary>
+    /// <summary>Whether the match has ended and shows its result.</summary>
     public bool IsGameEnded;
 
     protected override void OnStart()
@@ -58,7 +58,7 @@ public sealed partial class GameManager
         if (global.GameTime > RuntimeConfig.RaiseUntil) raiseView?.Hide();
     }
 
-    /// <summary>Whoever is missing holds up nobody else.</summary>
+    /// <summary>Shows or hides a panel. If it is missing, the others still work.</summary>
     void Show(string part, bool isShown) => Faults.Spare(part, () => Scene.Root.Find(part).Visible = isShown);
 
     void ShowPanels(Frame frame)
@@ -75,12 +75,12 @@ public sealed partial class GameManager
         foreach (var panel in HideObjects)
         {
             panel.Visible = !isWatching || panel.Ids.Contains("SpectatingRevertHideObjects");
-            if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;         // only the camera obeys there
+            if (isWatching && panel.Ids.Contains("SpectatingZeroOpacityObjects")) panel.Alpha = 0;         // invisible, but it still moves the camera
         }
         SlideIn();
     }
 
-    /// <summary>Each from its edge. The controls come from below together: the player may have put them anywhere.</summary>
+    /// <summary>Slides each panel in from its edge. The controls come up together, because the player may have moved them anywhere.</summary>
     void SlideIn()
     {
         var calls = Scene.Root.Find("signalView");

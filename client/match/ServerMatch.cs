@@ -3,10 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Meets others in a match at the server: all who were in its room play the same one.</summary>
+/// <summary>Joins a match on the server. All players of a room join the same one.</summary>
 public static class ServerMatch
 {
-    /// <summary>By which its result is found; empty: it is played on this machine alone.</summary>
+    /// <summary>Returns the ID by which the server stores the match's result; empty for matches on this device.</summary>
     public static string IdOf(Session? session) => session is RelaySession { Link: NetworkLink link } ? link.Ticket.Match : "";
 
     public static async Task<Session> Open(EnterMatch match)

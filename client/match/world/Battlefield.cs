@@ -6,19 +6,19 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Something upright on the battlefield: what stands nearer to the viewer is drawn over it.</summary>
+/// <summary>An upright object on the battlefield. Nearer objects are drawn over farther ones.</summary>
 public interface IStanding
 {
     float SortingY { get; }
 
-    /// <summary>Where somebody behind it may be hidden, in canvas units of the window; nowhere if it is small.</summary>
+    /// <summary>The area in which it can hide units behind it, in canvas units of the window; empty for small objects.</summary>
     Box Cover => default;
     void DrawBody(Painter painter);
 }
 
 /// <summary>
-/// Ground, hedges, trees and light of the garden. The drawings hold the half of the first team and say themselves where
-/// each piece stands; the other half is their mirror image.
+/// Ground, hedges, trees and light of the garden. The drawings contain the first team's half and list
+/// where each piece stands. The other half is its mirror image.
 /// </summary>
 public sealed class Battlefield
 {
@@ -37,7 +37,7 @@ public sealed class Battlefield
         public float X => at.X;
         public float SortingY => at.Y;
 
-        // While the camera zooms, the pictures of its later size are stretched: drawing them anew each time would take too long.
+        // Drawn for the size after the opening zoom, and stretched while the camera zooms: a new picture for each size would take too long.
         public Picture Picture(Painter painter) => painter.Book.Whole(part, Math.Abs(scale) * world.RestUnit / World.PixelsOfUnit * painter.K);
 
         bool IsFlipped => scale < 0 != world.IsMirrored;
@@ -80,7 +80,7 @@ public sealed class Battlefield
         }
     }
 
-    /// <summary>The scenery that may be seen now, for drawing among the units.</summary>
+    /// <summary>Adds the scenery near the visible area, which is drawn among the units.</summary>
     public void Collect(List<IStanding> standing)
     {
         float half = world.Inner.X / 2 / world.Unit + 10;
@@ -111,13 +111,13 @@ public sealed class Battlefield
     Picture Ground(Painter painter, string file) =>
         grounds.TryGetValue(file, out var drawn) ? drawn : grounds[file] = Draw(painter, art.Whole(file).Picture, art.Whole(file).Size, painter.K);
 
-    /// <summary>Reads what the rest of the garden is drawn from, on any thread.</summary>
+    /// <summary>Loads the drawings of the garden. Can run on any thread.</summary>
     public void Read()
     {
         foreach (var strip in map.Ground) art.Whole(strip.Drawing);
     }
 
-    /// <summary>Gets all of it ready: the hero will walk there.</summary>
+    /// <summary>Prepares the pictures of the whole garden before play begins.</summary>
     public void Prepare(Preparations soon)
     {
         foreach (var strip in map.Ground) soon.Do(painter => Ground(painter, strip.Drawing));
@@ -131,7 +131,7 @@ public sealed class Battlefield
             canvas.DrawPicture(picture);
         });
 
-    /// <summary>Sun from the upper left and darker corners: they make the depth. Soft, so a small picture is enough.</summary>
+    /// <summary>Draws sunlight from the upper left and darker corners, which give depth. They are blurred, so a small picture is enough.</summary>
     public void DrawAbove(Painter painter)
     {
         light ??= painter.Atlas.Draw(480, 270, canvas =>

@@ -6,20 +6,20 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// A unit: it glides, but jumps when it is put somewhere. A hero stands in a ring that tells his side; another ring shows
-/// whom the local hero strikes.
+/// The view of a unit. It moves smoothly, except when the unit is teleported. A ring on the ground
+/// shows a hero's team, another one marks the local hero's target.
 /// </summary>
 public sealed class CharacterEntityView(EntityRef entity, EntityPrototype prototype) : EntityView(entity, prototype)
 {
     public UnitType Type { get; } = MatchSimulation.Predicted?.Get<CharacterData>(entity).Type ?? default;
 
-    /// <summary>Where the match has it, and how far beside that it is shown.</summary>
+    /// <summary>The unit's position in the match, and the offset from there at which it is drawn.</summary>
     internal Vector2 Spot, Aside;
 
-    /// <summary>The match is over, and here he is shown from now on.</summary>
+    /// <summary>Where the hero is drawn after the end of the match; null to draw it where it is.</summary>
     internal Vector2? Post;
 
-    /// <summary>Everybody knows where towers and palaces stand: the fog hides only what happens to them.</summary>
+    /// <summary>The fog hides only what happens to towers and palaces: their positions are no secret.</summary>
     public override float BodyAlpha => IsBuilding ? 1 : LookAlpha;
 
     public override void ApplyTransform(in EntityTransform to)
@@ -32,7 +32,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             ? Math.Clamp((unit.TimeSinceCooldown.ToFloat() - Falling) / Fading, 0, 1) : 0;
     }
 
-    /// <summary>Seconds between the first two who come when play begins. The own hero is there already.</summary>
+    /// <summary>Seconds between the appearances of two heroes when play begins. The local hero is there from the start.</summary>
     const float Next = .12f;
 
     float Arrival()
@@ -42,7 +42,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return Math.Max(0, Ease.OutBack.At(Math.Clamp((since - Get<PlayerData>().Index.ToFloat() * Next) / ArrivalTime, 0, 1)));
     }
 
-    /// <summary>Seconds until a hero who has fallen begins to leave the fight, and until he is but a shadow in it.</summary>
+    /// <summary>Seconds after a hero's death until its figure begins to fade, and the duration of the fade.</summary>
     const float Falling = .6f, Fading = .5f;
 
     internal bool HasFallen => Fallen > 0;
@@ -51,7 +51,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
 
     bool IsOwn => Type == UnitType.Hero && GameManager.IsLocalPlayer(Entity, true);
 
-    // ---- a line of light round the own hero
+    // ---- the golden outline of the local hero
 
     Contour? contour;
 
@@ -64,9 +64,9 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         base.DrawBody(painter);
     }
 
-    // ---- seen through what stands before him
+    // ---- seen through obstacles
 
-    /// <summary>How much of him is seen there, and of the own hero.</summary>
+    /// <summary>Opacity of a hero behind an obstacle, and of the local hero there.</summary>
     const float Glimpsed = .75f, OwnGlimpsed = .92f;
 
     Glimpse? glimpse;
@@ -74,13 +74,13 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     bool isHidden;
     float? place;
 
-    /// <summary>All heroes, and whom the own one strikes: the others would only be in the way.</summary>
+    /// <summary>Only heroes and the local hero's target are shown through obstacles. Other units would be clutter.</summary>
     internal bool MayShineThrough =>
         !IsBuilding && (Type == UnitType.Hero || World.Target == Entity) && LookAlpha > 0 && Player is { Alpha: > 0 } && !IsInside && !IsBodyOff && !HasFallen;
 
     internal override bool IsHidden => isHidden;
 
-    /// <summary>Who can't see his toes still knows where he is.</summary>
+    /// <summary>Returns whether an object in front covers enough of the body. Hidden feet alone don't matter.</summary>
     internal bool IsHiddenBy(IStanding thing) => thing.SortingY < SortingY && IsUnder(thing.Cover, .4f);
 
     bool IsUnder(Box cover, float share)
@@ -90,10 +90,10 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         return !hidden.IsEmpty && hidden.Width * hidden.Height > body.Width * body.Height * share;
     }
 
-    /// <summary>Foes who meet in a bush see each other, so each head is clear there. Who is pale all over hides from them.</summary>
+    /// <summary>Opponents who meet in a bush see each other, so their heads are drawn clearly there. Invisible heroes stay pale all over.</summary>
     internal override float HeadSeen => IsInBush && !Get<CharacterData>().Invisible.IsInvisible && Player!.Alpha > 0 ? LookAlpha : 0;
 
-    /// <summary>Eyes, nose and mouth, which tell players whom they see.</summary>
+    /// <summary>Eyes, nose and mouth, by which players recognise a hero, in canvas units of the window.</summary>
     internal Box Face => new(Feet + new Vector2(-.5f, -1.8f) * World.Unit * LookScale / HeroScale, new Vector2(1, .9f) * World.Unit * LookScale / HeroScale);
 
     public override Box Cover => IsBuilding ? Figure : default;
@@ -108,12 +108,12 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         }
     }
 
-    /// <summary>Who has fallen lies behind those who fight there.</summary>
+    /// <summary>Dead heroes are drawn behind the living who fight in the same place.</summary>
     public override float SortingY => place ?? Depth;
 
     /// <summary>
-    /// No hero's face is lost in a crowd: mice and creatures go behind whom they would cover, and the own hero is drawn before mates
-    /// and foes who would cover him.
+    /// Changes the drawing order so that no hero's face is lost in a crowd: minions and creatures move behind heroes that they would cover, and the
+    /// local hero moves in front of heroes that would cover it.
     /// </summary>
     internal void FindPlace(List<EntityView> crowd)
     {
@@ -127,26 +127,26 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other || other == this) continue;
             float his = other.Depth;
             if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2) : his > mine && Covering(other) > .15f)
-                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);       // also what hangs on them
+                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);       // clears the effects on both, too
         }
     }
 
     float Depth => base.SortingY + Fallen;
 
-    /// <summary>How much of another's face he hides when he is drawn before him.</summary>
+    /// <summary>Returns the share of the other unit's face that this unit covers when it is drawn in front.</summary>
     float Covering(CharacterEntityView other)
     {
         var (face, hidden) = (other.Face, Figure.Meet(other.Face));
         return hidden.IsEmpty ? 0 : hidden.Width * hidden.Height / (face.Width * face.Height);
     }
 
-    /// <param name="cover">where the nearest thing stands that hides him; his own place if there is none</param>
+    /// <param name="cover">sorting position of the nearest object that hides the unit; the unit's own if there is none</param>
     internal IStanding? Hide(float cover)
     {
         isHidden = cover < SortingY;
         if (!isHidden) return null;
         glimpse ??= new(this);
-        glimpse.SortingY = cover - .001f + (SortingY - cover) * .0001f;              // who stands nearer stays before him
+        glimpse.SortingY = cover - .001f + (SortingY - cover) * .0001f;              // units behind the same object keep their order
         return glimpse;
     }
 
@@ -160,13 +160,13 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
         }
     }
 
-    // ---- rings
+    // ---- rings on the ground
 
     RingOnLeaves? ringOnLeaves;
 
     bool IsInBush => Type == UnitType.Hero && Has<CharacterData>() && Get<CharacterData>().InTheGrass;
 
-    /// <summary>Leaves would cover the ring of who stands among them: it lies upon them.</summary>
+    /// <summary>Draws the rings of a hero in a bush on top of the leaves, which would hide them.</summary>
     sealed class RingOnLeaves(CharacterEntityView unit) : IStanding
     {
         public float SortingY => unit.World.LeavesBefore(unit.Ground) - .01f;
@@ -216,7 +216,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
     }
 }
 
-/// <summary>The light that carries a hero home never glides.</summary>
+/// <summary>The light that carries a hero home. It jumps to its place instead of moving there smoothly.</summary>
 public sealed class RecallEntityView(EntityRef entity, EntityPrototype prototype) : PooledEntityView(entity, prototype)
 {
     public override void ApplyTransform(in EntityTransform to) => Ground = to.UninterpolatedPosition;

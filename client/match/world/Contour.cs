@@ -2,18 +2,18 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A golden line round the own hero: in a crowd his player finds him at once, whatever he wears.</summary>
+/// <summary>The golden outline of the local hero. Its player finds it in any crowd and in any skin.</summary>
 sealed class Contour(EntityView hero)
 {
-    /// <summary>Canvas units from his own edge to that of the gold, and of the ink round it.</summary>
+    /// <summary>Widths in canvas units: from the hero's edge to the edge of the gold, and to that of the ink around it.</summary>
     const float Gold = 5, Ink = 7.5f;
     static readonly Color gold = new(255, 214, 64), ink = new(44, 24, 56);
     static readonly Vector2[] round = [new(-.8f, -.8f), new(.8f, -.8f), new(-.8f, .8f), new(.8f, .8f)];
 
-    /// <summary>Few poses reach beyond it, and it costs half.</summary>
+    /// <summary>The part of the picture that is drawn. Few poses reach beyond it, and it halves the cost.</summary>
     static readonly Box room = new(.16f, .14f, .68f, .7f);
 
-    /// <summary>So many times as large as he comes a hero has room there: giants are drawn smaller, and shown in their size.</summary>
+    /// <summary>A hero that has grown by up to this factor fits into the picture. Larger ones are drawn smaller and scaled up again.</summary>
     const float Largest = 1.2f;
 
     int group = -1, before = -1;
@@ -32,7 +32,7 @@ sealed class Contour(EntityView hero)
         painter.Veil(at, Color.White);
     }
 
-    /// <summary>His figure looks out from behind him on all sides.</summary>
+    /// <summary>Draws the hero's silhouette behind it, shifted in all directions.</summary>
     internal void Draw(Painter painter, Vector2 feet, float alpha)
     {
         if (before < 0) return;

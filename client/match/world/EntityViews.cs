@@ -3,16 +3,13 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>
-/// Keeps one view for each entity that has a look, and moves them smoothly: each picture shows them between the last two
-/// ticks, as far on as the next tick has come.
-/// </summary>
+/// <summary>Keeps a view for each entity that has a drawing, and moves it smoothly from tick to tick.</summary>
 public abstract class EntityViews : Component
 {
-    /// <summary>Nothing moves so far in a tick: it was put there. Squared.</summary>
+    /// <summary>Squared distance from which a move counts as a teleport and isn't smoothed.</summary>
     const float Jump = 9;
 
-    /// <summary>Nobody has seen what happened when more ticks than these have passed from one picture to the next.</summary>
+    /// <summary>If more ticks than this pass between two rendered frames, the player hasn't seen what happened in them.</summary>
     const int Missed = 60;
 
     readonly Dictionary<EntityRef, Shown> views = [];
@@ -33,20 +30,18 @@ public abstract class EntityViews : Component
     }
 
     /// <summary>
-    /// The match has gone on to another time, or the player has turned to another hero: what is different now is so, but nobody sees it
-    /// change.
+    /// Whether the match has jumped in time, or the player has switched to another hero. Views then show the new state without animating the change.
     /// </summary>
     public bool HasJumped { get; private set; }
 
     /// <summary>
-    /// A view has come, or its entity has gone. Whoever keeps a view for a while sets <see cref="EntityView.IsKept"/> and destroys it
-    /// itself.
+    /// Raised when a view appears, and when its entity has gone. To keep a view longer, set <see cref="EntityView.IsKept"/> and destroy it yourself.
     /// </summary>
     public event Action<EntityView>? Bound, Destroyed;
 
     public EntityView? Find(EntityRef entity) => views.TryGetValue(entity, out var shown) ? shown.View : null;
 
-    /// <summary>The view of an entity that may have come into being in this very tick.</summary>
+    /// <summary>Returns the view of an entity, and creates it if the entity has only appeared in this tick.</summary>
     public EntityView? Show(EntityRef entity)
     {
         if (views.TryGetValue(entity, out var shown)) return shown.View;
@@ -64,7 +59,7 @@ public abstract class EntityViews : Component
         if (MatchSimulation.Session is { } session) session.TickClosed -= Confirm;
     }
 
-    /// <summary>What was guessed has come.</summary>
+    /// <summary>Marks the predicted entities that really exist.</summary>
     void Confirm(Frame frame)
     {
         foreach (var shown in all)
@@ -73,13 +68,16 @@ public abstract class EntityViews : Component
 
     bool IsIn(Frame frame, EntityView view) => frame.Exists(view.Entity) && frame.Has<View>(view.Entity) && IsTrue(frame, view);
 
-    /// <summary>Some objects come and go within the ticks that are guessed: they are believed. No unit is so short-lived.</summary>
+    /// <summary>
+    /// Whether the entity was mispredicted. Objects can come and go before a verified tick shows them,
+    /// so they are trusted until then. No unit lives that briefly.
+    /// </summary>
     static bool NeverWas(Shown shown) => !shown.IsReal && (shown.View is CharacterEntityView || MatchSimulation.Verified!.Tick >= shown.Since);
 
-    /// <summary>Whether a view still shows its entity. A tick that was guessed wrongly may have had another one in its place.</summary>
+    /// <summary>Returns whether a view still fits its entity. After a misprediction, another entity may have the same reference.</summary>
     protected abstract bool IsTrue(Frame frame, EntityView view);
 
-    /// <summary>Null for what is never seen.</summary>
+    /// <summary>Returns null for entities that are never visible.</summary>
     protected abstract EntityView? CreateEntityViewInstance(Frame frame, EntityRef entity, EntityPrototype prototype);
 
     protected abstract void DestroyEntityView(EntityView view);
@@ -93,7 +91,7 @@ public abstract class EntityViews : Component
         HasJumped = MatchSimulation.Session!.IsHurrying || passed is < 0 or > Missed || hero != eyes;
         eyes = hero;
         foreach (var shown in all) shown.IsSeen = false;
-        // What hangs on a unit looks for its view.
+        // Units come first, because the effects on them look for their views.
         foreach (var unit in frame.With<View, Transform2D, CharacterData>())
             if (!views.ContainsKey(unit)) Add(frame, unit);
         foreach (var entity in frame.With<View, Transform2D>()) Update(frame, entity);
@@ -142,13 +140,13 @@ public abstract class EntityViews : Component
             shown.Step = passed > 0 && Vector2.DistanceSquared(place, shown.Before) < Jump ? (place - shown.Before) / passed : default;
         }
         shown.Error *= .85f;
-        // Where it stood a tick ago, and from there on.
+        // Interpolates from the position of one tick ago.
         float way = (float)(MatchSimulation.Session?.TickFraction ?? 1);
         shown.View.ApplyTransform(new(shown.Now - shown.Step * (1 - way), place, shown.Error));
         shown.View.Follow();
     }
 
-    /// <summary>A tick that was guessed wrongly moves somebody aside: the view goes there step by step.</summary>
+    /// <summary>Spreads the correction of a misprediction over several frames, so that the view doesn't jump.</summary>
     void Correct(Shown shown, Vector2 place)
     {
         if (MatchSimulation.Session is not { } session || session.Predicted == session.Verified) return;
@@ -170,7 +168,7 @@ public abstract class EntityViews : Component
             view.OnGone();
             DestroyEntityView(view);
         }
-        view.Entity = EntityRef.None;                          // the next one in its place has a view of its own
+        view.Entity = EntityRef.None;                          // the next entity with this reference gets its own view
     }
 
     public int Count => all.Count;

@@ -3,7 +3,7 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the wind carries over the garden today: one of the looks in art/weather, drawn by chance.</summary>
+/// <summary>Weather over the garden: a random drawing from art/weather.</summary>
 public sealed class FogEffect : Node
 {
     sealed class Blowing : Component

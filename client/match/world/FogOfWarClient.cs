@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Shows a unit only while the viewer's side sees it.</summary>
+/// <summary>Shows a unit only while the viewer's team sees it.</summary>
 public sealed class FogOfWarClient : Component
 {
     const float Fade = .15f;
@@ -15,18 +15,18 @@ public sealed class FogOfWarClient : Component
 
     EntityView View => (EntityView)Node;
 
-    /// <summary>The unit is seen in this picture.</summary>
+    /// <summary>Whether the unit is visible in this rendered frame.</summary>
     public bool IsVisible { get; private set; } = true;
 
-    /// <summary>The match is over, and these step back for what comes now.</summary>
-    public static void Dismiss(Func<CharacterEntityView, bool> who)
+    /// <summary>Hides units after the end of the match, to clear the stage for the closing scene.</summary>
+    public static void Dismiss(Func<CharacterEntityView, bool> filter)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && who(unit) && unit.Component<FogOfWarClient>() is { } seen)
+            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && filter(unit) && unit.Component<FogOfWarClient>() is { } seen)
                 seen.isDismissed = true;
     }
 
-    /// <summary>Where he is counts, not where he makes room for others.</summary>
+    /// <summary>The position in the match counts for the fog, not the one where the unit is drawn.</summary>
     Vector2 Spot => View is CharacterEntityView unit ? unit.Spot : View.Ground;
 
     public bool IsVisibleForLocals() =>
@@ -44,7 +44,7 @@ public sealed class FogOfWarClient : Component
         }
         else if (View.Has<ItemData>()) teamID = View.Get<ItemData>().TeamID;
         IsVisible = !isDismissed && IsVisibleForLocals();
-        // Nobody pops up: he steps out of the mist.
+        // Units fade in and out. A new view starts as it should be.
         float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
         View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
         hasLooked = true;

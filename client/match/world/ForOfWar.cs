@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Which cells of the garden the viewer's side sees: made anew for every picture.</summary>
+/// <summary>The fog of war (the misspelt name is fixed): the map cells that the viewer's team sees, recomputed for every rendered frame.</summary>
 public sealed class ForOfWar : Component
 {
     public const int VisibleWidthNum = 86, VisibleHeightNum = 22;
@@ -16,7 +16,7 @@ public sealed class ForOfWar : Component
     public int teamID;
     public EntityRef localHero;
 
-    /// <summary>In replays and when watching others: the hero that is followed.</summary>
+    /// <summary>The hero that the camera follows in replays and when spectating.</summary>
     public EntityRef replayLocalHero;
     bool warned;
 
@@ -43,7 +43,7 @@ public sealed class ForOfWar : Component
         }
     }
 
-    /// <summary>Who watches a match of his own follows himself, others the first hero of the first team.</summary>
+    /// <summary>Follows the viewer's own hero if they played in this match, otherwise the first hero of team 0.</summary>
     void Follow(Frame frame)
     {
         foreach (var hero in frame.With<PlayerData, CharacterData>())

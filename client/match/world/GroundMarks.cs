@@ -3,10 +3,10 @@ using Velmora.Screen.Looks;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Rings and arrows that lie on the ground, below all units.</summary>
+/// <summary>Draws rings and arrows on the ground, below all units.</summary>
 static class GroundMarks
 {
-    /// <summary>How much wider a drawing is than the ring in it.</summary>
+    /// <summary>Returns the width of a drawing relative to the ring in it.</summary>
     static float EdgeOf(string ring) => ring == "spot" ? 300f / 284 : 620f / 608;
 
     public static void DrawRing(this World world, Painter painter, string ring, Vector2 ground, float radius, Color tint, float height = 0)
@@ -16,12 +16,12 @@ static class GroundMarks
         painter.Picture(painter.Book.Whole(piece, painter.K), new Box(world.ToCanvas(ground, height) + world.Place.At - size / 2, size), tint);
     }
 
-    /// <param name="way">where it points to, on the ground</param>
-    /// <param name="from">its nearest point, so many units away from the ground point</param>
+    /// <param name="way">direction on the ground</param>
+    /// <param name="from">distance from the ground point to the arrow's near end, in units</param>
     /// <param name="size">length and width, in units</param>
     public static void DrawArrow(this World world, Painter painter, string arrow, Vector2 ground, Vector2 way, float from, Vector2 size, float height = 0)
     {
-        var pixels = size * world.RestUnit * painter.K;                              // the same picture while the camera zooms
+        var pixels = size * world.RestUnit * painter.K;                              // one picture serves all zoom levels
         if (painter.Book.Get(Look.Of(arrow), (int)pixels.X, (int)pixels.Y, painter.K, LookDetail.None) is not { } picture) return;
         float angle = MathF.Atan2(-way.Y, world.IsMirrored ? -way.X : way.X);
         painter.Picture(picture, Matrix3x2.CreateTranslation(from / size.X, -.5f) * Matrix3x2.CreateScale(size * world.Unit) * Matrix3x2.CreateRotation(angle)

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Something in which one stands, not before or behind it.</summary>
+/// <summary>A flat map object that units stand in, such as the fountain. It is drawn with the ground, below all units.</summary>
 public sealed class FlatView : EntityView
 {
     public FlatView(EntityRef entity, EntityPrototype prototype) : base(entity, prototype) => IsKept = true;
@@ -18,7 +18,7 @@ public sealed class FlatView : EntityView
     }
 }
 
-/// <summary>A bush: who is in it stands behind its front leaves and before the others. A long one is several in a row.</summary>
+/// <summary>A bush. Units inside are drawn between its back and front leaves. A long bush is drawn as several in a row.</summary>
 public sealed class BushView : EntityView
 {
     const float Wide = 2.3f, Thick = .6f;

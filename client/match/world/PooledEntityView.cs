@@ -4,35 +4,32 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>How an effect is drawn; its canvas tells the kind.</summary>
+/// <summary>How an effect is drawn. <see cref="PooledEntityView.KindOf"/> recognises the kind by the drawing's ground point.</summary>
 public enum EffectKind
 {
-    /// <summary>Flies at the height of the chest, turned to its way.</summary>
+    /// <summary>Flies at chest height and points in its direction.</summary>
     Shot,
 
-    /// <summary>Lies on the ground; its rim is the radius that counts.</summary>
+    /// <summary>Lies on the ground. Its edge shows the effective radius.</summary>
     Area,
 
-    /// <summary>Hangs on a unit, partly behind it.</summary>
+    /// <summary>Surrounds a unit, partly behind it.</summary>
     OnUnit,
 
-    /// <summary>Stands above the bar of a unit.</summary>
+    /// <summary>Floats above a unit's health bar.</summary>
     Mark,
 
-    /// <summary>Runs from one to another.</summary>
+    /// <summary>Connects units.</summary>
     Line,
 
-    /// <summary>Lies about and waits to be taken.</summary>
+    /// <summary>Lies on the ground until somebody picks it up.</summary>
     Thing,
 }
 
-/// <summary>
-/// The view of a skill object. It outlives its object until its last clip has played, then waits in the pool for the next
-/// one of its kind.
-/// </summary>
+/// <summary>The view of a skill object. After the object has gone, it plays its last clip and returns to the pool for reuse.</summary>
 public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : EntityView(entity, prototype)
 {
-    /// <summary>The rim of an area in units of its drawing.</summary>
+    /// <summary>Radius of an area's edge in its drawing.</summary>
     public const float AreaRadius = 288;
 
     const float Chest = .85f, LineLength = 280, MarkStep = 44;
@@ -43,7 +40,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
 
     EntityView? carrier;
 
-    /// <summary>The unit that it hangs on; null: it goes its own way.</summary>
+    /// <summary>The unit that the effect is attached to; null if it moves by itself.</summary>
     public EntityView? Carrier
     {
         get => carrier;
@@ -55,10 +52,10 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         }
     }
 
-    /// <summary>Where a line ends, and where it goes from there.</summary>
+    /// <summary>The units that a line connects, in this order, starting from the view itself.</summary>
     public readonly List<EntityView> Ends = [];
 
-    /// <summary>The way of a shot over the ground, and how much it rises on it.</summary>
+    /// <summary>Direction of a shot on the ground, and how much it rises on the way.</summary>
     public Vector2 Way = new(1, 0);
     public float Climb;
 
@@ -68,7 +65,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         (20, 40) => EffectKind.Line, (130, 246) => EffectKind.Thing, _ => EffectKind.Shot,
     };
 
-    /// <summary>Gives the view back: called when its last clip has ended.</summary>
+    /// <summary>Returns the view to the pool. Called after its last clip.</summary>
     public void OnDestroyEntity()
     {
         Carrier = null;
@@ -83,7 +80,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (Visible) OnDestroyEntity();
     }
 
-    /// <summary>The size of its kind; on a unit it is as large as he.</summary>
+    /// <summary>Sets the default size for its kind. An effect on a unit then takes the unit's size.</summary>
     public void SetSize() => LookScale = Kind switch { EffectKind.OnUnit or EffectKind.Mark => .3f, EffectKind.Thing => .34f, _ => .5f };
 
     public void SetRadius(float units) => LookScale = units * World.PixelsOfUnit / AreaRadius;
@@ -100,7 +97,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         if (Kind == EffectKind.OnUnit) LookScale = Carrier.LookScale;
     }
 
-    /// <summary>Just behind its carrier lies one part of it, just before him the other.</summary>
+    /// <summary>An effect on a unit has two parts, one just behind the unit and one just in front.</summary>
     public override float SortingY => Kind == EffectKind.OnUnit ? Middle - .01f : Ground.Y;
 
     float Middle => Carrier?.SortingY ?? Ground.Y;
@@ -139,7 +136,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         switch (Kind)
         {
             case EffectKind.Shot:
-                // Drawn flying right. To the left it is mirrored, so that nothing lies on its back.
+                // The drawing flies right. Shots to the left are mirrored, not rotated, so that nothing is upside down.
                 Vector2 way = new(World.IsMirrored ? -Way.X : Way.X, -Way.Y * World.Depth - Climb);
                 float side = way.X < 0 ? -1 : 1;
                 Put(painter, Matrix3x2.CreateScale(side * size * Stretch.X,
@@ -177,7 +174,7 @@ public class PooledEntityView(EntityRef entity, EntityPrototype? prototype) : En
         return count;
     }
 
-    /// <summary>Who isn't seen shows nothing of what happens to him.</summary>
+    /// <summary>Draws the effect, unless its unit is hidden.</summary>
     void Put(Painter painter, in Matrix3x2 to, Vector2 at, Layer layer)
     {
         if (Carrier is not { IsAway: true }) Player!.Draw(painter, to * Matrix3x2.CreateTranslation(at), layer, Math.Min(LookAlpha, Carrier?.LookAlpha ?? 1));

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Views whose entity has gone, by the prototype that they show: the next one of its kind takes them over.</summary>
+/// <summary>Views whose entity has gone, by the prototype that they show. The next entity of the same kind reuses them.</summary>
 public sealed class ViewPool
 {
     readonly Dictionary<long, List<EntityView>> _pool = [];
@@ -29,7 +29,7 @@ public sealed class ViewPool
     }
 }
 
-/// <summary>Makes the views of a match: units get one of their own, skill objects use those of earlier ones again.</summary>
+/// <summary>Creates the views of a match. Each unit gets a new one, skill objects reuse old ones.</summary>
 public sealed class PooledEntityViewUpdater : EntityViews
 {
     readonly ViewPool _viewPool = new();
@@ -49,7 +49,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             SetSide(frame, known, look);
             return known;
         }
-        if (!App.Looks.Exists(look)) { Log.Error($"there is no look {look} for {prototype}"); return null; }
+        if (!App.Looks.Exists(look)) { Log.Error($"{prototype} stays invisible: drawing {look} is missing"); return null; }
         EntityView view = isUnit ? new CharacterEntityView(entity, prototype)
             : look == "battle/fountain" ? new FlatView(entity, prototype) : look == "battle/bush" ? new BushView(entity, prototype)
             : !frame.Has<ItemData>(entity) ? new EntityView(entity, prototype)
@@ -71,7 +71,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     static float ScaleOf(string look) => look switch { "battle/bush" => .44f, "battle/fruit" => .34f, _ => .5f };
 
-    /// <summary>Whose eyes it is seen with is known only when the local hero has come.</summary>
+    /// <summary>Updates the team colours of all views when the viewer's team changes. It is only known once the local hero exists.</summary>
     protected override void OnUpdate(float time)
     {
         base.OnUpdate(time);
@@ -81,7 +81,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
             if (this[i] is { Player: { } clip } view) SetSide(frame, view, clip.Look.Name.TrimEnd('!'));
     }
 
-    /// <summary>What belongs to the other side is red.</summary>
+    /// <summary>Sets the drawing for the entity's team: what belongs to the opponents is red, except their heroes.</summary>
     void SetSide(Frame frame, EntityView view, string look)
     {
         int team = view.Team = TeamOf(frame, view.Entity);
@@ -95,8 +95,10 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (!view.IsKept) view.Destroy();
     }
 
-    /// <summary>An effect that no object of the match stands for: of a state, a blow, a kill. It goes out when it is told to.</summary>
-    /// <param name="seconds">until it goes out by itself; 0: it is over at once and only its end is seen</param>
+    /// <summary>
+    /// Shows an effect that isn't an object of the match, such as for a state, a hit or a kill. <see cref="AutoSwitchAnimation.GoOut"/> ends it.
+    /// </summary>
+    /// <param name="seconds">seconds until it ends by itself; 0 plays only its closing clip</param>
     public PooledEntityView ShowEffect(string look, EntityView on, float seconds = float.PositiveInfinity)
     {
         var view = ShowEffect(look, on.Ground, seconds);
@@ -121,9 +123,9 @@ public sealed class PooledEntityViewUpdater : EntityViews
         return view;
     }
 
-    /// <summary>An effect in the air.</summary>
-    /// <param name="at">beside that place on the ground, and above it</param>
-    /// <param name="size">times that of a hero's</param>
+    /// <summary>Shows an effect in the air.</summary>
+    /// <param name="at">offset from the ground point: sideways and up, in ground units</param>
+    /// <param name="size">size relative to that of an effect on a hero</param>
     public void ShowPuff(string look, Vector2 ground, Vector2 at, float size)
     {
         var view = ShowEffect(look, ground + new Vector2(at.X, 0), 0);
@@ -132,7 +134,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
 
     public void StoreOnPool(EntityView view) => _viewPool.StoreObject(view);
 
-    /// <summary>The file in data/art that shows a prototype.</summary>
+    /// <summary>Returns the name of the drawing in data/art that shows a prototype; empty if it is never visible.</summary>
     string LookOf(Frame frame, EntityRef entity, EntityPrototype prototype)
     {
         if (frame.Has<PlayerData>(entity)) return "puppets/" + (HeroLooks.Of(prototype.Id) ?? "cat");
@@ -141,12 +143,15 @@ public sealed class PooledEntityViewUpdater : EntityViews
         if (frame.Has<CharacterData>(entity))
             return frame.Get<CharacterData>(entity).Type switch { UnitType.Tower => "battle/tower", UnitType.Base => "battle/base", _ => "puppets/" + look };
         var item = frame.Has<ItemData>(entity) ? frame.Get<ItemData>(entity) : default;
-        if (IsInVain(frame, item)) return "";
+        if (HasNoEffect(frame, item)) return "";
         return App.Looks.Exists("fx/" + look) ? "fx/" + InSkin(look, item.Owner) : "battle/" + look;
     }
 
-    /// <summary>Nothing slows a tower, and who throws fire at everybody around throws some at himself, where it would burst in his face.</summary>
-    static bool IsInVain(Frame frame, in ItemData item)
+    /// <summary>
+    /// Returns whether an attached effect does nothing to its unit and would only confuse, such as slowing a tower,
+    /// or the part of an attack on everybody nearby that hits the attacker.
+    /// </summary>
+    static bool HasNoEffect(Frame frame, in ItemData item)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))
         {
@@ -158,7 +163,7 @@ public sealed class PooledEntityViewUpdater : EntityViews
         return false;
     }
 
-    /// <summary>An effect as it goes with what its owner wears.</summary>
+    /// <summary>Returns the variant of an effect that matches its owner's skin, if there is one.</summary>
     public string InSkin(string effect, EntityRef owner) =>
         HeroLooks.SkinOf(HeroLooks.FolderOf(owner)) is { Length: > 0 } skin && App.Looks.Exists("fx/" + effect + skin) ? effect + skin : effect;
 }

@@ -4,7 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Follows the local hero, lets the player look around, plays the opening zoom and, at the end, glides to the palace that fell.
+/// The camera of a match. It follows the local hero, lets the player look around, plays the opening zoom, and moves to the fallen palace at the end.
 /// </summary>
 public sealed class TopDownCameraController : Component
 {
@@ -15,25 +15,24 @@ public sealed class TopDownCameraController : Component
 
     public float InterpolationSpeed = 6;
 
-    /// <summary>The hero stands a little above the middle: the buttons lie below it, and what he fights should not.</summary>
+    /// <summary>Keeps the hero a little above the middle, so that the buttons don't cover the fight.</summary>
     public Vector2 BaseOffset = new(0, -.4f);
     public float MaxHorizontalOffset = GameData.Map.MaxHorizontalOffset;
 
-    /// <summary>From here who fights in the other lane is in the picture.</summary>
+    /// <summary>Limits of the camera's Y position. Between them, fighters in both lanes are visible.</summary>
     const float NearestLook = 4.3f, FarthestLook = 7.5f;
 
     /// <summary>
-    /// Nobody who fights near by has his head below the band at the upper edge, nor his face below what the herald says at the lower one:
-    /// units of the ground up to which there are always some, and within which they count; canvas units of both bands; units from the feet to
-    /// ears and chin.
+    /// Keeps heroes near the camera clear of the band at the top and the announcements at the bottom. In ground units: Y of both lanes, the distance
+    /// within which heroes count, and the height of ears and chin above the feet. In canvas units: the heights of the two bands.
     /// </summary>
     const float UpperLane = 10, LowerLane = 0, Beside = 14, Band = 112, Herald = 240, Ears = 2.3f, Chin = .9f;
     float highest = UpperLane, lowest = LowerLane;
 
-    /// <summary>So much more than usual is seen; practice may ask for it.</summary>
+    /// <summary>How much more than usual is visible, in ground units. The practice settings change it.</summary>
     public float Farther;
 
-    /// <summary>The local hero's view.</summary>
+    /// <summary>The view of the local hero.</summary>
     public EntityView? Target;
     public bool Enabled = true, followCharacter = true;
     bool gameEnded, isMovingCamera, hasLookedAround, isZoomInFinished, hasAnnounceWelcome;
@@ -130,10 +129,14 @@ public sealed class TopDownCameraController : Component
         (highest, lowest) = (float.Lerp(highest, high, share), float.Lerp(lowest, low, share));
     }
 
-    /// <summary>Seconds for which a player sees his own hero's fall, and units: how near there has to be a fight, and its heroes to each other.</summary>
+    /// <summary>
+    /// Seconds for which players watch their own hero's death. Then the maximum distances in ground units: to a fight, and between its heroes.
+    /// </summary>
     const float Fall = 1.5f, Near = 24, Reach = 8;
 
-    /// <summary>What a player sees who waits for his hero to come back, until he looks around by himself: mates who fight near by.</summary>
+    /// <summary>
+    /// Returns the nearest fight of a team mate while the player waits for their hero to respawn. Players who look around themselves aren't moved.
+    /// </summary>
     Vector2? FindFight()
     {
         if (Target == null || MatchSimulation.IsWatching || !Target.Has<CharacterData>()

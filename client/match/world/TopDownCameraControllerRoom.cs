@@ -1,12 +1,12 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Follows somebody through a garden in which nobody plays. The key C lets it stand still, and follow again.</summary>
+/// <summary>The camera for a garden without a match. It follows a unit; the C key stops and restarts it.</summary>
 public sealed class TopDownCameraControllerRoom : Component
 {
     static readonly Living<TopDownCameraControllerRoom> own = new();
     public static TopDownCameraControllerRoom? Instance { get => own.Value; private set => own.Value = value; }
 
-    /// <summary>The share of its way that it goes in a second.</summary>
+    /// <summary>Share of the remaining distance that the camera covers per second.</summary>
     public float InterpolationSpeed = 1;
 
     public Vector2 BaseOffset;

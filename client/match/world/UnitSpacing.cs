@@ -3,37 +3,40 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Units don't push each other: in the match two mice often stand in the very same spot, and so does a hero with the one at
-/// whom he has leapt. So that both are seen, each is shown a little aside of the other. Mice give way to heroes. The own hero stays: his
-/// player aims from there.
+/// Draws units that stand in the same spot a little apart, so that all are visible. The match itself lets units overlap. Minions make room for
+/// heroes. The local hero stays in place, because its player aims from there.
 /// </summary>
 public sealed class UnitSpacing : Component
 {
-    /// <summary>Units between two heroes, more for who has grown, a hero and a mouse, and two mice; how quickly they make room.</summary>
-    const float HeroRoom = 1.7f, Respect = 1.15f, MouseRoom = .9f, Haste = 12;
+    /// <summary>
+    /// Minimum distances in ground units: two heroes of normal size, a hero and a minion, two minions.
+    /// CatchUpRate is the share of an offset that is applied per second.
+    /// </summary>
+    const float HeroRoom = 1.7f, MixedRoom = 1.15f, MinionRoom = .9f, CatchUpRate = 12;
 
-    /// <summary>Where many heroes meet, each gets so much more for every one beyond the second who is so near: they are to be told apart at a glance.</summary>
-    const float MoreRoom = .2f, Near = 5;
+    /// <summary>In a crowd, each hero after the second within CrowdRadius adds this distance, so that players can tell them apart.</summary>
+    const float MoreRoom = .2f, CrowdRadius = 5;
 
-    /// <summary>Who stands before another needs so many times the room: seen from above, he would still cover his face.</summary>
+    /// <summary>Factor for distances in depth: seen from above, a unit in front would still cover the face of the one behind.</summary>
     const float Depth = 1.4f;
 
-    /// <summary>A giant hides who stands behind him much farther than before him: by so much for each size more.</summary>
+    /// <summary>Extra distance behind a hero that has grown, per unit of its size: it hides more behind it than in front.</summary>
     const float Behind = 2;
 
-    /// <summary>Who came first steps this way: in one spot, so near to each other, there is no other direction.</summary>
-    const float Same = .3f;
+    /// <summary>Between two units closer than this there is no clear direction, so they part along a fixed one.</summary>
+    const float TooClose = .3f;
     static readonly Vector2 first = new(.25f, .12f);
 
     /// <summary>
-    /// Whoever has made room stays on that side, and comes back slowly: looked for anew, it would be now on one side, now on the other
-    /// of who walks past him.
+    /// Share of its last offset from which a unit starts. Computed anew, the offset would flip from side to side when another unit walks past.
     /// </summary>
     const float Memory = .8f;
 
-    /// <summary>In a crowd whoever makes room stands in somebody else's: so many times all look again. Nobody is shown farther aside than that.</summary>
+    /// <summary>
+    /// Passes per rendered frame, because a unit that makes room may stand in another's way, and the largest offset in ground units.
+    /// </summary>
     const int Rounds = 4;
-    const float Farthest = 2.5f;
+    const float MaxOffset = 2.5f;
 
     readonly List<CharacterEntityView> units = [];
     readonly List<Vector2> places = [];
@@ -48,13 +51,13 @@ public sealed class UnitSpacing : Component
         for (int i = 0; i < units.Count; i++)
         {
             var aside = places[i] - units[i].Spot;
-            if (aside.Length() > Farthest) aside *= Farthest / aside.Length();
+            if (aside.Length() > MaxOffset) aside *= MaxOffset / aside.Length();
             if (units[i].Post is { } post) units[i].Aside = post - units[i].Spot;
-            else units[i].Aside += (aside - units[i].Aside) * Math.Min(1, time * Haste);
+            else units[i].Aside += (aside - units[i].Aside) * Math.Min(1, time * CatchUpRate);
         }
     }
 
-    /// <summary>The own hero first.</summary>
+    /// <summary>Collects all heroes and minions, the local hero first.</summary>
     void Gather()
     {
         units.Clear();
@@ -69,7 +72,7 @@ public sealed class UnitSpacing : Component
             int others = 0;
             if (unit.Type == UnitType.Hero)
                 foreach (var other in units)
-                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.Spot, other.Spot) < Near) others++;
+                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.Spot, other.Spot) < CrowdRadius) others++;
             crowd.Add(Math.Max(0, others - 1) * MoreRoom);
         }
     }
@@ -83,16 +86,16 @@ public sealed class UnitSpacing : Component
         var (one, other) = (units[i], units[k]);
         bool areHeroes = one.Type == UnitType.Hero && other.Type == UnitType.Hero;
         var (size, otherSize) = areHeroes ? (one.LookScale / EntityView.HeroScale, other.LookScale / EntityView.HeroScale) : (1, 1);
-        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k]) : one.Type == other.Type ? MouseRoom : Respect;
+        float room = areHeroes ? HeroRoom * (size + otherSize) / 2 + Math.Min(crowd[i], crowd[k]) : one.Type == other.Type ? MinionRoom : MixedRoom;
         if (Math.Abs(places[i].X - places[k].X) >= room) return;
-        if (!IsSeen(one) || !IsSeen(other)) return;                                     // or who hides would be found by it
+        if (!IsSeen(one) || !IsSeen(other)) return;                                     // a gap would give away a hidden unit
         var way = (places[i] - places[k] + new Vector2(0, Behind * (size - otherSize))) / new Vector2(1, Depth);
-        float apart = areHeroes ? MathF.Sqrt((way * way).Length()) : way.Length();      // heroes are broad: their room is a square with round corners
+        float apart = areHeroes ? MathF.Sqrt((way * way).Length()) : way.Length();      // heroes are wide, so each has a rounded square to itself
         if (apart >= room) return;
-        // A hero has before him whom he strikes, also when he turns to strike.
+        // The target stays in front of the hero, even if the hero turns to attack it.
         bool isRight = one.Type == UnitType.Hero ? !one.FaceRight : one.Entity.Index < other.Entity.Index;
-        bool isBehind = way.X > 0 != isRight && Vector2.Distance(one.Spot, other.Spot) < Same;
-        if (apart < Same || isBehind) way = isRight ? first : -first;
+        bool isBehind = way.X > 0 != isRight && Vector2.Distance(one.Spot, other.Spot) < TooClose;
+        if (apart < TooClose || isBehind) way = isRight ? first : -first;
         way = Vector2.Normalize(way) * (isBehind ? room + apart : room - apart) * new Vector2(1, Depth);
         float share = IsOwn(one) ? 0 : one.Type == other.Type ? .5f : one.Type == UnitType.Hero ? 0 : 1;
         (places[i], places[k]) = (places[i] + way * share, places[k] - way * (1 - share));

@@ -6,57 +6,57 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The battlefield as a node: ground, then what lies on it, then everybody from back to front, then what flies over them.
-/// The ground plane is seen from 45 degrees, so its depth shrinks; what stands upright keeps its height.
+/// Draws the battlefield: the ground, marks on it, all units from back to front, and what floats above them. The camera looks down at 45 degrees,
+/// which shortens depth on the ground but not the height of upright objects.
 /// </summary>
 public sealed class World : Node
 {
     public const float Depth = .707f;
 
-    /// <summary>So many units of a drawing in its full size cover one of the ground.</summary>
+    /// <summary>Drawing units per ground unit, for a drawing in its full size.</summary>
     public const float PixelsOfUnit = 62;
 
-    /// <summary>So far beyond the edge something may stand and still be seen.</summary>
+    /// <summary>How far outside the window an object may stand and still be visible, in ground units.</summary>
     const float Margin = 8;
 
     readonly List<EntityView> views = [];
     readonly List<IStanding> standing = [];
 
-    /// <summary>Places in <see cref="standing"/>, the farthest first. Who stands equally far keeps his place from picture to picture.</summary>
+    /// <summary>Indices into <see cref="standing"/>, the farthest object first. Objects at the same distance keep their order.</summary>
     readonly List<(float SortingY, int Index)> order = [];
     SpriteClipPlayer? shade;
 
-    /// <summary>The point of the ground in the middle of the picture.</summary>
+    /// <summary>The ground point in the middle of the window.</summary>
     public Vector2 Center;
 
-    /// <summary>Half the height of the picture in units of the ground as seen from the front.</summary>
+    /// <summary>Half the height of the visible area, in ground units seen from the front.</summary>
     public float OrthographicSize = 8.66f;
 
-    /// <summary>The second team sees the garden from the other side, so its palace stands left, too.</summary>
+    /// <summary>Whether the map is mirrored. The second team sees it so, and has its palace on the left, too.</summary>
     public bool IsMirrored;
 
-    /// <summary>Canvas units of a unit of the ground.</summary>
+    /// <summary>Canvas units per ground unit.</summary>
     public float Unit => Inner.Y / (2 * OrthographicSize);
 
     /// <summary>
-    /// The size once the opening zoom is over. In a narrow window it is no higher than the garden, in the widest ones no lower than both lanes.
+    /// The size after the opening zoom. It shows no more than the garden's height in narrow windows, and at least both lanes in wide ones.
     /// </summary>
     public float RestSize => Math.Clamp(Inner.Y * 2.2f / Inner.X * 7, LeastSize, MostSize);
 
     const float LeastSize = 6.4f;
 
-    /// <summary>In such a picture the whole garden has room from bottom to top.</summary>
+    /// <summary>The size that shows the whole height of the garden.</summary>
     public static float MostSize => (GameData.Map.Top - GameData.Map.Bottom) * Depth / 2;
 
-    /// <summary>Canvas units of a unit of the ground at rest.</summary>
+    /// <summary>Canvas units per ground unit after the opening zoom.</summary>
     public float RestUnit => Inner.Y / (2 * RestSize);
 
     public Battlefield? Ground { get; set; }
 
-    /// <summary>Whom the local hero strikes.</summary>
+    /// <summary>The unit that the local hero attacks.</summary>
     public EntityRef Target;
 
-    /// <summary>The nearest point to look at from which the picture shows nothing but garden.</summary>
+    /// <summary>Returns the nearest camera centre from which only the garden is visible.</summary>
     public Vector2 Inside(Vector2 center)
     {
         float high = OrthographicSize / Depth, wide = OrthographicSize * Inner.X / Inner.Y;
@@ -65,7 +65,7 @@ public sealed class World : Node
 
     static float Within(float at, float from, float to, float half) => half * 2 < to - from ? Math.Clamp(at, from + half, to - half) : (from + to) / 2;
 
-    /// <param name="height">above the ground</param>
+    /// <param name="height">height above the ground, in ground units</param>
     public Vector2 ToCanvas(Vector2 at, float height = 0)
     {
         var from = at - Center;
@@ -78,15 +78,15 @@ public sealed class World : Node
         return Center + new Vector2(IsMirrored ? -from.X : from.X, -from.Y / Depth);
     }
 
-    /// <summary>Where a sound comes from, for who sees the garden from this side.</summary>
+    /// <summary>Returns where a sound comes from for the viewer, who may see the map mirrored.</summary>
     public Vector2 Heard(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
 
-    /// <summary>Of what the match hurries through nothing is heard but its end.</summary>
+    /// <summary>Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, only its end is.</summary>
     public bool IsHeard(Vector2 ground) =>
         (MatchSimulation.Session is { IsHurrying: false } || MatchSimulation.Verified?.Global.Status == GamePlayStatus.Finished)
             && Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.Far * Scene.App.Sound.Far;
 
-    /// <summary>The shadow of somebody who is in the air.</summary>
+    /// <summary>Draws the shadow of a unit in the air.</summary>
     internal void DrawShade(Painter painter, Vector2 ground, float scale, float alpha)
     {
         shade ??= new(Scene!.App.Looks.Get("fx/lob_shadow"), "loop");
@@ -123,7 +123,7 @@ public sealed class World : Node
         order.Sort(static (a, b) => a.SortingY != b.SortingY ? b.SortingY.CompareTo(a.SortingY) : a.Index - b.Index);
     }
 
-    /// <summary>Who fights behind a building, a hedge or a tree is seen through it.</summary>
+    /// <summary>Finds units behind buildings, hedges and trees. They are shown through them.</summary>
     void FindHidden()
     {
         int count = standing.Count;
@@ -139,7 +139,7 @@ public sealed class World : Node
         }
     }
 
-    /// <summary>Where the front leaves stand of the bush in which somebody is.</summary>
+    /// <summary>Returns the sorting position of the front leaves of the bush at this point.</summary>
     internal float LeavesBefore(Vector2 ground)
     {
         float front = ground.Y;
