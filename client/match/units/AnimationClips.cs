@@ -3,17 +3,17 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Which clip may follow which, and how fast it plays.</summary>
+/// <summary>Decides which clip may follow which, and how fast it plays.</summary>
 public sealed unsafe partial class AnimationSystem
 {
-    /// <summary>A shorter blow is none.</summary>
+    /// <summary>Attacks that take no longer than this many seconds play no clip.</summary>
     static readonly Fp Shortest = Fp.FromRaw(654);
 
     public bool IsContains(string name) => Clip.Has(name);
 
     /// <summary>
-    /// The one way to start a clip. Strongest first: death, the fall of a palace, the air; then whatever plays once and is
-    /// not over yet; walking and standing fill the rest.
+    /// Starts a clip, unless a more important one is playing. In order of importance: death and the fall of a
+    /// palace, being airborne, clips that play once, walking and standing.
     /// </summary>
     public void PlayAnim(string name, Fp time, bool isLoop)
     {
@@ -40,7 +40,7 @@ public sealed unsafe partial class AnimationSystem
         var clip = Clip;
         if (isDead && name is not ("death_explosion" or "broken_loop")) return true;
         if (clip.Sequence == name && name != "attack") return true;
-        // A tower always falls while it shoots.
+        // These interrupt any other clip: towers, for one, always fall while they shoot.
         bool cuts = name is "death" or "skill_3_loop_death" or "airborne" or "explosion" or "death_loop";
         if (isAirborne && !cuts) return true;
         if (isPlayPreAnim ? name is "idle" or "walk" && animationTime > 0 : !cuts && animationTime > frameTime) return true;
@@ -50,7 +50,7 @@ public sealed unsafe partial class AnimationSystem
 
     bool IsOnLastFrame => (int)Clip.Frame >= Clip.FrameCount - 1;
 
-    /// <summary>The clips of abilities take their time from them; speed 0 is that of the drawing.</summary>
+    /// <summary>Returns the seconds that an ability takes for its clip. Speed 0 stands for that of the drawing.</summary>
     Fp GetAnimationTime(string name, out Fp startFrame, out Fp speed)
     {
         (startFrame, speed) = (0, 0);
@@ -73,7 +73,7 @@ public sealed unsafe partial class AnimationSystem
         return ability->AnimationPlayTime;
     }
 
-    /// <summary>Where walking goes on after a skill on the move: 1 for its first part, −1 for any other clip.</summary>
+    /// <summary>Returns the frame at which walking continues after a skill that was used on the move; −1 after any other clip.</summary>
     int GetCurrentFrame()
     {
         const string walking = "skill_1_walk";

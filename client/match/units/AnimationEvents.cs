@@ -4,14 +4,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What a unit's picture does when something happens to the unit.</summary>
+/// <summary>How a unit's drawing reacts to events.</summary>
 public sealed unsafe partial class AnimationSystem
 {
-    /// <summary>A blow aimed steeper than this has a clip of its own; the other bound is as far from straight back.</summary>
+    /// <summary>Angles in degrees from the direction that a hero faces. An attack aimed between them has a clip of its own.</summary>
     static readonly Fp steepFrom = Fp.FromRaw(2949121), steepTo = Fp.FromRaw(8847359);
 
     /// <summary>
-    /// Seconds until a tower has come down, how far it throws up dust, and the clouds that rise one after the other from its foot to its top.
+    /// The collapse of a tower: its duration in seconds, the radius of the dust, and the delay, offset,
+    /// size and spacing of the clouds that rise from bottom to top.
     /// </summary>
     const float Collapse = .75f, TowerFoot = 3.2f, NextCloud = .05f, Broad = .7f, CloudSize = 2.2f, Dense = .8f;
     const int Clouds = 6;
@@ -25,7 +26,7 @@ public sealed unsafe partial class AnimationSystem
         events.To<AnimationSystem, EventHideHeroImage>(e => e.Owner, (me, e) => me.OnHideHeroImage(e.IsHide));
         events.To<AnimationSystem, EventCharacterState>(e => e.Owner, (me, e) =>
         {
-            if (me.isMortal) me.SetDead(e.IsDead, e.Type);               // with the next tick it is taken away
+            if (me.isMortal) me.SetDead(e.IsDead, e.Type);               // the match removes it in the next tick
         });
         events.To<AnimationSystem, EventAbilityTriggered>(e => e.Owner, (me, e) => me.OnAbilityTriggered(e));
         events.To<AnimationSystem, EventAbilityTriggeredPre>(e => e.Owner, (me, e) => me.OnAbilityTriggeredPre(e.Type, e.AnimationTime));
@@ -38,14 +39,14 @@ public sealed unsafe partial class AnimationSystem
     void OnStrike(StrikeEffectType type)
     {
         App.Tweens.Kill(this);
-        (View.Turn, View.Stretch) = (0, Vector2.One);                 // where the last blow had brought him
+        (View.Turn, View.Stretch) = (0, Vector2.One);                 // undoes a reaction that hasn't ended
         if (type == StrikeEffectType.Vibration)
             App.Tweens.Run(this, .5f, t => View.Stretch = Vector2.Lerp(new(1.25f, .75f), Vector2.One, t), Ease.OutElastic);
         else
             App.Tweens.Run(this, 1.2f, t => View.Turn = Swing(t * 3 % 1) * 10 * MathF.PI / 180, Ease.Linear);
     }
 
-    /// <summary>To one side, to the other, back: 0.1, 0.2 and 0.1 s.</summary>
+    /// <summary>Swings to one side, to the other and back, in 0.1, 0.2 and 0.1 s.</summary>
     static float Swing(float t) => t < .25f ? t * 4 : t < .75f ? 2 - t * 4 : t * 4 - 4;
 
     void OnStunned(Fp time)
@@ -93,7 +94,7 @@ public sealed unsafe partial class AnimationSystem
         isPlayPreAnim = false;
     }
 
-    /// <summary>May be cast in the middle of another blow, and cuts its clip.</summary>
+    /// <summary>Returns whether an ability can be used during another attack, whose clip it then interrupts.</summary>
     bool IsFree(Frame frame, AbilityType type)
     {
         var abilities = frame.Find<Abilities>(View.Entity);
@@ -116,7 +117,7 @@ public sealed unsafe partial class AnimationSystem
     string FirstOf(string name, string other) => IsContains(name) ? name : other;
     static string Toss(string name, string other) => chance.NextSingle() > .5f ? name : other;
 
-    /// <summary>Aimed steeply up or down the screen, some blows look different.</summary>
+    /// <summary>Some attacks have other clips when they are aimed steeply up or down the screen.</summary>
     string Steep(string name, string up, string down, FpVec2 aim)
     {
         if (!IsContains(name + up)) return name;
@@ -133,7 +134,7 @@ public sealed unsafe partial class AnimationSystem
         else if (!ReadSpeed(CharacterProxy.Resolve(frame, View.Entity))) PlayAnim("skill_1", e.AnimationTime, false);
         else
         {
-            // Each step of the walk has a cast that goes on from it.
+            // Each step of the walk has a cast that continues it.
             int next = (int)Clip.Frame + 1;
             string name = Clip.Sequence == "walk" && next < Clip.FrameCount - 1 ? "skill_1_walk_" + next : "skill_1_walk";
             PlayAnim(name, e.AnimationTime, false);
@@ -185,7 +186,9 @@ public sealed unsafe partial class AnimationSystem
 
     // ---- death
 
-    /// <summary>Also after the end of the match, when nothing more is heard of anybody, and for who hasn't seen it happen.</summary>
+    /// <summary>
+    /// Reads from the frame whether the unit is dead. There are no events after the end of the match, nor for players who weren't there.
+    /// </summary>
     void ReadDeath()
     {
         if (!View.Has<CharacterData>()) return;
@@ -193,7 +196,7 @@ public sealed unsafe partial class AnimationSystem
         if (unit.IsDead != isDead)
         {
             SetDead(unit.IsDead, unit.Type);
-            // A palace falls for everybody who sees the end: it is no old story.
+            // Units that died unseen are shown in their last frame. The fall of a palace is played for everybody.
             if (isDead && EntityViews.Instance!.HasJumped && unit.Type != UnitType.Base) Clip.Frame = Clip.FrameCount;
         }
         if (IsLocal && !hasEnded) ShowWaiting(isDead);
@@ -223,7 +226,7 @@ public sealed unsafe partial class AnimationSystem
         isDead = dead;
     }
 
-    /// <summary>As tall as the tower was, and behind those who fight before it.</summary>
+    /// <summary>Raises clouds as high as the tower was, behind the units in front of it.</summary>
     void RaiseDust()
     {
         if (PooledEntityViewUpdater.Instance is not { } views) return;
@@ -237,7 +240,7 @@ public sealed unsafe partial class AnimationSystem
         }
     }
 
-    /// <summary>While the local hero is dead, his player looks around and sees the seconds until he is back.</summary>
+    /// <summary>While the local hero is dead, its player can look around and sees the seconds until it respawns.</summary>
     void ShowWaiting(bool dead)
     {
         bool isWatching = MatchSimulation.IsWatching;
@@ -255,7 +258,7 @@ public sealed unsafe partial class AnimationSystem
         hasEnded = true;
         CountdownUI.Instance?.Show(false);
         if (!View.Has<CharacterData>()) return;
-        // Nobody moves any more, but everybody sees what is happening.
+        // All units have stopped. The heroes react to the result.
         ref readonly var unit = ref View.Get<CharacterData>();
         if (unit is { Type: UnitType.Hero, IsDead: false }) Clip.Play(unit.TeamID == winner ? "cheers" : "cry", loops: true);
     }

@@ -5,30 +5,30 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Plays the clips of a unit as the match wants them: reads where it moves and what state it is in for every picture, and
-/// hears what happens to it. Its rules for starting a clip are in <see cref="PlayAnim"/>.
+/// Plays the clips of a unit. It reads the unit's movement and state for every rendered frame, and reacts to
+/// its events. <see cref="PlayAnim"/> has the rules for starting a clip.
 /// </summary>
 public sealed unsafe partial class AnimationSystem : Component
 {
-    /// <summary>Below this speed a unit stands.</summary>
+    /// <summary>Units slower than this are shown standing.</summary>
     public static readonly Fp MovingFrom = Fp.FromRaw(3276);
 
-    /// <summary>The walk clip is as fast as the feet of a unit with this speed, at this rate.</summary>
+    /// <summary>At this speed and this rate, the feet in the walk clip don't slide.</summary>
     static readonly Fp moveSpeed = 4, baseMoveAnimSpeed = (Fp)1.6;
 
     const float rateScale = 1;
 
-    /// <summary>A second form towers over everybody.</summary>
+    /// <summary>Size of a hero's second form, relative to the first.</summary>
     const float FormSize = 1.7f;
 
-    /// <summary>The view may be the local hero's.</summary>
+    /// <summary>Whether the unit is a player's hero, and so may be the local one.</summary>
     public bool playerCharacter { get; private set; }
 
-    /// <summary>An ability hides the hero's picture.</summary>
+    /// <summary>Whether an ability hides the hero.</summary>
     public bool isHide { get => View.IsAway; private set => View.IsAway = value; }
     public bool isDead { get; private set; }
 
-    /// <summary>He won't come back.</summary>
+    /// <summary>Whether the unit disappears for good.</summary>
     internal bool IsFading => isMortal && (isDead || isGone);
 
     Fp moveAnimSpeed, animationTime, abilityDuration, reductionFactor, frameTime;
@@ -45,7 +45,7 @@ public sealed unsafe partial class AnimationSystem : Component
         isMortal = type is UnitType.Minion or UnitType.NPC;
         if (isMortal)
         {
-            // It is taken away soon after it has died: its picture still fades.
+            // The match removes it soon after its death, while its drawing still fades.
             View.IsKept = true;
             View.Gone += () => isGone = true;
         }
@@ -62,7 +62,7 @@ public sealed unsafe partial class AnimationSystem : Component
     {
         if (!IsLocal) return;
         if (TopDownCameraController.Instance is { } camera) camera.Target = View;
-        // Everybody sees his own palace on the left.
+        // All players see their own palace on the left.
         View.World.IsMirrored = View.Get<CharacterData>().TeamID == 1 && !MatchSimulation.IsWatching;
         InputManager.Instance?.Init(View.Entity);
     }
@@ -82,15 +82,15 @@ public sealed unsafe partial class AnimationSystem : Component
         if (abilityDuration > 0) abilityDuration -= frameTime;
         UpdateBaseDestruction();
         if (View.Frame is { } frame && frame.Has<KCC>(View.Entity)) Follow(frame, CharacterProxy.Resolve(frame, View.Entity));
-        else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);           // towers and creatures stand fast
+        else if (Clip.Sequence == "attack" && Clip.IsEnded) PlayAnim("idle", 0, true);           // towers and creatures don't walk
         Clip.Update(time);
         if (isMortal && isDead && Clip.IsEnded || isGone && (!isDead || EntityViews.Instance!.HasJumped)) FadeAway(time);
     }
 
-    /// <summary>Mice and creatures don't come back.</summary>
+    /// <summary>Fades out a minion or creature, which never respawns.</summary>
     void FadeAway(float time)
     {
-        if (EntityViews.Instance!.HasJumped) Clip.Alpha = 0;                           // they have long gone
+        if (EntityViews.Instance!.HasJumped) Clip.Alpha = 0;                           // died unseen
         else if (Clip.Alpha == 1) PooledEntityViewUpdater.Instance?.ShowEffect("death_puff", View.Ground, 0);
         Clip.Alpha = Math.Max(0, Clip.Alpha - time * 4);
         if (Clip.Alpha == 0 && isGone) View.Destroy();
@@ -121,7 +121,7 @@ public sealed unsafe partial class AnimationSystem : Component
         else if (frame.Global.Status != GamePlayStatus.Finished) Move(isMoving);
     }
 
-    /// <summary>How far he has come with changing his form. Whoever was held before he could begin isn't changing.</summary>
+    /// <summary>Returns how far a hero has come in changing its form; none if it was stunned before it could begin.</summary>
     static CompositeAnimationState PartOf(Frame frame, in CharacterProxy unit)
     {
         var ability = unit.Abilities == null ? null : unit.Abilities->GetAbility(frame, AbilityType.Skill_3);
@@ -149,7 +149,7 @@ public sealed unsafe partial class AnimationSystem : Component
             if (code >= 1 && Clip.Sequence == "walk") Clip.Frame = code;
         }
         if (!IsContains("skill_1_walk")) return;
-        // The skill goes on while he starts or stops walking.
+        // The skill's clip continues when the hero starts or stops walking.
         if (isMoving && Clip.Sequence == "skill_1") SwitchOver("skill_1_walk");
         else if (!isMoving && Clip.Sequence == "skill_1_walk") SwitchOver("skill_1");
     }
@@ -170,7 +170,7 @@ public sealed unsafe partial class AnimationSystem : Component
 
     bool IsInSecondForm => Clip.Look.Name.EndsWith("_form");
 
-    /// <summary>A second form has a drawing of its own with the same clips.</summary>
+    /// <summary>Shows the hero's current form. Both forms have a drawing of their own, with the same clips.</summary>
     void ShowForm(bool isSecond)
     {
         if (!IsSecondFormHero || isDead || isSecond == IsInSecondForm || Clip.Sequence == "skill_3_start") return;

@@ -1,11 +1,11 @@
 namespace Velmora.Client.Match;
 
-/// <summary>An effect comes in, stays as long as it is wanted, and goes out; then its view is free for the next.</summary>
+/// <summary>Plays an effect's opening clip, its loop for as long as needed, and its closing clip. The view can then be reused.</summary>
 public sealed class AutoSwitchAnimation : Component
 {
     PooledEntityView View => (PooledEntityView)Node;
 
-    /// <summary>Seconds until it goes out by itself; most wait until their object has gone.</summary>
+    /// <summary>Seconds until the effect ends by itself. By default it ends with its object.</summary>
     public float loopTime = float.PositiveInfinity;
 
     protected override void OnCreate()

@@ -4,13 +4,13 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The sizes in which the effect of a skill object will be seen, before there is one.</summary>
+/// <summary>Predicts in which sizes the effect of a skill object will be drawn, so that its pictures can be prepared.</summary>
 static unsafe class EffectSizes
 {
-    /// <summary>Pictures for a size are good enough for one that is so many times larger.</summary>
+    /// <summary>A picture still looks good when it is enlarged by this factor.</summary>
     const float Step = 1.2f;
 
-    /// <summary>A line is drawn as long as the way between two units.</summary>
+    /// <summary>Scales for a line, which is as long as the distance between two units.</summary>
     public static readonly float[] Line = [.3f, .37f, .45f, .55f, .66f, .8f, 1, 1.2f];
 
     public static IReadOnlyList<float> Of(Puppet look, EntityPrototype prototype)
@@ -27,7 +27,7 @@ static unsafe class EffectSizes
         return sizes;
     }
 
-    /// <summary>By how much its radius grows in its life.</summary>
+    /// <summary>Returns by how much the object's radius grows while it exists, in ground units.</summary>
     static float Growth(EntityPrototype prototype)
     {
         var growing = prototype.Find<GrowCollider>();

@@ -5,7 +5,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Coins jump out of whom the local hero has felled, and fly to him.</summary>
+/// <summary>When the local hero kills a unit, coins jump out of it and fly to the hero.</summary>
 public sealed unsafe class GoldEffect : Component
 {
     const float Behind = .4f, Flight = .5f;

@@ -3,21 +3,21 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A hero whose passive makes him larger with every hundred points of health.</summary>
+/// <summary>Shows a hero whose passive skill makes it grow with every hundred points of health.</summary>
 public sealed class GolemGrowView : Lasting<Fp>
 {
     const float animScale = 1, BendFrom = 2.6f, BendBase = 2.2f;
 
     public static bool IsFor(EntityView view) => view.Has<PassiveAbility>() && view.Get<PassiveAbility>().Passive.Field == PassiveAbilityData.GROW;
 
-    /// <summary>By how much he has grown.</summary>
+    /// <summary>Returns how much the hero has grown, relative to its normal size.</summary>
     protected override Fp? Read() =>
         IsFor(View) && View.Get<PassiveAbility>().Passive.Grow is var grow ? grow.ShapeAddition * grow.Layers : null;
 
     protected override void Show(Fp growth, bool changes)
     {
         float scale = animScale + growth.ToFloat();
-        if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;          // giants grow at half the rate
+        if (scale > BendFrom) scale = (scale - BendBase) * .5f + BendFrom;          // above BendFrom, growth counts half
         View.LookScale = EntityView.HeroScale * scale;
     }
 }

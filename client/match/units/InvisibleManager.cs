@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Who hides is pale for his friends and not there for his foes; who stands in a bush is pale.</summary>
+/// <summary>Makes invisible heroes translucent for their team and hides them from opponents. Heroes in a bush are translucent, too.</summary>
 public sealed class InvisibleManager : Component
 {
     const float Pale = .5f, OwnPale = .75f;
@@ -19,7 +19,7 @@ public sealed class InvisibleManager : Component
         ref readonly var unit = ref View.Get<CharacterData>();
         var clip = View.Player!;
         if (unit.Invisible.IsInvisible && unit.TeamID != fog.teamID) clip.Alpha = MatchSimulation.IsWatching ? Pale : 0;
-        else if (animation is not { isHide: false }) return;           // an ability shows something in his place
+        else if (animation is not { isHide: false }) return;           // an ability shows something in the hero's place
         else if (unit.Invisible.IsInvisible || unit.InTheGrass)
             clip.Alpha = unit.InTheGrass && GameManager.IsLocalPlayer(View.Entity, true) ? OwnPale : Pale;
         else if (clip.Alpha < 1 && !animation.IsFading) clip.Alpha = 1;

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Shows something of an entity that lasts: its size, whether it is ripe. It looks at the match for every picture, so it is right
-/// whatever was missed, came late or never happened after all. <see cref="UnitEvents"/> tell what is over at once: blows, sounds, numbers.
+/// Shows a lasting state of an entity, such as its size. It reads the state for every rendered frame, so missed, late or mispredicted events can't
+/// leave it wrong. For momentary events, such as hits and sounds, use <see cref="UnitEvents"/>.
 /// </summary>
 public abstract class Lasting<T> : Component where T : struct, IEquatable<T>
 {
@@ -12,10 +12,10 @@ public abstract class Lasting<T> : Component where T : struct, IEquatable<T>
 
     protected override void OnCreate() => View.Bound += () => shown = null;
 
-    /// <summary>As the match has it now; null: it has none.</summary>
+    /// <summary>Returns the current state; null if the entity has none.</summary>
     protected abstract T? Read();
 
-    /// <param name="changes">It has just become so before the player's eyes. Otherwise it is so already, and no change is played.</param>
+    /// <param name="changes">Whether the state has just changed on screen. Otherwise show it without animating the change.</param>
     protected abstract void Show(T now, bool changes);
 
     protected override void OnUpdate(float time)

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Something that is read from the match for every picture, and whose change is told: by a sound, a message, a move. Nobody is told what he has
-/// missed, nor what is different only because he looks with the eyes of another hero now.
+/// Detects changes of a value that is read for every rendered frame, so that a sound, a message or an animation can follow. It ignores changes that
+/// the player missed, and those that only come from following another hero.
 /// </summary>
 public struct Noticed<T> where T : struct, IEquatable<T>
 {
@@ -10,7 +10,7 @@ public struct Noticed<T> where T : struct, IEquatable<T>
 
     public readonly T Now => last.GetValueOrDefault();
 
-    /// <summary>It has just become so before the player's eyes.</summary>
+    /// <summary>Returns whether the value has just changed before the player's eyes.</summary>
     public bool Changes(T now)
     {
         bool changes = last is { } before && !before.Equals(now) && EntityViews.Instance is { HasJumped: false };

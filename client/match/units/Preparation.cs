@@ -5,12 +5,12 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Gets everything ready that the heroes of this match will show, while they wait for its beginning: reading a drawing for
-/// the first time would make the fight stumble.
+/// Prepares all drawings and sounds of the heroes while the players wait for the match to
+/// begin. Loading them at first use would make the fight stutter.
 /// </summary>
 public sealed class Preparation : Component
 {
-    /// <summary>What any match shows: buildings, mice, creatures, states, kills.</summary>
+    /// <summary>Drawings that any match shows: buildings, minions, creatures, states and kills.</summary>
     static readonly (string Look, float Scale)[] common =
     [
         ("battle/tower", .5f), ("battle/tower!", .5f), ("puppets/neutral_hedgehog", .3f), ("puppets/neutral_beetle", .3f), ("puppets/neutral_frog", .3f),
@@ -62,7 +62,7 @@ public sealed class Preparation : Component
         }
     }
 
-    /// <summary>The heroes bring with them most of what is drawn and steered: compiling that takes longer than a picture may.</summary>
+    /// <summary>Compiles the code that draws and controls a match. At first use, that takes longer than a rendered frame may.</summary>
     static void CompileMatch()
     {
         foreach (var type in typeof(Preparation).Assembly.GetTypes())
@@ -102,7 +102,7 @@ public sealed class Preparation : Component
 
     void PreparePortraits(List<Fighter> heroes)
     {
-        // The first of his side is the player himself.
+        // Takes the first hero of the local team for the player's own.
         string own = HeroLooks.WithoutSkin(heroes.Find(h => !h.IsFoe).Look ?? "");
         for (int i = 0; i < 3; i++) App.Soon.Look(Scene.Root.Find("UiSkill" + i).Find<Widget>("image"), $"skill/{own}_{i + 1}");
         foreach (var hero in heroes) App.Soon.Look(Scene.Root.Find(hero.IsFoe ? "miniHero3" : "miniHero0").Find<Widget>("heroIcon"), "face/" + hero.Look);
@@ -128,7 +128,7 @@ public sealed class Preparation : Component
             var sizes = EffectSizes.Of(looks.Get(look), prototype);
             void Add(string name) => found.AddRange(sizes.Select(size => (name, size)));
 
-            // Everybody may buy any equipment.
+            // Every player may buy any equipment.
             if (prototype.Name.StartsWith("equipment/", StringComparison.Ordinal))
             {
                 Add(look);
@@ -139,7 +139,7 @@ public sealed class Preparation : Component
                     Add((looks.Exists(look + HeroLooks.SkinOf(hero.Look)) ? look + HeroLooks.SkinOf(hero.Look) : look) + (hero.IsFoe ? "!" : ""));
         }
         foreach (string line in ChainItem.Lines) found.AddRange(EffectSizes.Line.Select(size => ("fx/" + line, size)));
-        // What they leave behind comes with them.
+        // Adds the effects that these drawings leave behind.
         for (int i = 0; i < found.Count; i++)
             foreach (var component in LookComponent.Of(looks.Get(found[i].Item1)))
                 if (component.Shows is { } shown && !found.Contains(("fx/" + shown, .5f))) found.Add(("fx/" + shown, .5f));

@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// How far a tower reaches, for the hero who comes near: green while it has others to shoot at, yellow close to it, red when
-/// it may shoot at him.
+/// Shows a tower's range to a hero nearby: green while the tower has other targets, yellow
+/// close to the range, red if the tower may shoot at the hero.
 /// </summary>
 public sealed class RangeWarningUI : Component
 {
@@ -13,7 +13,10 @@ public sealed class RangeWarningUI : Component
 
     float radius;
 
-    /// <summary>Null: it isn't shown. The match tells it anew several times a second, so nothing that was missed or guessed stays.</summary>
+    /// <summary>
+    /// The colour of the circle; null while it is hidden. The match sends its event several times a
+    /// second, so a missed or mispredicted one is soon corrected.
+    /// </summary>
     internal Color? Circle { get; private set; }
 
     EntityView View => (EntityView)Node;

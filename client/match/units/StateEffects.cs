@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What is seen of a unit's state: stars when it is stunned, ropes when it is held, a flash for every blow.</summary>
+/// <summary>Shows a unit's state, such as stars when it is stunned and ropes when it can't move, and a flash for every hit.</summary>
 public sealed class StateEffects : Component
 {
     const string frost = "shuangtang";
@@ -25,7 +25,7 @@ public sealed class StateEffects : Component
         events.To<StateEffects, EventOnRevive>(e => e.Owner, (me, _) => Views.ShowEffect("respawn", me.View, 1));
     }
 
-    /// <summary>An object that somebody saw ends by itself; the others land at once.</summary>
+    /// <summary>Shows the hit of an object that had no view, because it hit at once. Other objects play their own closing clip.</summary>
     void ShowHit(in EventItemHit hit)
     {
         if (Views.Find(hit.Item) != null || View.Frame?.Assets.Find(hit.Prototype) is not { } prototype) return;
@@ -44,7 +44,7 @@ public sealed class StateEffects : Component
         End();
         shownState = state;
         string look = LookOf(state);
-        // Who is held by frost has ice round his feet. Of heroes the match itself knows who has struck them.
+        // The frost hero holds units with ice around their feet. For heroes, the match itself knows who hit them last.
         if (look is "stun" or "root" && HeroLooks.FolderOf(unit.Type == UnitType.Hero ? unit.GetLastAttackHero(View.Frame!, EntityRef.None) : striker)
             .StartsWith(frost, StringComparison.Ordinal))
             look = "frozen";
@@ -57,7 +57,7 @@ public sealed class StateEffects : Component
         PlayerState.SpeedUp => "speed", PlayerState.SlowDown => "slow", _ => "",
     };
 
-    /// <summary>The skill that does it often shows the same itself.</summary>
+    /// <summary>Returns whether the unit shows this effect already. Many skills that cause a state bring it along.</summary>
     bool IsShowing(string look)
     {
         foreach (var effect in View.Effects)

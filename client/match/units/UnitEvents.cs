@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Tells the parts of a view what happens to their entity. Each event of the match is looked at once, not by every view;
-/// an entity that was born in this very tick gets its view first.
+/// Passes the match's events to the components of the entity's view. Each event is handled once, not by every
+/// view. Entities that were created in this tick get their view first.
 /// </summary>
 public sealed class UnitEvents : Component
 {

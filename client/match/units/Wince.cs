@@ -4,18 +4,21 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// A blow is seen on whom it strikes: he flashes, reddens a little, reels and pulls a face, the more the harder it was. Who has little life left
-/// looks it.
+/// Shows hits on a unit: it flashes, reddens, reels and grimaces, the more the harder the hit. Heroes with little health left look sad.
 /// </summary>
 public sealed class Wince : Component
 {
-    /// <summary>Seconds until he has got over the hardest blow; what part of a life that costs; how much of that the lightest shows.</summary>
+    /// <summary>
+    /// Seconds to recover from the hardest hit, the share of full health that such a hit costs, and the least strength that is shown.
+    /// </summary>
     const float Time = .4f, Hardest = .1f, Least = .35f;
 
-    /// <summary>What is left of a life when it becomes serious.</summary>
+    /// <summary>The share of full health below which a hero is in danger.</summary>
     public const float Serious = .25f;
 
-    /// <summary>Seconds for which he flashes, and from one flash to the next: who is struck by many isn't white all the time.</summary>
+    /// <summary>
+    /// Duration of a flash, and seconds between two flashes. Without the pause, a unit under many attacks would be white all the time.
+    /// </summary>
     const float FlashTime = .08f, FlashPause = .35f;
 
     float force, side = 1, lit = FlashPause;

@@ -2,10 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A fruit grows, waits to be eaten, and shrinks to its seed.</summary>
+/// <summary>Shows a fruit, which grows, waits to be eaten, and shrinks to its seed.</summary>
 public sealed class FruitAnimation : Lasting<bool>
 {
-    /// <summary>Whether it is ripe.</summary>
+    /// <summary>Returns whether the fruit is ripe.</summary>
     protected override bool? Read() => View.Has<Fruit>() ? View.Get<Fruit>().Timed <= 0 : null;
 
     protected override void Show(bool isRipe, bool changes)

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A gate leans as its hedge does, and opens when its time has come.</summary>
+/// <summary>Shows a gate, which is tilted like its hedge and opens in the course of the match.</summary>
 public sealed unsafe class Gate : Lasting<bool>
 {
     protected override void OnStart()
@@ -12,7 +12,7 @@ public sealed unsafe class Gate : Lasting<bool>
         View.FaceRight = up.X * up.Y > 0;
     }
 
-    /// <summary>Whether it has begun to open.</summary>
+    /// <summary>Returns whether the gate has begun to open.</summary>
     protected override bool? Read() =>
         View.Has<MovablePassage>() ? View.Get<MovablePassage>().MovementRemaining < View.Prototype!.Find<MovablePassage>()->MovementRemaining : null;
 

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A bush that shakes when the local hero walks in.</summary>
+/// <summary>Shakes a bush when the local hero walks in.</summary>
 public sealed class Grass : Component
 {
     Noticed<bool> isInside;
@@ -16,7 +16,7 @@ public sealed class Grass : Component
         if (clip.IsEnded || EntityViews.Instance!.HasJumped) clip.Play("idle");
         var hero = GameManager.GetEntityTransform(GameManager.GetLocalPlayer());
         bool now = hero != null && Contains(hero.Ground);
-        // It leans the way he comes, as this player sees it.
+        // The bush leans in the direction in which the hero walks on the screen.
         if (isInside.Changes(now) && now) clip.Play(hero!.FaceRight != View.World.IsMirrored ? "shake" : "shake_2");
     }
 

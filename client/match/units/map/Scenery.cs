@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Something on the map that only moves a little by itself.</summary>
+/// <summary>Plays the clip of a map object that does nothing else.</summary>
 public sealed class Scenery : Component
 {
     protected override void OnUpdate(float time) => ((EntityView)Node).Player!.Update(time);

@@ -3,12 +3,12 @@ using Velmora.Screen.Sound;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Whatever is spoken in a match: one thing after the other, for of two who speak at once only one is understood. The herald
-/// tells what happened in its order, and lets friends who call go first.
+/// Plays the voices of a match one after the other, because two at once can't be understood. Calls of
+/// team mates come before announcements, which keep their order.
 /// </summary>
 public sealed class AnnounceManager : Component
 {
-    /// <summary>While one speaks, his two mates may wait. Who calls more than that is only read.</summary>
+    /// <summary>Maximum number of waiting calls, one for each team mate. Further calls are only shown as text.</summary>
     const int MostCalls = 2;
 
     readonly Queue<string> calls = [], news = [];

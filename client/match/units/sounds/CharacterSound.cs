@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What is heard of a hero, tower or palace. A hero says one thing at a time; others speak half as often as the local one;
-/// whom the fog hides makes no sound.
+/// Plays the sounds and voice lines of a hero, tower or palace. A hero says one line at a time, and others speak
+/// half as often as the local hero. Units that the fog hides are silent.
 /// </summary>
 public sealed unsafe class CharacterSound : Component
 {
@@ -16,7 +16,7 @@ public sealed unsafe class CharacterSound : Component
     readonly List<FeedbackPlayer> voiceOvers = [], allSfx = [];
     AudioSource voiceAudioSource = null!;
 
-    /// <summary>He is his old self again.</summary>
+    /// <summary>Played when the hero returns from its second form.</summary>
     FeedbackPlayer? sfxCompositeAnimationEnd;
     FogOfWarClient? fowClient;
     Noticed<bool> isDead;
@@ -117,7 +117,7 @@ public sealed unsafe class CharacterSound : Component
         foreach (var set in allSfx) StopFeedbacks(set);
     }
 
-    /// <summary>A line is heard. One that nobody hears because of its chance keeps no other from being said.</summary>
+    /// <summary>Returns whether a voice line can be heard. A line that was left out at random doesn't keep others from being played.</summary>
     public bool IsPlayVoiceover()
     {
         foreach (var set in voiceOvers)
@@ -148,7 +148,7 @@ public sealed unsafe class CharacterSound : Component
         PlayVoiceover(line.Feedbacks, View.Entity, line.chance);
     }
 
-    // ---- what happens
+    // ---- events
 
     static BehaviorType? BehaviorOf(AbilityType type) => type switch
     {
@@ -171,7 +171,7 @@ public sealed unsafe class CharacterSound : Component
         isPress = true;
     }
 
-    /// <summary>What sounds while skill 1 is held dies away when it is let go.</summary>
+    /// <summary>Lets the sound of holding skill 1 fade out after its release.</summary>
     void SetFades(bool active)
     {
         foreach (var feedback in Find(BehaviorType.Skill_1, TriggerType.SfxHold).Feedbacks?.Feedbacks ?? [])
@@ -249,6 +249,6 @@ public sealed unsafe class CharacterSound : Component
         if (e.eventParams is not PlayVoiceoverEventData line || line.entity != View.Entity) return;
         float usual = GetChance(line.voiceFeedbacks);
         PlayVoiceover(line.voiceFeedbacks, line.entity, usual);
-        SetChance(line.voiceFeedbacks, usual);                  // whoever sends it sends the same again
+        SetChance(line.voiceFeedbacks, usual);                  // the sender uses the same set again
     }
 }

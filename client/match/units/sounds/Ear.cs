@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The player hears what happens where the camera looks.</summary>
+/// <summary>Lets the player hear the match from where the camera looks.</summary>
 public sealed class Ear : Component
 {
     protected override void OnLateUpdate(float time)

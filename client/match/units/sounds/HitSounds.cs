@@ -4,18 +4,18 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What is heard of blows that the local hero gives or takes, and of the fights around him.</summary>
+/// <summary>Plays the sounds of hits by and on the local hero, and those of fights nearby.</summary>
 public sealed unsafe class HitSounds : Component
 {
     const float Heavy = .08f;
 
-    /// <summary>Who closes his eyes knows whether he is struck or strikes: the one is deeper, in octaves.</summary>
+    /// <summary>Pitch of hits on the local hero, in octaves. Players hear whether they are hit or hit somebody.</summary>
     const float Taken = -.4f;
 
-    /// <summary>Towers shoot all the time: how loud that is when the own hero isn't their target.</summary>
+    /// <summary>Volume of a tower's shots at other targets. Towers shoot all the time.</summary>
     const float Elsewhere = .5f;
 
-    /// <summary>Ticks after a blow in which a shield that ends has broken; otherwise its time was over.</summary>
+    /// <summary>If a shield ends within this many ticks of a hit, the hit has broken it. Otherwise its time was over.</summary>
     const int Broken = 6;
     readonly Pitches pitches = new();
 
@@ -61,7 +61,7 @@ public sealed unsafe class HitSounds : Component
         Play("match/TowerShot", isAtMe ? 1 : Elsewhere, kind: isAtMe ? SoundKind.Pain : SoundKind.Around);
     }
 
-    /// <summary>What begins and ends on the own hero.</summary>
+    /// <summary>Plays sounds for states of the local hero that begin or end.</summary>
     protected override void OnUpdate(float time)
     {
         if (!View.Has<PlayerData>() || !IsLocal(View.Entity) || !View.Has<CharacterData>()) return;

@@ -4,10 +4,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The sound of a skill object that comes later than its skill, or without one. The local hero's are heard where he stands.</summary>
+/// <summary>
+/// Plays sounds of skill objects that come later than their skill, or without one. Those of the local hero come from where it stands.
+/// </summary>
 public sealed unsafe class ItemPlaySfx : Component
 {
-    /// <summary>Some come in showers, each from a thing of its own.</summary>
+    /// <summary>Shared, because many objects may play the same sound at once.</summary>
     static readonly PerGame<Pitches> pitches = new(static () => new());
 
     EntityView View => (EntityView)Node;

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The sounds that all heroes share: a new level, the way home, healing, a purchase.</summary>
+/// <summary>Plays the sounds that all heroes share, such as for a new level, a recall, healing or a purchase.</summary>
 public sealed unsafe class PlayCommonSfx : Component
 {
     AudioSource recallAudioSource = null!;

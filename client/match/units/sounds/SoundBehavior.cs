@@ -6,14 +6,14 @@ public enum BehaviorType { Attack, Skill_1, Skill_2, Skill_3, Death, Move, Kill 
 
 public enum TriggerType { SfxRelease, SfxPress, SfxHold, SfxStrengthen, VoiceoverPress, VoiceoverRelease, VoiceoverIdle, Explosion, VoiceoverStrengthen }
 
-/// <summary>A sound and when it is heard. Later plays change the set; chance and delay stay as they were made.</summary>
+/// <summary>A sound and its trigger. Playing it may change the feedbacks; chance and delay keep their original values.</summary>
 public sealed record SoundTrigger(TriggerType Type, FeedbackPlayer? Feedbacks, float chance = 100, float delay = 0)
 {
-    /// <summary>It comes out of the hero's mouth.</summary>
+    /// <summary>Whether the hero speaks it.</summary>
     public bool IsVoice => Type is TriggerType.VoiceoverPress or TriggerType.VoiceoverRelease or TriggerType.VoiceoverIdle;
 }
 
-/// <summary>All sounds of one thing that a unit does.</summary>
+/// <summary>All sounds of one action of a unit.</summary>
 public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] SoundTriggers)
 {
     static readonly SoundTrigger none = new(TriggerType.SfxRelease, null);
@@ -28,10 +28,10 @@ public sealed record SoundBehavior(BehaviorType Type, params SoundTrigger[] Soun
     }
 }
 
-/// <summary>The sounds of the data, put together for each kind of unit.</summary>
+/// <summary>Builds the sounds of each kind of unit from the sound files.</summary>
 static class UnitSounds
 {
-    /// <param name="blow">seconds from the beginning of an attack until it strikes or leaves his paws: then it is heard</param>
+    /// <param name="blow">seconds from the start of an attack until it hits or its shot flies off, which is when it is heard</param>
     public static SoundBehavior[] OfHero(App app, string hero, float blow)
     {
         SoundTrigger Sound(TriggerType type, string name, float chance = 100, bool isOften = false, float delay = 0)
@@ -42,7 +42,7 @@ static class UnitSounds
                 ? new(app, new SoundFeedback { Clips = [clip], Pitches = pitches, Chance = chance, InitialDelay = delay }) : null, chance, delay);
         }
 
-        // The strengthened form sounds like the plain one when it has no sound of its own.
+        // Strengthened attacks and skills without a sound of their own use the plain one.
         SoundTrigger Strengthened(string name, bool isOften = false, float delay = 0) =>
             Sound(TriggerType.SfxStrengthen, app.Sound.Has($"heroes/{hero}/{name}_strengthen") ? name + "_strengthen" : name, isOften: isOften, delay: delay);
 
@@ -59,7 +59,7 @@ static class UnitSounds
         ];
     }
 
-    /// <summary>Of towers and palaces one only hears how they fall.</summary>
+    /// <summary>Towers and palaces only make a sound when they fall.</summary>
     public static SoundBehavior[] OfBuilding(App app, string falls) =>
         [new(BehaviorType.Death, new SoundTrigger(TriggerType.Explosion, FeedbackPlayer.OfSound(app, "match/" + falls)))];
 }
