@@ -3,14 +3,14 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A way up and down again: a speed and what pulls at it.</summary>
+/// <summary>A movement up and down again, with its speed and gravity.</summary>
 public struct Arc
 {
     public float Height, Power, Gravity;
 
     public readonly bool IsFlying => Power != 0 && Gravity != 0;
 
-    /// <summary>Up and back within this time; the farther it goes, the higher.</summary>
+    /// <summary>Returns an arc that comes down after the given time. The farther it goes, the higher it rises.</summary>
     public static Arc Over(float distance, float time, float pull)
     {
         if (distance == 0) return default;
@@ -25,7 +25,7 @@ public struct Arc
     }
 }
 
-/// <summary>An object that flies along an arc is drawn as high as the match says, with its nose along the arc.</summary>
+/// <summary>Draws an object at the height that the match gives it, and tilts it along its path.</summary>
 public sealed class ItemBezierCurve : Component
 {
     Vector2 before;
@@ -44,13 +44,15 @@ public sealed class ItemBezierCurve : Component
     }
 }
 
-/// <summary>What is thrown comes down at its goal after its time, each a little differently. Whoever looks down on it sees it lower than it is.</summary>
+/// <summary>
+/// Throws an object, which lands at its target on time, each with a little variation. Seen from above, it is drawn lower than it is.
+/// </summary>
 public unsafe class ItemGravity : LookComponent
 {
     const float Seen = .35f;
     static readonly Random chance = Random.Shared;
 
-    /// <summary>Seconds of the flight.</summary>
+    /// <summary>Duration of the flight in seconds.</summary>
     public float time = .5f;
 
     Arc arc;
@@ -69,7 +71,7 @@ public unsafe class ItemGravity : LookComponent
     }
 }
 
-/// <summary>A shell that is lobbed at somebody comes down where he will be by then, turning over.</summary>
+/// <summary>A shell that turns over in the air and lands where its target will be by then.</summary>
 public sealed unsafe class TankShell : ItemGravity
 {
     const float Spin = -6 * MathF.PI / 180;
@@ -95,11 +97,11 @@ public sealed unsafe class TankShell : ItemGravity
     }
 }
 
-/// <summary>Falls from above onto its place.</summary>
+/// <summary>Lets an object fall from above onto its place.</summary>
 [ForPartners]
 public sealed class ItemFall : LookComponent
 {
-    /// <summary>The middle of what lies on the ground is so high.</summary>
+    /// <summary>Height of the middle of an object that lies on the ground.</summary>
     const float Rest = 1;
 
     public float height, gravity, power = -20;
@@ -119,7 +121,7 @@ public sealed class ItemFall : LookComponent
     }
 }
 
-/// <summary>Who jumps with a skill rises and comes down with its object.</summary>
+/// <summary>Lifts a hero that jumps with a skill, while the skill's object exists.</summary>
 public sealed class Jump : Component
 {
     Arc arc;

@@ -2,10 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What ties an object to others: lightning from victim to victim, a leash, the line of a grapple.</summary>
+/// <summary>Draws what ties an object to units: lightning from one to the next, a leash, the line of a grapple.</summary>
 public sealed unsafe class ChainItem : Component
 {
-    /// <summary>The looks that it adds by itself.</summary>
+    /// <summary>Drawings that this component adds by itself.</summary>
     internal static readonly string[] Lines = ["tether", "leap_line"];
 
     PooledEntityView? line;
@@ -34,7 +34,7 @@ public sealed unsafe class ChainItem : Component
     protected override void OnUpdate(float time)
     {
         if (View.Kind != EffectKind.Line || View.Frame is not { } frame || frame.Find<ItemData>(View.Entity) is var item && item == null) return;
-        // The victims come one by one.
+        // Lightning reaches one unit after the other.
         var reached = frame.Open(item->EjectionApplyEntity);
         for (int i = View.Ends.Count; i < reached.Count; i++)
             if (GameManager.GetEntityTransform(reached[i]) is { } victim) View.Ends.Add(victim);

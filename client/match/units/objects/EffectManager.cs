@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What a skill object belongs to: on whom it hangs, how large it is, and that it is as hidden as its owner.</summary>
+/// <summary>Ties a skill object to its units: the one that carries it, and the owner, with which it is hidden.</summary>
 public sealed unsafe class EffectManager : Component
 {
     FogOfWarClient? fowClient;
@@ -31,13 +31,13 @@ public sealed unsafe class EffectManager : Component
         if (item->FireDirection != FpVec2.Zero) View.Way = new(item->FireDirection.X.ToFloat(), item->FireDirection.Y.ToFloat());
         View.FollowCarrier();
         if (IsBall && View.Carrier != null) View.Carrier.IsInside = true;
-        Hide(frame, *item);                                     // its first picture would betray him
+        Hide(frame, *item);                                     // now, or its first frame would betray the owner
     }
 
-    /// <summary>The hero himself is the ball.</summary>
+    /// <summary>Whether the hero has turned into a ball, and this object is drawn instead.</summary>
     bool IsBall => View.Prototype?.Note("Look") == "furball";
 
-    /// <summary>Whatever snaps to a unit hangs on it.</summary>
+    /// <summary>Returns the unit that carries the object, or null.</summary>
     static EntityView? CarrierOf(Frame frame, in ItemData item)
     {
         foreach (ref var behavior in frame.Open(item.BehaviorData))

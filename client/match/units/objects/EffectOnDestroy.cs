@@ -2,11 +2,11 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Leaves another effect where its object has ended.</summary>
+/// <summary>Leaves another effect in the place where its object ends.</summary>
 [ForPartners]
 public sealed class EffectOnDestroy : LookComponent
 {
-    /// <summary>The look of what is left.</summary>
+    /// <summary>Name of the drawing that is left.</summary>
     public string effect = "";
 
     public override string Shows => effect;
@@ -17,7 +17,7 @@ public sealed class EffectOnDestroy : LookComponent
     }
 }
 
-/// <summary>Is seen for a while only, however long its object lives.</summary>
+/// <summary>Hides an object after some seconds, however long it exists.</summary>
 public sealed class Destroy : LookComponent
 {
     public float Timeout = 2;
@@ -32,14 +32,14 @@ public sealed class Destroy : LookComponent
     }
 }
 
-/// <summary>Stands for the shield that its object lends, and is gone when that is broken.</summary>
+/// <summary>Shows the shield that its object grants, until the shield breaks.</summary>
 public sealed unsafe class BreaksWithShield : LookComponent
 {
     const float Time = .15f;
 
     bool isUp;
 
-    /// <summary>Who comes when it has been there for a while may find it broken.</summary>
+    /// <summary>After a jump in time, the shield may have broken already.</summary>
     protected override void Begin() => isUp = EntityViews.Instance!.HasJumped;
 
     protected override void OnUpdate(float time)
@@ -47,7 +47,7 @@ public sealed unsafe class BreaksWithShield : LookComponent
         if (Item == null || !IsLent || View.Carrier is not { } unit || !unit.Has<CharacterData>()) return;
         bool stands = unit.Get<CharacterData>().BaseStats.Shield.Value > 0;
         isUp |= stands;
-        // Whoever came in the moment in which it was lent saw it begin to go.
+        // The view may have appeared just before the shield was granted, and begun to fade.
         if (stands && View.Player!.Alpha > 0) View.Player.Alpha = 1;
         else if (isUp && !stands) View.Player!.Alpha = Math.Max(0, View.Player.Alpha - time / Time);
     }

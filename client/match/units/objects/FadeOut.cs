@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The pieces of a trail fade with its head.</summary>
+/// <summary>Fades the pieces of a trail together with its head.</summary>
 public sealed unsafe class FadeOut : Component
 {
     PooledEntityView View => (PooledEntityView)Node;
@@ -19,7 +19,7 @@ public sealed unsafe class FadeOut : Component
     }
 }
 
-/// <summary>Some shots of a volley are larger than others.</summary>
+/// <summary>Makes some shots of a volley larger than others.</summary>
 public sealed class ProjectileSize : Component
 {
     PooledEntityView View => (PooledEntityView)Node;

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Plays clips one after another, each for its time.</summary>
+/// <summary>Plays several clips one after another, each for its time.</summary>
 [ForPartners]
 public sealed class ItemSwitchAnimation : LookComponent
 {
@@ -33,7 +33,7 @@ public sealed class ItemSwitchAnimation : LookComponent
     }
 }
 
-/// <summary>Looks different once its object has caught somebody.</summary>
+/// <summary>Plays another clip when the object has caught a unit.</summary>
 public sealed class ItemSwitchImage : LookComponent
 {
     public string animName = "";
@@ -41,7 +41,7 @@ public sealed class ItemSwitchImage : LookComponent
     internal static void Hear(UnitEvents events) => events.To<ItemSwitchImage, EventSwitchImage>(e => e.Owner, (me, _) => me.View.Player!.Play(me.animName));
 }
 
-/// <summary>Is drawn to the right, and mirrored when its skill goes to the left. On a unit it turns with him.</summary>
+/// <summary>Mirrors a drawing that points right if its skill goes left. On a unit, it faces the same way as the unit.</summary>
 public sealed unsafe class ItemSyncDirectionX : LookComponent
 {
     protected override void Begin()

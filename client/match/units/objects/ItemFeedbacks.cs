@@ -3,12 +3,12 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What players feel when their heroes are struck by it or strike with it: the picture shakes, a sound is heard.</summary>
+/// <summary>Shakes the screen and plays a sound for players whose heroes hit or are hit with this object.</summary>
 public sealed unsafe class ItemPlayMMFeedback : LookComponent
 {
     const float Time = .2f, Swings = 3;
 
-    /// <summary>Pixels of a full picture by which it shakes.</summary>
+    /// <summary>How far the screen shakes, in canvas units.</summary>
     public float shake;
     public string[] clips = [];
 
@@ -40,7 +40,7 @@ public sealed unsafe class ItemPlayMMFeedback : LookComponent
     }
 }
 
-/// <summary>Its owner says something when it appears.</summary>
+/// <summary>Lets the owner speak when the object appears.</summary>
 [ForPartners]
 public sealed unsafe class ItemPlayVoiceover : LookComponent
 {

@@ -2,7 +2,7 @@ namespace Velmora.Client.Match;
 
 public enum HeightPosition { HealthBarUpper, HealthBarLower }
 
-/// <summary>Floats over its target, just above or below the bar.</summary>
+/// <summary>Keeps an object just above or below its target's bar.</summary>
 [ForPartners]
 public sealed unsafe class ItemHeight : LookComponent
 {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Only the player whose hero it belongs to sees it.</summary>
+/// <summary>Shows an object only to the player whose hero owns it.</summary>
 public sealed unsafe class ItemInvisible : LookComponent
 {
     public bool isOnlyToOneselfShow;

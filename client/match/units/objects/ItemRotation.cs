@@ -3,10 +3,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Turns a shot to the way that it takes. What is thrown from above comes down as it closes in.</summary>
+/// <summary>Turns a shot in the direction of its flight. Shots from towers and palaces come down on the way.</summary>
 public sealed unsafe class ItemRotation : Component
 {
-    /// <summary>The yarn ball of a tower or palace, in units above the chest of those below.</summary>
+    /// <summary>Height of the yarn ball on a tower or palace above the chest of a hero, in ground units.</summary>
     const float TowerTop = 2.8f, PalaceTop = 3.6f;
 
     float before;
@@ -45,7 +45,7 @@ public sealed unsafe class ItemRotation : Component
         before = View.Height;
     }
 
-    /// <summary>A dash looks where its hero runs.</summary>
+    /// <summary>A dash points where its hero runs.</summary>
     protected override void OnUpdate(float time)
     {
         if (View is not { Kind: EffectKind.Shot, Carrier: { } carrier } || !carrier.Has<KCC>()) return;

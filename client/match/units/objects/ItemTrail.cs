@@ -2,21 +2,23 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Leaves pieces behind it on its way. Each stays for a while.</summary>
+/// <summary>Leaves pieces behind an object on its way. Each piece stays for a while.</summary>
 public unsafe class ItemTrail : LookComponent
 {
     const float LongPicture = .03f;
 
-    /// <summary>Seconds until the first piece and between pieces; the pause grows with each, and is never shorter than the least.</summary>
+    /// <summary>
+    /// Seconds before the first piece and between pieces. Each piece adds intervalPerAdd to the pause, which never gets shorter than minInterval.
+    /// </summary>
     public float startInterval, interval, intervalPerAdd, minInterval;
 
-    /// <summary>Seconds that a piece stays.</summary>
+    /// <summary>Seconds for which a piece stays. The misspelt name is used in data files.</summary>
     public float teailExistTime = .3f;
 
-    /// <summary>So far behind the object its pieces lie.</summary>
+    /// <summary>Distance of new pieces behind the object, in ground units.</summary>
     public float offsetFactor;
 
-    /// <summary>The look of a piece.</summary>
+    /// <summary>Name of a piece's drawing.</summary>
     public string trailPrototype = "";
 
     private protected readonly Queue<(PooledEntityView View, float Born)> trails = [];
@@ -55,15 +57,15 @@ public unsafe class ItemTrail : LookComponent
         if (Item != null && piece.Component<FogOfWarClient>() is { } fog) fog.teamID = Item->TeamID;
         trails.Enqueue((piece, lived));
         pause = Math.Max(minInterval, pause + intervalPerAdd);
-        // In long pictures a pause shorter than half of one means a piece in every picture.
+        // At low frame rates, a short pause means one piece in every frame.
         timed = App.FrameTime > LongPicture && pause < App.FrameTime / 2 ? 0 : pause;
     }
 }
 
-/// <summary>A trail that is drawn back to where it came from: its newest pieces vanish first.</summary>
+/// <summary>A trail that is pulled back to where it came from. The newest pieces vanish first.</summary>
 public sealed unsafe class ItemTrailTakeBack : ItemTrail
 {
-    const float Haste = 1.5f, Piece = .8f, Gap = .5f;
+    const float Speedup = 1.5f, Piece = .8f, Gap = .5f;
 
     public bool isApplyTakeBack = true;
     bool isExecuteOnlyOnce;
@@ -73,7 +75,7 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         isExecuteOnlyOnce = false;
         base.Begin();
         if (Item == null || GameManager.GetEntityTransform(Item->Owner) is not { } owner) return;
-        // One that shows up away from its owner reaches back to him.
+        // If the object appears away from its owner, its trail leads back there.
         float way = Vector2.Distance(View.Ground, owner.Ground);
         if (trails.Count * Piece + Gap >= way) return;
         for (int i = 0; i < (int)(way / Piece); i++) InstantiateTrail(View.Ground - Way * (Piece * i + offsetFactor));
@@ -100,7 +102,7 @@ public sealed unsafe class ItemTrailTakeBack : ItemTrail
         foreach (var (piece, born) in trails)
         {
             float age = lived - born;
-            Hide(piece, !trail.IsApply || isApplyTakeBack ? stop + age / Haste - time : (trail.TakeBack.Timer.ToFloat() - age - stop) / Haste);
+            Hide(piece, !trail.IsApply || isApplyTakeBack ? stop + age / Speedup - time : (trail.TakeBack.Timer.ToFloat() - age - stop) / Speedup);
         }
         trails.Clear();
     }

@@ -8,8 +8,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What an effect does besides playing its clips. Its look asks for it by name and fills its public fields. Views are used
-/// again, so what begins anew each time begins in <see cref="Begin"/>.
+/// Behaviour of an effect besides its clips. The drawing's JSON file names the component and fills its public
+/// fields. Views are reused, so reset all state in <see cref="Begin"/>.
 /// </summary>
 public abstract class LookComponent : Component
 {
@@ -30,7 +30,7 @@ public abstract class LookComponent : Component
 
     protected PooledEntityView View => (PooledEntityView)Node;
 
-    /// <summary>New components as a look asks for them. A wrong one is left out: the match goes on without it.</summary>
+    /// <summary>Returns new components for a drawing. Faulty ones are logged and left out.</summary>
     public static IEnumerable<LookComponent> Of(Puppet look)
     {
         foreach (var (name, fields) in look.Components)
@@ -39,14 +39,14 @@ public abstract class LookComponent : Component
 
     static LookComponent? Make(Puppet look, string name, JsonElement fields)
     {
-        if (!all.TryGetValue(name, out var type)) Log.Error($"{look.Name}.json: there is no component {name}; there are {string.Join(", ", all.Keys.Order())}");
+        if (!all.TryGetValue(name, out var type)) Log.Error($"{look.Name}.json: unknown component {name}; known are {string.Join(", ", all.Keys.Order())}");
         else
             try { return (LookComponent?)fields.Deserialize(type, json); }
             catch (JsonException e) { Log.Error($"{look.Name}.json: {name}: {e.Message}"); }
         return null;
     }
 
-    /// <summary>Looks that it will show: whoever gets a match ready reads them, too.</summary>
+    /// <summary>Name of another drawing that this component shows, so that it can be prepared; null for none.</summary>
     public virtual string? Shows => null;
 
     protected override void OnCreate()
@@ -55,10 +55,10 @@ public abstract class LookComponent : Component
         View.Gone += End;
     }
 
-    /// <summary>The view has got its object.</summary>
+    /// <summary>Called when the view has got its object.</summary>
     protected virtual void Begin() { }
 
-    /// <summary>The object has gone; its last clip still plays.</summary>
+    /// <summary>Called when the object has gone. Its last clip still plays.</summary>
     protected virtual void End() { }
 
     private protected unsafe ItemData* Item => View.Frame == null ? null : View.Frame.Find<ItemData>(View.Entity);

@@ -2,13 +2,13 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Is as large as what its object touches, and grows with it. All areas are; other looks ask for it.</summary>
+/// <summary>Keeps an effect as large as its object's collider. All areas have this component, other drawings can ask for it.</summary>
 public sealed class ScaleWithCollider : LookComponent
 {
-    /// <summary>The rim of areas is drawn for this one.</summary>
+    /// <summary>The factor for areas, whose drawings all have the same radius.</summary>
     public const float OfArea = World.PixelsOfUnit / PooledEntityView.AreaRadius;
 
-    /// <summary>Scale of the drawing for a radius of one map unit.</summary>
+    /// <summary>Scale of the drawing for a radius of one ground unit.</summary>
     public float Factor = OfArea;
 
     protected override void Begin() => Read();

@@ -3,54 +3,59 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// A bar belongs to the head right below it. The own one never leaves its place. Where heroes stand so close that their bars would cover each
-/// other, the others give way, by half a bar at most, and who finds no room so near has but the line of his life over him. They keep off faces
-/// where they can. So it is in every picture: a bar that would have to pass over another one vanishes on this side of it and comes again on
-/// the other.
+/// Keeps health bars off each other and off heroes' faces. The local hero's bar stays in place. The others move by
+/// up to half their width; if that isn't enough, only a thin line with the hero's health is shown. Bars never slide
+/// over each other: they vanish on one side and appear again on the other.
 /// </summary>
 public sealed class BarSpacing : Component
 {
-    /// <summary>Canvas units between two bars, how quickly they make room, and how far one may be pushed at once without vanishing.</summary>
-    const float Gap = 4, Haste = 18, Push = 24;
+    /// <summary>Canvas units between two bars, the share of a move that is done per second, and the longest move without vanishing.</summary>
+    const float Gap = 4, MoveRate = 18, Push = 24;
 
-    /// <summary>Half a bar: farther from its head it would be taken for somebody else's. What lies on the screen's edge may push it so far.</summary>
+    /// <summary>
+    /// Half the width of a bar, in canvas units. Farther from its head, players would take it for somebody
+    /// else's. Only panels at the edge of the screen may push it farther.
+    /// </summary>
     internal const float Reach = 75;
-    const float FromRoof = 180;
+    const float PanelReach = 180;
 
-    /// <summary>Nobody gets out over a roof.</summary>
-    const float High = 1e4f;
+    /// <summary>Extends the panels upwards, so that no bar escapes above them.</summary>
+    const float BeyondScreen = 1e4f;
 
-    /// <summary>So much room they leave at each side of a face.</summary>
-    const float Cheek = 8;
+    /// <summary>Canvas units that bars keep free on both sides of a face.</summary>
+    const float FaceMargin = 8;
 
-    /// <summary>So much farther a line goes rather than hang nearer to a head than that one's own bar. A whole bar never does.</summary>
-    const float Strange = 200;
+    /// <summary>
+    /// How much farther a line moves, in canvas units, rather than hang nearer to another hero's
+    /// head than that hero's own bar. A whole bar never hangs there.
+    /// </summary>
+    const float MismatchPenalty = 200;
 
-    /// <summary>Seconds for which a bar stays a line when there is room again, and what is seen of one that lies on others all the same.</summary>
-    const float Calm = .5f, Pale = .5f;
+    /// <summary>Seconds for which a bar stays a line after there is room again, and the opacity of a bar that has to cover others.</summary>
+    const float LineTime = .5f, Pale = .5f;
 
-    /// <summary>How quickly the bar of a mouse comes and goes.</summary>
+    /// <summary>Rate per second at which a minion's bar fades in and out.</summary>
     const float Fading = 8;
 
-    /// <summary>The bars of heroes and buildings as they would hang if nobody stood near, with the names that are wider.</summary>
+    /// <summary>The bars of heroes and buildings, where they would hang if nobody stood near. Names can make them wider.</summary>
     readonly List<(CharacterEntityView View, CharacterUIMain Over, Box Home)> bars = [];
 
-    /// <summary>What lies on the upper edge of the screen: bars would vanish below it.</summary>
-    Node[] roofs = [];
+    /// <summary>Panels at the upper edge of the screen, which would cover bars.</summary>
+    Node[] panels = [];
 
-    /// <summary>Where no bar may hang: below a roof, over the faces, and the bars that have their places already.</summary>
+    /// <summary>Areas where no bar may hang: behind panels, over faces, and on bars that are placed already.</summary>
     readonly List<Box> taken = [];
-    int roofCount, faceCount;
+    int panelCount, faceCount;
 
-    /// <summary>The heads of heroes, and the middle of the bar over each, in the order of the bars; whose bar is being placed.</summary>
+    /// <summary>The head of each hero and the middle of its bar, in the order of the bars, and the index of the bar that is being placed.</summary>
     readonly List<(Vector2 Head, Vector2 Bar)> heads = [];
     int placed;
 
-    /// <summary>What of that is near enough to be in somebody's way.</summary>
+    /// <summary>The taken areas near the bar that is being placed.</summary>
     readonly List<Box> near = [];
 
     protected override void OnStart() =>
-        roofs = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj", "skipTutorialObj"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
+        panels = [.. ((string[])["minimap", "top", "own", "shopBtn", "tipsObj", "skipTutorialObj"]).Select(id => Scene.Root.Seek(id)).OfType<Node>()];
 
     protected override void OnLateUpdate(float time)
     {
@@ -59,16 +64,16 @@ public sealed class BarSpacing : Component
         {
             var (view, over, rest) = bars[placed];
             var (bar, now, isOwn) = (over.Bar!, new Vector2(view.BarRoom.X, -view.BarRoom.Y), Rank(view) == 0);
-            var home = LeaveRoofs(rest, view);
+            var home = ClearPanels(rest, view);
             var aim = isOwn ? home : FindRoom(rest, home, now, 0, float.MaxValue);
-            over.Squeezed = aim == null ? Calm : over.Squeezed - time;
+            over.Squeezed = aim == null ? LineTime : over.Squeezed - time;
             if (over.IsLine)
             {
                 rest = Moved(over.Line, new Vector2(bar.At.X, bar.At.Y - bar.Size.Y) - now);
-                aim = FindRoom(rest, home, now, 0, Strange) ?? FindRoom(rest, home, now, faceCount, Strange);
+                aim = FindRoom(rest, home, now, 0, MismatchPenalty) ?? FindRoom(rest, home, now, faceCount, MismatchPenalty);
             }
             if (aim == null) bar.Alpha = Math.Min(bar.Alpha, Pale);
-            var room = Vector2.Lerp(now, aim ?? home, isOwn ? 1 : Math.Min(1, time * Haste));
+            var room = Vector2.Lerp(now, aim ?? home, isOwn ? 1 : Math.Min(1, time * MoveRate));
             if (aim is { } free && IsTaken(Moved(rest, room)))
             {
                 if (Way(free, now) > Push) bar.Alpha = 0;
@@ -94,7 +99,7 @@ public sealed class BarSpacing : Component
         return false;
     }
 
-    /// <summary>By another bar.</summary>
+    /// <summary>Returns whether another bar hangs there.</summary>
     bool IsTaken(Box bar)
     {
         for (int i = faceCount; i < taken.Count; i++)
@@ -103,33 +108,36 @@ public sealed class BarSpacing : Component
     }
 
     /// <summary>
-    /// How far it must hang from where it belongs to be seen beside or below what lies on the screen's edge. The own one stays over its cat.
+    /// Returns how far a bar must move to be visible beside or below the panels at the screen's edge. The local hero's bar only moves down.
     /// </summary>
-    Vector2 LeaveRoofs(Box bar, CharacterEntityView view)
+    Vector2 ClearPanels(Box bar, CharacterEntityView view)
     {
         float below = bar.Y;
-        for (int i = 0; i < roofCount; i++)
+        for (int i = 0; i < panelCount; i++)
             if (Covers(bar with { Y = below }, taken[i])) below = taken[i].Bottom + Gap;
         if (below == bar.Y) return default;
         near.Clear();
-        near.AddRange(taken.GetRange(0, roofCount));
+        near.AddRange(taken.GetRange(0, panelCount));
         if (view.Type == UnitType.Hero) near.Add(FaceOf(view));
-        return (Rank(view) == 0 ? null : FindNearest(bar, default, default, FromRoof, 0)) ?? new(0, below - bar.Y);
+        return (Rank(view) == 0 ? null : FindNearest(bar, default, default, PanelReach, 0)) ?? new(0, below - bar.Y);
     }
 
-    /// <summary>The nearest place to its home, and to where it hangs: it moves elsewhere only for a much better one. Null: there is none.</summary>
-    /// <param name="from">where those begin that are in the way; roofs always are</param>
-    /// <param name="strange">how much farther it goes for each head that would have somebody else's bar nearer than its own</param>
-    Vector2? FindRoom(Box bar, Vector2 home, Vector2 now, int from, float strange)
+    /// <summary>
+    /// Returns the free place nearest to the bar's home and to where it hangs now, so that it
+    /// only moves for a much better one. Null if there is none.
+    /// </summary>
+    /// <param name="from">index of the first taken area to avoid; panels are always avoided</param>
+    /// <param name="penalty">how much farther the bar moves for each head that would have another hero's bar nearer than its own</param>
+    Vector2? FindRoom(Box bar, Vector2 home, Vector2 now, int from, float penalty)
     {
         var around = Moved(bar, home).Inside(-Reach - Gap, -Reach - Gap, -Reach - Gap, -Reach - Gap);
         near.Clear();
         for (int i = 0; i < taken.Count; i++)
-            if ((i < roofCount || i >= from) && Covers(around, taken[i])) near.Add(taken[i]);
-        return FindNearest(bar, home, now, Reach, strange);
+            if ((i < panelCount || i >= from) && Covers(around, taken[i])) near.Add(taken[i]);
+        return FindNearest(bar, home, now, Reach, penalty);
     }
 
-    Vector2? FindNearest(Box bar, Vector2 home, Vector2 now, float reach, float strange)
+    Vector2? FindNearest(Box bar, Vector2 home, Vector2 now, float reach, float penalty)
     {
         var (best, least) = ((Vector2?)null, float.MaxValue);
         for (int i = -1; i < 2 * near.Count; i++)
@@ -141,7 +149,7 @@ public sealed class BarSpacing : Component
                 var to = new Vector2(x, y);
                 float way = Way(to, home) + Way(to, now) / 2;
                 if (way >= least || Vector2.Distance(to, home) > reach || !IsFree(Moved(bar, to))) continue;
-                if (strange > 0) way += Strangers(Moved(bar, to).Middle) * strange;
+                if (penalty > 0) way += CountMismatches(Moved(bar, to).Middle) * penalty;
                 if (way < least) (best, least) = (to, way);
             }
         }
@@ -154,32 +162,34 @@ public sealed class BarSpacing : Component
         return true;
     }
 
-    /// <summary>How many heads would have somebody else's bar nearer than their own. Those of buildings are high above all heads.</summary>
-    int Strangers(Vector2 bar)
+    /// <summary>Returns how many heads would have another hero's bar nearer than their own. The bars of buildings hang far above all heads.</summary>
+    int CountMismatches(Vector2 bar)
     {
         if (placed >= heads.Count) return 0;
-        int strangers = 0;
+        int mismatches = 0;
         var own = heads[placed].Head;
         for (int i = 0; i < heads.Count; i++)
-            if (i != placed && (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own))) strangers++;
-        return strangers;
+            if (i != placed && (IsNearer(bar, heads[i].Bar, heads[i].Head) || IsNearer(heads[i].Bar, bar, own))) mismatches++;
+        return mismatches;
     }
 
     static bool IsNearer(Vector2 bar, Vector2 other, Vector2 head) => Vector2.DistanceSquared(bar, head) < Vector2.DistanceSquared(other, head);
 
     static Box Moved(Box bar, Vector2 by) => new(bar.At + by, bar.Size);
 
-    /// <summary>Higher up it would soon hang over somebody else: rather a way to the side that is twice as long.</summary>
+    /// <summary>Returns the distance between two places. Height counts double, because higher up a bar soon hangs over somebody else.</summary>
     static float Way(Vector2 from, Vector2 to) => Math.Abs(to.X - from.X) + 2 * Math.Abs(to.Y - from.Y);
 
-    /// <summary>The own bar first, then those of heroes, the lowest first, and then those of buildings.</summary>
+    /// <summary>
+    /// Collects the bars in the order in which they are placed: the local hero's, those of other heroes from bottom to top, and those of buildings.
+    /// </summary>
     void Gather()
     {
         bars.Clear();
         taken.Clear();
-        foreach (var roof in roofs)
-            if (roof.IsShown) taken.Add(new(roof.Place.X, -High, roof.Place.Width, roof.Place.Bottom + High));
-        roofCount = taken.Count;
+        foreach (var panel in panels)
+            if (panel.IsShown) taken.Add(new(panel.Place.X, -BeyondScreen, panel.Place.Width, panel.Place.Bottom + BeyondScreen));
+        panelCount = taken.Count;
         if (EntityViews.Instance is not { } views) return;
         for (int i = 0; i < views.Count; i++) views[i].Component<CharacterUIMain>()?.Hang();
         for (int i = 0; i < views.Count; i++)
@@ -197,7 +207,7 @@ public sealed class BarSpacing : Component
             if (view.Type == UnitType.Hero && FaceOf(view) is var face) heads.Add((new(face.Middle.X, face.Y), rest.Middle));
     }
 
-    static Box FaceOf(CharacterEntityView view) => new Box(view.Face.At - view.World.Place.At, view.Face.Size).Inside(-Cheek, 0, -Cheek, 0);
+    static Box FaceOf(CharacterEntityView view) => new Box(view.Face.At - view.World.Place.At, view.Face.Size).Inside(-FaceMargin, 0, -FaceMargin, 0);
 
     static int Rank(CharacterEntityView view) => view.Type != UnitType.Hero ? 2 : GameManager.IsLocalPlayer(view.Entity, true) ? 0 : 1;
 

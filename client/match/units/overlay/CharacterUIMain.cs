@@ -4,28 +4,31 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What hangs over a unit: its bar, and the numbers of blows, healing and gold. The local hero drives the panels of the screen, too.</summary>
+/// <summary>
+/// The bar above a unit, and the numbers of damage, healing and gold that fly up from it. For
+/// the local hero, it also updates the panels of the screen.
+/// </summary>
 public sealed class CharacterUIMain : Component
 {
-    /// <summary>Canvas units between the highest tip of a look and its bar.</summary>
+    /// <summary>Canvas units between the top of a drawing and its bar.</summary>
     const float Gap = 12;
 
     /// <summary>
-    /// Units of its drawing by which a head may rise before its bar makes room, as breathing and walking shouldn't move it. From there
-    /// the bar catches up with the head.
+    /// How far a head may rise before its bar follows, in drawing units. Breathing and walking don't
+    /// move the bar; above this height, it catches up with the head.
     /// </summary>
     const float Nod = 24;
 
-    /// <summary>Numbers spring from beside the face: so many units below the bar and from the middle of the body.</summary>
+    /// <summary>Where numbers start, beside the face: ground units below the bar, and from the middle of the body.</summary>
     const float NumberDrop = 1.25f, NumberAside = 1.1f;
 
-    /// <summary>Seconds for which a bar says that its hero has struck the own one.</summary>
+    /// <summary>Seconds for which a bar marks its hero as an attacker of the local one.</summary>
     const float StrikeTime = 1;
 
-    /// <summary>Seconds for which a new level swells in the own bar, and how far.</summary>
+    /// <summary>Seconds for which a new level is enlarged in the local hero's bar, and by how much.</summary>
     const float Swelling = .5f, Swollen = 1.8f;
 
-    /// <summary>How quickly a hero's bar comes.</summary>
+    /// <summary>Rate per second at which a hero's bar fades in.</summary>
     const float Fading = 6;
     static readonly Fp continuousTime = Fp.Half;
 
@@ -51,10 +54,10 @@ public sealed class CharacterUIMain : Component
         events.To<CharacterUIMain, EventAddCoin>(e => e.Target, (me, e) => me.OnAddCoin(e));
     }
 
-    /// <summary>Null while nothing hangs there.</summary>
+    /// <summary>Null while the unit has no bar.</summary>
     internal Node? Bar => healthBar?.Widgets;
 
-    /// <summary>How far it reaches with what hangs beside it, and with a name that is wider: canvas units from its left edge.</summary>
+    /// <summary>The edges of the bar, including the widgets beside it and a name that is wider, in canvas units from the bar's left edge.</summary>
     internal (float Left, float Right) BarEdges
     {
         get
@@ -65,12 +68,12 @@ public sealed class CharacterUIMain : Component
         }
     }
 
-    /// <summary>Seconds for which there is room for no more than the line of his life: without it he has all that belongs to his bar.</summary>
+    /// <summary>Seconds for which there is only room for a thin line with the hero's health, not for the whole bar.</summary>
     internal float Squeezed { get; set => field = Math.Max(0, value); }
 
     internal bool IsLine => Squeezed > 0 && line != null;
 
-    /// <summary>That line with its sign, from the upper left corner of the bar.</summary>
+    /// <summary>The area of that line and the attack mark, relative to the upper left corner of the bar.</summary>
     internal Box Line
     {
         get
@@ -80,10 +83,10 @@ public sealed class CharacterUIMain : Component
         }
     }
 
-    /// <summary>What is seen there, in canvas units of the window.</summary>
+    /// <summary>The visible area of the bar, in canvas units of the window.</summary>
     internal Box Seen => IsLine ? new(Bar!.Place.At + Line.At, Line.Size) : Bar!.Place.Inside(BarEdges.Left, 0, Bar.Size.X - BarEdges.Right, 0);
 
-    /// <summary>How high above the ground its bar hangs at rest, in canvas units.</summary>
+    /// <summary>Height of the bar above the ground at rest, in canvas units.</summary>
     public float Offset => head + Gap + View.BarLift;
 
     protected override void OnStart()
@@ -113,7 +116,7 @@ public sealed class CharacterUIMain : Component
         Register(healthBar);
     }
 
-    /// <summary>Which bar he has depends on who looks.</summary>
+    /// <summary>Returns the name of the bar for a unit, which depends on who is watching.</summary>
     string PartOf(in CharacterData unit)
     {
         bool isFriend = unit.TeamID == ForOfWar.Instance?.teamID;
@@ -169,7 +172,9 @@ public sealed class CharacterUIMain : Component
         if (!wasSeen) Hang();
     }
 
-    /// <summary>Over his head, or as far beside it as others need room. Called for all before they make room for each other.</summary>
+    /// <summary>
+    /// Hangs the bar above the unit's head, moved aside as far as others need room. Called for all units before the bars make room for each other.
+    /// </summary>
     internal void Hang()
     {
         float rise = View.Player!.Rise(), leap = Math.Clamp((rise - Nod) * 2, 0, Math.Max(0, rise)) * View.LookScale;
@@ -178,14 +183,14 @@ public sealed class CharacterUIMain : Component
         healthBar?.RepositionHealthBar(View.World.ToCanvas(View.Ground, View.Height) + new Vector2(View.BarRoom.X, -height));
     }
 
-    /// <summary>Another hero is followed now.</summary>
+    /// <summary>Replaces the bar after the player has switched to another hero.</summary>
     void Renew()
     {
         End();
         InitBasicUIs();
     }
 
-    /// <summary>The bar of a hero or building comes with him, not from one picture to the next.</summary>
+    /// <summary>Fades in the bar of a hero or building, as the unit itself fades in.</summary>
     void FadeIn(float time)
     {
         if (healthBar?.Widgets is { } bar) bar.Alpha = bar.Visible ? Math.Min(1, bar.Alpha + time * Fading) : 0;
@@ -198,7 +203,7 @@ public sealed class CharacterUIMain : Component
         head = -look.Cover().Y * View.LookScale;
     }
 
-    /// <summary>A mouse hides its bar until it has been hurt.</summary>
+    /// <summary>Minions show their bar only after they have been hurt.</summary>
     bool IsBarSeen(in CharacterData unit) =>
         Setting.Instance is not { settingInfo.isShowHealth: false } && View is { LookAlpha: > 0, Player.Alpha: > 0, Arrived: > .5f }
             && (unit.Type != UnitType.Minion || unit.BaseStats.Health.Value < unit.BaseStats.Health.MaxValue);
@@ -236,7 +241,7 @@ public sealed class CharacterUIMain : Component
         else numbers.Play(TypeOf(type), value, View, from, unit.IsCriticalHit ? 1.35f : 1);
     }
 
-    /// <summary>The side of the screen on which a number covers neither fighter.</summary>
+    /// <summary>The side of the screen on which a number covers neither fighter: 1 for right, −1 for left.</summary>
     float FreeSide =>
         GameManager.GetEntityTransform(GameManager.GetLocalPlayer()) is { } own
             && (own == View ? View.FaceRight : own.Ground.X > View.Ground.X) != View.World.IsMirrored ? -1 : 1;
@@ -251,7 +256,7 @@ public sealed class CharacterUIMain : Component
     {
         if ((int)e.Amount <= 0 || !GameManager.IsLocalPlayer(e.Owner, true)) return;
         bool isMinion = View.Has<CharacterData>() && View.Get<CharacterData>().Type == UnitType.Minion;
-        // A mouse often falls among fighters: what it pays is smaller than their blows.
+        // Minions often die among fighters, so their gold is smaller than the damage numbers.
         FloatingNumbers.Instance?.Play(FloatingNumberType.Coin, (int)e.Amount, View, new(0, isMinion ? .2f : 1), isMinion ? .9f : 1.5f);
     }
 

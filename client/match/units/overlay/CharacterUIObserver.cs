@@ -3,13 +3,13 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A bar over a unit, or a panel of the screen that shows a unit.</summary>
+/// <summary>A bar above a unit, or a panel of the screen that shows a unit.</summary>
 public sealed unsafe class CharacterUIObserver
 {
     readonly UIElement[] elements;
     readonly Node? health;
 
-    /// <param name="widgets">its widgets are found by the names of the properties that they show</param>
+    /// <param name="widgets">contains a widget for each property to show, named after it</param>
     public CharacterUIObserver(Node widgets)
     {
         Widgets = widgets;
@@ -23,7 +23,7 @@ public sealed unsafe class CharacterUIObserver
 
     public Node Widgets { get; }
 
-    /// <summary>It hangs over the unit's head, this side of the fog.</summary>
+    /// <summary>Whether it hangs above the unit and is hidden with it, unlike a panel.</summary>
     public bool IsBar => health != null;
 
     public void UpdateData(in CharacterProxy unit, UISettings settings, Fp time)
@@ -48,7 +48,7 @@ public sealed unsafe class CharacterUIObserver
             : isFriend ? settings.HeroFriendTeamHealthColor : settings.HeroEnemyTeamHealthColor;
     }
 
-    /// <summary>The middle of its strip stands over the unit, whatever hangs at its sides.</summary>
+    /// <summary>Centres the health strip above the unit, whatever hangs beside the strip.</summary>
     public void RepositionHealthBar(Vector2 head)
     {
         float strip = health!.At.X + health.Size.X * (.5f - health.Pivot.X) + health.Parent!.Size.X * health.Anchor.X;

@@ -4,12 +4,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The panel with the seconds until the local hero comes back, in a ring that runs out with them.</summary>
+/// <summary>The panel with the seconds until the local hero respawns, in a ring that runs down with them.</summary>
 public sealed class CountdownUI : Component
 {
     Widget ring = null!;
 
-    /// <summary>What is asked of who can move, in the same place.</summary>
+    /// <summary>Widgets in the same place that only a living hero needs.</summary>
     Node? alive;
 
     static readonly Living<CountdownUI> own = new();

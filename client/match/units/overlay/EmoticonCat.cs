@@ -5,7 +5,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The cat of an emoticon, who pops up over a hero and shows what his player feels: twice, with a breath between.</summary>
+/// <summary>The cat of an emoticon. It pops up beside a hero and plays its clip twice, with a pause between.</summary>
 public sealed class EmoticonCat : Component
 {
     const float Size = .26f, PopIn = .2f, PopOut = .3f, Away = .8f, Above = .35f;
@@ -23,7 +23,7 @@ public sealed class EmoticonCat : Component
 
     EmoticonCat(EntityView hero, string clip) => (this.hero, this.clip, fowClient) = (hero, clip, hero.Component<FogOfWarClient>());
 
-    /// <summary>Shows an emoticon over a hero, unless this game doesn't know it.</summary>
+    /// <summary>Shows an emoticon beside a hero. Emoticons that this version doesn't know are ignored.</summary>
     public static void Show(EntityRef hero, int emoticon)
     {
         if (EmoticonList.GetEmoticonInfo(emoticon) is not { } info || GameManager.GetEntityTransform(hero) is not { } view) return;
@@ -35,7 +35,7 @@ public sealed class EmoticonCat : Component
 
     void Init()
     {
-        // To the left of the hero, as his own side sees it.
+        // To the left of the hero, as the hero's own team sees it.
         int side = hero.Has<CharacterData>() && hero.Get<CharacterData>().TeamID == 1 && GameManager.GetLocalEntityTeamID() == 1 ? -1 : 1;
         float top = hero.Top / World.PixelsOfUnit;
         (from, to) = (new(side * .05f, top - 1), new(side * -Away, top + Above));
@@ -84,7 +84,9 @@ public sealed class EmoticonCat : Component
         }
     }
 
-    /// <summary>Who comes out of the fog shows what he would have come to meanwhile: two pictures for a frame, the first ones idle.</summary>
+    /// <summary>
+    /// When the hero comes out of the fog, continues the clip where it would be by now: one clip frame for two rendered frames, after some idle ones.
+    /// </summary>
     void CatchUp()
     {
         frameNumber++;

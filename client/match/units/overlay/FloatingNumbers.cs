@@ -5,17 +5,19 @@ namespace Velmora.Client.Match;
 
 public enum FloatingNumberType { Damage, Health, Coin, Immunity, PhysicalDamage, MagicDamage, TrueDamage }
 
-/// <summary>The numbers that fly up from units: the size of a blow, its kind by the colour.</summary>
+/// <summary>The numbers that fly up from units. Their colour tells the kind, such as physical damage or gold.</summary>
 public sealed class FloatingNumbers : Component
 {
     const float Life = .85f, Rise = 60, Pop = .12f, Fade = .25f, High = .8f, Gap = 14;
 
-    /// <summary>Blows of one kind that follow each other so quickly become one number, and so does what heals.</summary>
+    /// <summary>Seconds within which damage of one kind is added up in one number, and so is healing.</summary>
     const float Burst = .3f;
 
     static readonly Color[] colours = [.. ((string[])["#FF9A8A", "#A8F08A", "#FFE27A", "#E6DAFF", "#FFB27A", "#D6B4FF", "#FFFFFF"]).Select(Colours.Parse)];
 
-    /// <summary>Where a number goes that would cover another one, in widths and heights of its own: above hangs the bar, which would hide it.</summary>
+    /// <summary>
+    /// Where a number goes if it would cover another one, in widths and heights of its own. Up comes last, because the bar there would hide it.
+    /// </summary>
     static readonly Vector2[] places =
         [Vector2.Zero, new(0, 1), new(0, 2), new(1, 0), new(-1, 0), new(1, 1), new(-1, 1), new(2, 0), new(-2, 0), new(0, -1), new(1, -1), new(-1, -1)];
 
@@ -28,7 +30,7 @@ public sealed class FloatingNumbers : Component
         public EntityView View;
         public Vector2 From, Ground;
 
-        /// <summary>Canvas units: what it takes, and how far beside its beginning it flies.</summary>
+        /// <summary>The size of the number, and how far its path is moved aside, in canvas units.</summary>
         public Vector2 Room, Aside;
         public float Age, Size;
         public FloatingNumberType Type;
@@ -46,7 +48,7 @@ public sealed class FloatingNumbers : Component
         App.Soon.Text("+0123456789", style with { Colour = colours[0] });
     }
 
-    /// <param name="from">where it begins, from the unit's feet, in units of the ground</param>
+    /// <param name="from">where the number starts, relative to the unit's feet, in ground units</param>
     public void Play(FloatingNumberType type, int value, EntityView view, Vector2 from, float size)
     {
         if (view.LookAlpha <= 0) return;
@@ -65,7 +67,7 @@ public sealed class FloatingNumbers : Component
         if (Screen.Trace.IsOn) Screen.Trace.Line($"number {type} {value}");
     }
 
-    /// <summary>The number before this one goes into it.</summary>
+    /// <summary>Removes the latest number of this kind, if it is recent, and returns its value to be added to the new one.</summary>
     int TakeBack(FloatingNumberType type, EntityView view)
     {
         int i = playing.Count - 1;
@@ -79,20 +81,20 @@ public sealed class FloatingNumbers : Component
 
     Flying FindPlace(Flying number)
     {
-        Vector2 way = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);          // who leaves gold has no bar any more
+        Vector2 way = new(1, number.Type == FloatingNumberType.Coin ? -1 : 1);          // a unit that leaves gold is dead and has no bar
         foreach (var place in places)
         {
-            number.Aside = place * (number.Room + Vector2.One) * way;                   // or their edges would meet
+            number.Aside = place * (number.Room + Vector2.One) * way;                   // keeps their edges apart
             if (!IsTaken(number)) return number;
         }
         number.Aside = default;
-        // Nowhere else is room: what it covers goes.
+        // There is no free place. The numbers that it covers disappear early.
         for (int i = 0; i < playing.Count; i++)
             if (Covers(number, playing[i])) playing[i] = playing[i] with { Age = Math.Max(playing[i].Age, Life - Fade) };
         return number;
     }
 
-    /// <summary>One that fades soon is out of the way by then.</summary>
+    /// <summary>Returns whether a number is in the way. One that will soon have faded isn't.</summary>
     bool IsTaken(in Flying number)
     {
         foreach (var other in playing)
@@ -100,7 +102,9 @@ public sealed class FloatingNumbers : Component
         return false;
     }
 
-    /// <summary>All rise alike, but the older one is ahead, and ends as high as the new one: what lies between is taken, too.</summary>
+    /// <summary>
+    /// Returns whether two numbers will overlap. The older one is ahead by some height until the end, so the area between counts, too.
+    /// </summary>
     static bool Covers(in Flying number, in Flying other)
     {
         var ahead = new Vector2(0, Risen(other));

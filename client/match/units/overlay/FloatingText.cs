@@ -1,12 +1,12 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A few words that rise from a place in the garden, and are gone.</summary>
+/// <summary>A short text that rises from a point on the map and disappears.</summary>
 public sealed class FloatingText(World world, Vector2 place) : Component
 {
-    /// <summary>Canvas units: where it begins, and how far it goes in a second.</summary>
+    /// <summary>Where it starts, relative to the point, and its speed per second, in canvas units.</summary>
     public Vector2 Offset = new(-80, -290), Speed = new(0, -40);
 
-    /// <summary>Seconds until it is gone.</summary>
+    /// <summary>Seconds until it disappears.</summary>
     public float TTL = 2;
 
     float age;

@@ -3,13 +3,13 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A plain bar with a name, over whoever it follows. It needs nothing of the battle screen but its canvas.</summary>
+/// <summary>A plain health bar with a name. Of the battle screen, it only needs the canvas.</summary>
 public sealed class HealthBar
 {
     readonly EntityView followed;
     readonly Widget background, health, energy, level;
 
-    /// <summary>Where it hangs, from his feet, in canvas units.</summary>
+    /// <summary>Position relative to the unit's feet, in canvas units.</summary>
     public Vector2 positionCorrection = new(-80, -225);
 
     public HealthBar(EntityView followed, Node canvas, string name)
@@ -36,7 +36,7 @@ public sealed class HealthBar
     public void Destroy() => background.Destroy();
 }
 
-/// <summary>Gives a unit its plain bar, and says in it how he fares.</summary>
+/// <summary>Gives a unit a plain health bar and keeps it up to date.</summary>
 public sealed class HealthBarUpdater : Component
 {
     HealthBar bar = null!;

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The line over a hero's bar: his name, or what is happening to him, on a strip that runs out with it.</summary>
+/// <summary>The line above a hero's bar. It shows the player's name, or a temporary state on a strip that runs down with it.</summary>
 public sealed unsafe class NameLine(Widget line)
 {
     static readonly Color negative = new(132, 104, 207), positive = new(0, 255, 255);

@@ -1,11 +1,11 @@
 namespace Velmora.Client.Match;
 
-/// <summary>What hangs over the units, the lowest first: no number hides how a hero fares.</summary>
+/// <summary>The layers above the units, from bottom to top. Numbers never hide a hero's health.</summary>
 public enum OverlayLayer { Bars, Numbers, HeroBars, OwnBar }
 
 static class OverlayLayers
 {
-    /// <summary>A layer of the canvas that holds all bars. Its zero is the canvas's upper left corner.</summary>
+    /// <summary>Returns a layer of the canvas for bars. Its origin is the upper left corner of the canvas.</summary>
     public static Node LayerOf(this Node canvas, OverlayLayer layer)
     {
         while (canvas.Kids.Count <= (int)layer) canvas.Add(new Node { Anchor = Vector2.Zero, Pivot = Vector2.Zero });

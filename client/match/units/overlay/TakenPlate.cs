@@ -3,18 +3,18 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What the own hero has just lost, on one plate beside his bar: blows add up until none has come for a while. Only what he
-/// deals flies over the battlefield.
+/// Shows the damage that the local hero has just taken, beside its bar. Hits add up until there is a
+/// pause. Only damage that the hero deals flies over the battlefield.
 /// </summary>
 public sealed class TakenPlate(Widget plate)
 {
-    /// <summary>Seconds that a sum stays, in which it fades, in which it springs up for each blow.</summary>
+    /// <summary>Seconds for which a sum stays, for which it fades, and for which it pops up at each hit.</summary>
     const float Stay = 1.5f, Fade = .3f, Pop = .15f;
 
     float sum, age = Stay;
     int shown;
 
-    /// <summary>Its right edge, or that of the bar while nothing is lost.</summary>
+    /// <summary>The right edge of the plate, or that of the bar while the plate is hidden.</summary>
     public float Right => plate.Visible ? plate.At.X + plate.Size.X * (1 - plate.Pivot.X) + plate.Parent!.Size.X * plate.Anchor.X : plate.Parent!.Size.X;
 
     public void Add(float lost)

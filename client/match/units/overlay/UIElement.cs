@@ -5,7 +5,7 @@ namespace Velmora.Client.Match;
 
 public enum UIElementPropertyType { Health, Energy, Nick, Level, Stats, AutoAttack, SpecialAttack, XP, InventoryItem, Cooldown, State, Spliter, Shield }
 
-/// <summary>One widget of a bar or panel: it shows one property of a unit, and is written only when that has changed.</summary>
+/// <summary>A widget of a bar or panel that shows one property of a unit. It is only written when the value has changed.</summary>
 public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Widget? inverseFill)
 {
     const float Jump = .005f, GlideSpeed = 14, NotchHealth = 1000;
@@ -22,7 +22,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         ref readonly var stats = ref data.BaseStats;
         float health = stats.Health.ModifiedValue.ToFloat(), most = (stats.Health.MaxValue + stats.Health.Modifier).ToFloat();
         float shield = (stats.Shield.Value + stats.MagicShield.Value).ToFloat();
-        // A shield takes its place at the end of the bar; a full bar makes room for it.
+        // The shield follows the health in the bar. If the bar is full, the health makes room for it.
         float seen = shield > 0 && shield + health > most ? most - shield : health;
         switch (type)
         {
@@ -69,7 +69,7 @@ public sealed unsafe class UIElement(UIElementPropertyType type, Widget fill, Wi
         if (inverseFill != null) inverseFill.Fill = share - 1;
     }
 
-    /// <summary>The bar runs to a new value; small changes, full and empty show at once.</summary>
+    /// <summary>Moves the bar smoothly to its new value. Small changes, a full bar and death are shown at once.</summary>
     void Glide(float share, bool isDead, float time)
     {
         float way = share - lastFill;

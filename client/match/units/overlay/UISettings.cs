@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The colours by which bars and numbers tell who is who.</summary>
+/// <summary>The colours of bars and numbers, which tell teams and kinds of units apart.</summary>
 public sealed record UISettings
 {
     public static UISettings Default { get; } = new();
