@@ -3,10 +3,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What a held button will do: the simulation says it once a tick, the marks follow the finger with every picture.</summary>
+/// <summary>
+/// Shows what a held button will do. The simulation sends the skill's data once per tick, but the marks follow the finger in every rendered frame.
+/// </summary>
 public sealed partial class InputManager
 {
-    /// <summary>Beyond this a skill flies as far as it wants.</summary>
+    /// <summary>Range in ground units from which a skill is shown as unlimited.</summary>
     const float Unlimited = 20;
 
     AbilityData aimed;
@@ -48,7 +50,7 @@ public sealed partial class InputManager
         }
     }
 
-    /// <summary>A press that finds nobody shows how near he has to come.</summary>
+    /// <summary>If an attack or skill finds no target, shows how near the hero has to come.</summary>
     unsafe void TellMiss(int button)
     {
         if (MatchSimulation.Predicted is not { } frame || !frame.Has<CharacterData>(entity) || !frame.Has<Abilities>(entity)) return;
@@ -67,7 +69,7 @@ public sealed partial class InputManager
         if (lacksTower || lacksMinion) TellOnce(lacksTower ? "附近没有可以攻击的防御塔" : "附近没有可以攻击的小兵");
     }
 
-    /// <summary>The small attack buttons want one kind of foe each.</summary>
+    /// <summary>Returns whether the attack reaches a unit of the wanted types. Each of the small attack buttons is for some types only.</summary>
     bool Reaches(Frame frame, in AbilityData data, params ReadOnlySpan<UnitType> wanted)
     {
         if (data.Field != AbilityData.SKILLSHOT) return true;
@@ -79,7 +81,7 @@ public sealed partial class InputManager
         return false;
     }
 
-    /// <summary>Whoever hammers on a button reads it once.</summary>
+    /// <summary>Shows a message only once, even if the player presses a button many times.</summary>
     void TellOnce(string text)
     {
         if (MessagesUI.AddTo(Scene) is { LastMessageCount: 0 } messages) messages.AddMessage(text, "", MessageLevel.None);

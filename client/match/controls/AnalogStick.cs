@@ -2,19 +2,22 @@ namespace Velmora.Client.Match;
 
 public enum AnalogMode { Free, SemiFixed, Fixed }
 
-/// <summary>The stick that walks, and those that move the camera: a button whose base comes to the finger.</summary>
+/// <summary>A stick for walking or moving the camera. The base of the walking stick can move to the finger.</summary>
 public sealed class AnalogStick : UniversalButton
 {
     const float ArrowFrom = .01f;
 
-    /// <summary>How far a finger goes from a stick without a base: a short swipe is no leap to the end of the garden.</summary>
+    /// <summary>
+    /// Least distance for a full swing of a stick without a base, in canvas units. With less, a
+    /// short swipe would move the camera across the whole map.
+    /// </summary>
     const float LeastReach = 480;
 
     public Node? dpadInner, dpadCosmetic;
     public Widget? directionalPointer;
     public AnalogMode analogMode;
 
-    /// <summary>The middle of the base at rest, in the stick's own area.</summary>
+    /// <summary>The centre of the base at rest, in the stick's own area.</summary>
     public Vector2 initialPos;
     Vector2 origin;
 
@@ -23,7 +26,7 @@ public sealed class AnalogStick : UniversalButton
         isAimable = true;
         base.OnCreate();
         if (aimer != null) initialPos = aimer.At;
-        // The player may have put the base outside the corner that takes the touches.
+        // The player may have moved the base out of the corner that takes the touches.
         if (dpadInner is Widget home) home.Touched += Touch;
         Rest();
     }
@@ -87,6 +90,6 @@ public sealed class AnalogStick : UniversalButton
         Rest();
     }
 
-    /// <summary>Lets go, whoever holds it.</summary>
+    /// <summary>Releases the stick, whichever finger holds it.</summary>
     public void Release() => OnPointerUp(fingerId);
 }

@@ -3,17 +3,17 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The marks on the ground that show where a held skill will act.</summary>
+/// <summary>Marks on the ground that show where a held skill will hit.</summary>
 public sealed class Indicator : Component
 {
     const float ArrowWidth = 2, HeadingFrom = 1.3f, HeadingSize = .8f, FarLength = 30, MissTime = .9f;
 
-    /// <summary>A thin white line: what is red on the ground always hurts.</summary>
+    /// <summary>A thin white line, because red marks on the ground always mean danger.</summary>
     const string OwnReach = "own_reach";
 
     World World => (World)Node;
 
-    /// <summary>Practice may switch it off.</summary>
+    /// <summary>Whether marks are shown. The practice settings can turn them off.</summary>
     public bool isCanShow = true;
 
     bool isTriggerShown, isArrowShown, isUnlimitShown;
@@ -39,7 +39,7 @@ public sealed class Indicator : Component
         lightColorRange = 0;
     }
 
-    /// <param name="height">some shots fly above the ground</param>
+    /// <param name="height">height of the shot above the ground, in ground units</param>
     public void SetPosition(Vector2 ground, float height = 0) => (position, this.height) = (ground, height);
 
     public void SetArrowAndUnlimitIndicatorRotation(Vector2 aim)
@@ -52,7 +52,7 @@ public sealed class Indicator : Component
         if (isCanShow) lightColorRange = range;
     }
 
-    /// <param name="scale">how wide the area is that will be hit</param>
+    /// <param name="scale">diameter of the area that will be hit, in ground units</param>
     public void ShowTriggerAndLightColorRange(float range, float scale, Vector2 at)
     {
         if (!isCanShow) return;
@@ -70,7 +70,7 @@ public sealed class Indicator : Component
         if (isCanShow) isUnlimitShown = true;
     }
 
-    /// <summary>Nobody was so near: the ring stays for a moment.</summary>
+    /// <summary>Shows for a moment how far an attack reaches that found no target.</summary>
     public void ShowMiss(float range)
     {
         if (!isCanShow) return;

@@ -4,15 +4,15 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// All controls of a match and what they say at the moment. The poller reads it once a tick and resets it; nothing here
-/// writes the simulation.
+/// The controls of a match and their current input. <see cref="LocalInputNew"/> reads and resets the
+/// input once per tick. Nothing here writes to the simulation.
 /// </summary>
 public sealed partial class InputManager : Component
 {
     public const int Attack = 3, None = -1;
     const float WalkFrom = .02f, DragFrom = .1f;
 
-    /// <summary>Seconds between two blows that a held attack asks for. While the hero goes on by himself it asks for none.</summary>
+    /// <summary>Seconds between the attacks that a held button requests. It requests none while the hero goes on by itself.</summary>
     const float StrikePause = .3f;
 
     static readonly Living<InputManager> own = new();
@@ -26,16 +26,16 @@ public sealed partial class InputManager : Component
         public int skillId = None, levelUpSkillId = None, pressedSkillId = None, cancelSkillId = None, portraitLockId = None;
         public bool isBackToCity, isRecovery, isAttackMinion, isAttackTowerBase;
 
-        /// <summary>A tick casts once: what is pressed before the next one waits for its own.</summary>
+        /// <summary>Only one attack or skill is possible per tick. Further presses wait for the next ones.</summary>
         public readonly Queue<(int Control, Vector2 Aim)> Waiting = [];
     }
 
     static readonly PerGame<Pressed> pressed = new(static () => new());
 
-    /// <summary>x to the right, y up the screen.</summary>
+    /// <summary>Direction in which the hero walks: x to the right, y up the screen.</summary>
     public static ref Vector2 inputUV => ref pressed.Value.inputUV;
 
-    /// <summary>How far from the hero a released skill was aimed, in units of the ground as the screen shows it.</summary>
+    /// <summary>Where a released skill was aimed, in ground units from the hero: x to the right, y up the screen.</summary>
     public static ref Vector2 skillPos => ref pressed.Value.skillPos;
 
     public static ref int skillId => ref pressed.Value.skillId;
@@ -54,7 +54,7 @@ public sealed partial class InputManager : Component
         (skillId, skillPos) = pressed.Value.Waiting.TryDequeue(out var next) ? next : (None, Vector2.Zero);
     }
 
-    /// <summary>What nobody has heard yet, and what would come at a moment for which it wasn't meant.</summary>
+    /// <summary>Drops input that hasn't been sent yet. It would arrive at a moment for which it wasn't meant.</summary>
     static void Forget()
     {
         pressed.Value.Waiting.Clear();
@@ -86,10 +86,10 @@ public sealed partial class InputManager : Component
     float dragFieldSensitivity = 1, strikeWait;
     EntityRef entity;
 
-    /// <summary>Neither stick nor keys lead the hero away from what he is to learn first.</summary>
+    /// <summary>Whether stick and keys don't move the hero, because the tutorial teaches something else first.</summary>
     public bool StandsStill { get; set; }
 
-    /// <summary>Of his skills he can learn only the first: the one that he will be taught to cast.</summary>
+    /// <summary>Whether only the first skill can be learned, which the tutorial teaches to use.</summary>
     public bool LearnsFirst { get; set; }
 
     public MobileControllerSpecialEffects specialEffects { get; private set; } = null!;
@@ -155,7 +155,7 @@ public sealed partial class InputManager : Component
         skillLevelUpButtons = [.. Enumerable.Range(0, 3).Select(i => Control<UniversalButton>("LevelUpSkill" + i, i))];
         (attackButton, towerBaseAttackButton, minionAttackButton) =
             (Control<UniversalButton>("Atk0", Attack), Control<UniversalButton>("Atk1", Attack), Control<UniversalButton>("Atk2", Attack));
-        // Without a cancel area a button never reports that it was activated.
+        // Without a cancel area, a button never reports its activation.
         backToCityButton = Control<UniversalButton>("Optional0", 0, b => Aimed(b, "optionalAimer0"));
         recoveryButton = Control<UniversalButton>("Optional1", 0, b => Aimed(b, "optionalAimer1"));
         recoveryButtonMask = Node.Find<Widget>("recoveryButtonMask");
@@ -196,12 +196,12 @@ public sealed partial class InputManager : Component
 
     void OnSkillButtonPressed(int i)
     {
-        ReleaseOthers(skillButtons[i]);         // first: their release would forget this press
+        ReleaseOthers(skillButtons[i]);         // first, because their release clears the current press
         curPressedSkillId = pressedSkillId = i;
         specialEffects.SkillButtonPressed(i);
     }
 
-    /// <summary>Only one control is held at a time.</summary>
+    /// <summary>Only one control can be held at a time.</summary>
     void ReleaseOthers(UniversalButton pressed)
     {
         foreach (var button in (UniversalButton[])[.. skillButtons, .. AttackButtons])
@@ -256,7 +256,7 @@ public sealed partial class InputManager : Component
         if (player != null) portraitLockId = player->Player.Slot;
     }
 
-    /// <summary>The local hero's view has come.</summary>
+    /// <summary>Called when the view of the local hero has appeared.</summary>
     public void Init(EntityRef hero)
     {
         entity = hero;

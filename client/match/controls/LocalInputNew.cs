@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The one place where the client talks to the simulation: the input of each tick, and the player's commands.</summary>
+/// <summary>Sends the player's input of each tick, and all commands, to the simulation. Nothing else in the client does.</summary>
 public sealed class LocalInputNew : Component
 {
     const float MessagePause = .5f;
@@ -44,7 +44,7 @@ public sealed class LocalInputNew : Component
     static bool Flag(UEvent e) => ((BoolData)e.eventParams!).value;
     static float Number(UEvent e) => ((FloatData)e.eventParams!).value;
 
-    /// <summary>What the local player does in the next tick.</summary>
+    /// <summary>Returns what the local player does in the next tick.</summary>
     UInt128 Poll()
     {
         float side = GameManager.Instance?.isMirrorFlip == true ? -1 : 1;
@@ -102,7 +102,7 @@ public sealed class LocalInputNew : Component
 
     void Settings() => SendCommand(new SettingsCommand { AutoAttackMode = autoAttackMode, AttackLockFixed = attackLockFixed });
 
-    /// <summary>Answers whether the command was accepted: whoever pays for it asks first.</summary>
+    /// <summary>Returns whether the command was sent. Check it before the player pays for something.</summary>
     public static bool SendCommand(IWire command)
     {
         if (MatchSimulation.IsWatching || MatchSimulation.Predicted is not { } frame || !frame.Has<PlayerData>(GameManager.GetLocalPlayer())) return false;

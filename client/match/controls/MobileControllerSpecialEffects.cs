@@ -2,10 +2,10 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the controls show of themselves: a flash for each blow, held skills grow, what can be learned beckons.</summary>
+/// <summary>Animates the controls: attacks flash, held skills grow, and skills that can be learned pulse.</summary>
 public sealed class MobileControllerSpecialEffects : Component
 {
-    const float Beckoning = 5, scaleButtonPressedMultiplier = 1.1f;
+    const float PulseRate = 5, scaleButtonPressedMultiplier = 1.1f;
 
     SkillButtonEffects[] skills = [];
     Widget[] skillLevelUpButtonEffects = [];
@@ -38,7 +38,7 @@ public sealed class MobileControllerSpecialEffects : Component
     public void TowerBaseAttackPressed() => Flash(1);
     public void MinionAttackPressed() => Flash(2);
 
-    /// <summary>Blows may follow faster than a flash ends: each has its own.</summary>
+    /// <summary>Attacks may follow each other faster than a flash ends, so each has its own.</summary>
     void Flash(int button)
     {
         var flashes = atkEffectPool[button];
@@ -67,7 +67,7 @@ public sealed class MobileControllerSpecialEffects : Component
 
     protected override void OnUpdate(float time)
     {
-        beat += time * Beckoning;
+        beat += time * PulseRate;
         foreach (var button in skillLevelUpButtonEffects) button.Scale = 1 + .06f * MathF.Sin(beat);
     }
 }

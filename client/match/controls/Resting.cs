@@ -2,10 +2,12 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What this player doesn't use, or can't use now, doesn't shine.</summary>
+/// <summary>Fades controls that the player doesn't use, or can't use at the moment.</summary>
 public sealed partial class InputManager
 {
-    /// <summary>Seconds of keys after which the sticks step back; what is seen of them then, and how quickly they go.</summary>
+    /// <summary>
+    /// Seconds of playing with the keyboard after which the sticks fade, their opacity then, and how quickly controls fade, per second.
+    /// </summary>
     const float KeysAlone = 5, Rested = .25f, Haste = 4;
     static readonly Key[] playing = [Key.Up, Key.Down, Key.Left, Key.Right, Key.Space, Key.Q, Key.W, Key.E];
     static readonly Color idle = new(128, 116, 150);
@@ -32,8 +34,8 @@ public sealed partial class InputManager
         foreach (var button in (UniversalButton[])[.. AttackButtons, backToCityButton, recoveryButton]) Tint((Widget)button.Node, isIdle ? idle : Color.White);
     }
 
-    /// <summary>What only tells something, and how much of it is seen while a hero stands behind it. Clock and score can be read at any time.</summary>
-    static readonly string[] telling =
+    /// <summary>Widgets that only give information, and their opacity while a hero is behind them. Clock and score always stay readable.</summary>
+    static readonly string[] informative =
     [
         "minimap", "miniHeroItems", "own", "messageButton", "statisticsBtn", "settingBtn", "shopBtn", "mask",
         "attackSignal", "defendSignal", "gatherSignal", "quickMessageBroadcast", "scrollMsg",
@@ -44,11 +46,11 @@ public sealed partial class InputManager
 
     void GiveWay(float time)
     {
-        foreach (var screen in screens ??= [.. telling.SelectMany(Scene.Root.FindAll<Node>)])
+        foreach (var screen in screens ??= [.. informative.SelectMany(Scene.Root.FindAll<Node>)])
             if (screen.IsShown) screen.Alpha = Math.Clamp(screen.Alpha + (HidesHero(screen.Place) ? -time : time) * Haste, Through, 1);
     }
 
-    /// <summary>In the lower lane they fight below the buttons.</summary>
+    /// <summary>Returns whether a hero is behind the button, as in fights on the lower lane.</summary>
     static bool HidesHero(Box button)
     {
         if (EntityViews.Instance is not { } views) return false;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Looking around freely: one drags the garden itself. A dead hero's player may do it, and who watches others.</summary>
+/// <summary>Lets players look around by dragging the map itself, while their hero is dead or they watch a match.</summary>
 public sealed partial class InputManager
 {
     AnalogStick? cameraScreenMove;
@@ -8,7 +8,7 @@ public sealed partial class InputManager
 
     AnalogStick ScreenStick => cameraScreenMove ??= Control<AnalogStick>("cameraScreenMove", 0);
 
-    /// <param name="showMask">the garden looks pale: the hero is dead</param>
+    /// <param name="showMask">whether the map is drawn pale, because the hero is dead</param>
     public void StartScreenView(bool showMask)
     {
         if (isScreenView || CustomLayout.isCustomLayout) return;

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The face of one skill button: picture, cooldown, learned levels, how long the skill lasts, and flashes.</summary>
+/// <summary>Shows the state of a skill button: its picture, cooldown, level, the skill's remaining duration, and flashes.</summary>
 public sealed class SkillButtonEffects(Node node)
 {
     const float Flash = .45f;
@@ -17,7 +17,7 @@ public sealed class SkillButtonEffects(Node node)
 
     public void SetImage(string look) => image.Look = look;
     public void SetButtonScale(float scale) => button.Scale = scale;
-    /// <summary>Somebody fights below it.</summary>
+    /// <summary>Makes the button translucent while a hero is behind it.</summary>
     public void ShowThrough(bool isOverHero, float time) => button.Alpha = Math.Clamp(button.Alpha + (isOverHero ? -time : time) * 4, .4f, 1);
     public void SetNonRelease(bool shown) => nonRelease.Visible = shown;
 
@@ -29,7 +29,7 @@ public sealed class SkillButtonEffects(Node node)
         for (int i = 0; i < skillLevels.Length; i++) skillLevels[i].Visible = i < level;
     }
 
-    /// <summary>The mask is full when the whole cooldown is left.</summary>
+    /// <summary>Shows the remaining cooldown. The mask is full when the whole cooldown is left.</summary>
     public void UpdateCooldown(Fp rest, Fp whole, bool isDead)
     {
         bool isGrey = rest > 0 || isDead;
@@ -39,7 +39,7 @@ public sealed class SkillButtonEffects(Node node)
         ring.Look = isGrey || shownLevel == 0 ? "toe_off" : "toe";
     }
 
-    /// <summary>A ring round the button runs out with the skill.</summary>
+    /// <summary>Shows how long the skill still lasts, as a ring around the button.</summary>
     public void ShowDuration(Fp left, Fp whole)
     {
         durationImage.Visible = left > 0;

@@ -1,13 +1,13 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The field over which a held skill is let go without casting. It shows only while one is held.</summary>
+/// <summary>The area over which a held skill can be released without using it. It is visible only while a skill is held.</summary>
 public sealed class SkillCanceller : Component
 {
     public readonly List<UniversalButton> associateBtns = [];
     public ButtonState state;
     public bool isAnyFingerDown;
 
-    /// <summary>Called by whoever steers, because a hidden node isn't updated.</summary>
+    /// <summary>Updates the area. Called by the controls, because a hidden node isn't updated.</summary>
     public void Refresh()
     {
         isAnyFingerDown = false;

@@ -3,14 +3,14 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the controls do for every picture: keys, stick, camera, locks, aim, cooldowns and portraits.</summary>
+/// <summary>Handles keys, stick and camera for every rendered frame, and updates aim, cooldowns and portraits.</summary>
 public sealed partial class InputManager
 {
     static readonly Key[] skillKeys = [Key.Q, Key.W, Key.E], levelKeys = [Key.D1, Key.D2, Key.D3];
 
     protected override void OnUpdate(float time)
     {
-        if (GameManager.Instance is { IsGameEnded: true })                      // the keys belong to its result
+        if (GameManager.Instance is { IsGameEnded: true })                      // the result screen uses the keys now
         {
             inputUV = Vector2.Zero;
             return;
@@ -52,7 +52,7 @@ public sealed partial class InputManager
         if (App.Keys.IsPressed(Key.B)) isBackToCity = true;
     }
 
-    /// <summary>A hero who has been led away, stunned or left without a foe strikes again as long as the attack is held.</summary>
+    /// <summary>Repeats a held attack. The hero may have been moved away, stunned, or without an opponent in the meantime.</summary>
     void GoOnStriking(Frame frame, float time)
     {
         strikeWait -= time;
@@ -88,7 +88,7 @@ public sealed partial class InputManager
         camera.StartMoveCamera(GameManager.Instance?.isMirrorFlip == true ? -way.X : way.X, way.Y, false);
     }
 
-    /// <summary>A stunned or busy hero can't cast: what is held is dropped, with its aim.</summary>
+    /// <summary>Disables the skills of a hero that is stunned or busy. A skill that is held is dropped with its aim.</summary>
     unsafe bool Lock(Frame frame, in CharacterData unit)
     {
         bool isControlled = unit.PlayerState
@@ -168,7 +168,7 @@ public sealed partial class InputManager
         (recoveryButtonMask.Visible, recoveryButtonMask.Fill) = (heal > 0, Math.Min(1, Fp.SafeDiv(heal, abilities.Recovery.TimeControl.Cooldown).ToFloat()));
     }
 
-    /// <summary>How long a skill goes on that changes the hero for a while.</summary>
+    /// <summary>Returns the seconds for which a skill still changes the hero, or 0.</summary>
     static Fp Lasts(in Ability ability, out Fp whole)
     {
         var parts = ability.CompositeAnimation;
@@ -178,7 +178,7 @@ public sealed partial class InputManager
             : parts.State == CompositeAnimationState.Loop ? ability.AnimationPlayTime : 0;
     }
 
-    /// <summary>What the skill would take now, had it just been cast.</summary>
+    /// <summary>Returns the cooldown that the skill would have if it had just been used.</summary>
     static Fp WholeCooldown(in Ability ability, in CharacterData unit)
     {
         var cooldown = ability.TimeControl;
@@ -186,7 +186,7 @@ public sealed partial class InputManager
         return cooldown.Time;
     }
 
-    /// <summary>Answers whether it has just become ready.</summary>
+    /// <summary>Returns whether the button has just become ready.</summary>
     static bool UpdateButton(UniversalButton button, Fp left, bool mayBeActive)
     {
         int seconds = left > 0 ? left.CeilToInt : 0;

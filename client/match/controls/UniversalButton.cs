@@ -2,7 +2,7 @@ namespace Velmora.Client.Match;
 
 public enum ButtonState { Active, Inactive, Pressed }
 
-/// <summary>A button of the match: it can be aimed by dragging, and let go over a cancel area.</summary>
+/// <summary>A button of the match. It can be aimed by dragging, and cancelled by releasing it over the cancel area.</summary>
 public class UniversalButton : Component
 {
     protected const int NoFinger = -99;
@@ -14,7 +14,7 @@ public class UniversalButton : Component
     public int fingerId = NoFinger, btnIndex;
     public Vector2 initialFingerPosition, fingerPosition;
 
-    /// <summary>x to the right, y up, at most 1 long.</summary>
+    /// <summary>Direction of the aim: x to the right, y up, with a length of at most 1.</summary>
     public Vector2 direction;
     public float scalePressedMultiplier = 1;
 
@@ -39,12 +39,12 @@ public class UniversalButton : Component
         {
             case Phase.Down: OnPointerDown(touch.Id, touch.At); break;
             case Phase.Move: OnDrag(touch.Id, touch.At); break;
-            case Phase.Cancel when touch.Id == fingerId: Cancel(); break;       // nobody let go: nothing is cast
+            case Phase.Cancel when touch.Id == fingerId: Cancel(); break;       // the finger wasn't lifted, so nothing is cast
             default: OnPointerUp(touch.Id); break;
         }
     }
 
-    /// <summary>A free press: presses on what is held or inactive don't count, so no second finger takes a held button.</summary>
+    /// <summary>Ignores presses while the button is held or inactive, so that a second finger can't take it over.</summary>
     public virtual void OnPointerDown(int id, Vector2 at)
     {
         if (state != ButtonState.Active) return;
@@ -79,7 +79,7 @@ public class UniversalButton : Component
         UpdateColor();
     }
 
-    /// <summary>Lets go as if the finger lay on the cancel area.</summary>
+    /// <summary>Releases the button as if the finger were on the cancel area.</summary>
     public void Cancel()
     {
         if (!isFingerDown) return;
@@ -99,7 +99,7 @@ public class UniversalButton : Component
         Aim(at - aimer!.Place.Middle, aimer.Place.Width / 2, aimer.Place.Width / 2);
     }
 
-    /// <summary>Canvas units of a unit of the aimer, which has no place of its own while it is hidden.</summary>
+    /// <summary>Canvas units per unit of the aimer, which has no position of its own while it is hidden.</summary>
     protected float AimerScale => aimer!.Parent!.TotalScale * aimer.Zoom;
 
     protected void Aim(Vector2 offset, float most, float radius)
@@ -115,7 +115,7 @@ public class UniversalButton : Component
         if (aimer != null) aimer.Visible = shown;
     }
 
-    /// <summary>Whoever holds a button that can't be used any more loses it: nothing is cast, and nothing cancelled.</summary>
+    /// <summary>Enables or disables the button. If it is disabled while it is held, it is released without casting or cancelling anything.</summary>
     public void SetActiveState(bool active)
     {
         isActive = active;

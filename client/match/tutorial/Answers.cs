@@ -3,33 +3,33 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Notices what the player does for a lesson that no button answers.</summary>
+/// <summary>Recognises what the player does for lessons that don't end with a tap on a button.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
-    /// <summary>Where the mice of both sides meet, out of reach of any tower.</summary>
+    /// <summary>X position where the minions of both teams meet, out of reach of any tower.</summary>
     const float MeetingPlace = -12;
 
-    /// <summary>Ticks without a wound after which a fight is over.</summary>
-    const int Calm = 120;
+    /// <summary>Ticks without damage after which a fight is over.</summary>
+    const int FightEndTicks = 120;
 
-    /// <summary>Seconds for which a fight holds back what is taught next: who has just learnt to strike may never stop.</summary>
-    const float Patience = 5;
+    /// <summary>Maximum seconds for which a fight delays the next lesson. Players who have just learned to attack may never stop.</summary>
+    const float MaxDelay = 5;
 
-    /// <summary>Seconds after a fight or a word of the herald until the garden may grow dark for a lesson.</summary>
-    const float Breath = 1.5f;
+    /// <summary>Seconds after a fight or an announcement before a lesson may darken the screen.</summary>
+    const float PauseAfterFight = 1.5f;
 
-    /// <summary>Seconds for which he is shown how to cast while he goes on striking: he beats his foes that way, too.</summary>
-    const float Unheard = 8;
+    /// <summary>Seconds after which the lesson about skills is skipped if the player wins without them.</summary>
+    const float CastLessonTime = 8;
 
     const float Sight = 9, WalkStraight = 8, WalkLong = 12, LookStraight = 20, LookLong = 30;
 
-    /// <summary>What is no tap any more is a swipe, also where the garden ends and the camera stays.</summary>
+    /// <summary>How far the player must move a stick for a swipe, 0 to 1. It also counts where the map ends and the camera can't move.</summary>
     const float Swipe = .05f;
 
-    /// <summary>With less of his life than this he looks for the heart.</summary>
+    /// <summary>Share of full health below which the tutorial points out the healing button.</summary>
     const float Wounded = .5f;
 
-    /// <summary>Seconds for which a line about a blow that was spared him stands.</summary>
+    /// <summary>Seconds for which the player reads that a deadly hit was prevented.</summary>
     const float SavedTime = 4;
 
     double savedUntil, busyUntil;
@@ -43,8 +43,8 @@ public sealed partial class NoviceGuidanceGameView
         controls.StandsStill = softMask.Visible && step is Buy or Learn;
         controls.LearnsFirst = !Progress.LearningSkill;
         ReadKeys();
-        if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + Unheard) GoOn(Farm, 0);
-        // "The enemy" are the mice, not the frog who sleeps beside them.
+        if ((isTutorial || isBeside) && step == Cast && IsTutorialNext() && App.Time > stepTime + CastLessonTime) GoOn(Farm, 0);
+        // Attacks should hit the minions that the lesson is about, not the creature that sleeps beside them.
         if (step is >= Attack and < FellTower) InputManager.isAttackMinion = true;
         bool isCovered = Panel.IsAnyOpen(Scene);
         (tipsObj.Visible, skipTutorialObj.Visible) = ((hasTip || !isTutorial && IsSaved) && !isCovered, maySkip && !isCovered);
@@ -58,9 +58,9 @@ public sealed partial class NoviceGuidanceGameView
             isFoeNear = step >= FellTower ? isTowerNear : IsFoeNear(frame, place, buildings: false);
             WatchMiddle(place);
             ref readonly var me = ref frame.Get<CharacterData>(localEntity);
-            bool isStruck = me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < Calm;
+            bool isStruck = me.InjuredFrame > 0 && frame.Tick - me.InjuredFrame < FightEndTicks;
             isInDanger = isFoeNear || isTowerNear || isStruck;
-            if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + Breath;
+            if (herald.IsShown || isStruck || isInDanger && step > Cast) busyUntil = App.Time + PauseAfterFight;
             ref readonly var health = ref me.BaseStats.Health;
             lifeline.IsNeeded = health.Value < health.MaxValue * (Fp)Wounded;
             arrow.Visible = !isCovered && !isFoeNear && !IsSaved && (step == Move || tipsObj.Visible) && (step >= FellTower || !isInMiddle);
@@ -75,25 +75,27 @@ public sealed partial class NoviceGuidanceGameView
         if (isTutorial && IsBusy) StepAside();
     }
 
-    /// <summary>The keys on the buttons are as good as a tap on them.</summary>
+    /// <summary>Treats the key of a button like a tap on it.</summary>
     void ReadKeys()
     {
         Key? key = step switch { Learn => Key.D1, Attack => Key.Space, Cast => Key.Q, _ => null };
         if (isTutorial && key is { } answer && App.Keys.IsPressed(answer)) Teacher.Answer();
     }
 
-    /// <summary>He fights, or the herald speaks: nothing great happens behind a lesson.</summary>
+    /// <summary>Whether the player fights or an announcement is shown. Lessons must not cover either.</summary>
     bool IsBusy => step >= Attack && App.Time < busyUntil;
 
-    /// <summary>What can be learned at any time waits a little for him to be safe, and nobody is taught to strike while a tower strikes him.</summary>
-    bool MustWait => (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower) && App.Time < stepTime + Patience;
+    /// <summary>
+    /// Whether the current lesson has to wait: general ones until the hero is safe, those about attacking until no tower reaches it.
+    /// </summary>
+    bool MustWait => (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower) && App.Time < stepTime + MaxDelay;
 
-    /// <summary>There is somebody to strike, and what he is to strike with is ready.</summary>
+    /// <summary>Whether an opponent is near and the skill to practise is ready.</summary>
     bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());
 
     bool IsSaved => App.Time < savedUntil;
 
-    /// <summary>Nobody is knocked out in this match: who has just been spared is told so, lest he thinks that towers are harmless.</summary>
+    /// <summary>Heroes don't die in the tutorial. Players whose hero was spared are told so, or they would think that towers are harmless.</summary>
     void OnChangesHealth(in EventChangesHealth e)
     {
         if (e.Target != localEntity || !e.IsImmunity) return;
@@ -109,7 +111,7 @@ public sealed partial class NoviceGuidanceGameView
         return new(at.X.ToFloat(), at.Y.ToFloat());
     }
 
-    /// <summary>The garden's own creatures are no foes: nobody learns from them. Towers are, once everybody else has been taught.</summary>
+    /// <summary>Returns whether a living opponent is near: either towers and palaces, or all other units. Neutral creatures don't count.</summary>
     static bool IsFoeNear(Frame frame, Vector2 place, bool buildings)
     {
         foreach (var unit in frame.With<Transform2D, CharacterData>())
@@ -134,7 +136,7 @@ public sealed partial class NoviceGuidanceGameView
         return false;
     }
 
-    /// <summary>Whoever is in the middle before the mice waits for them: behind it stands a tower, and he can't fight yet.</summary>
+    /// <summary>Stops a hero that is in the middle before the minions. Farther on stands a tower, and the player can't fight yet.</summary>
     void WatchMiddle(Vector2 place)
     {
         bool wasInMiddle = isInMiddle;
@@ -144,7 +146,7 @@ public sealed partial class NoviceGuidanceGameView
         GoOn(Attack, 0);
     }
 
-    // A long swipe counts while it lasts: nobody has to lift the finger to see the garden again.
+    // Movements count while they last: players don't have to lift their finger first.
 
     void WatchWalk(Vector2 place)
     {
@@ -161,7 +163,7 @@ public sealed partial class NoviceGuidanceGameView
         moveDis += Vector2.Distance(movePos, place);
         movePos = place;
         if (!isTutorial || step != Move || !step3Mask.IsOpen) return;
-        if (Progress.Move) GoOn(Attack, 0);                   // he met the enemy before this lesson was over
+        if (Progress.Move) GoOn(Attack, 0);                   // met the minions before this lesson was over
         else if (Vector2.Distance(beginMovePos, place) > WalkStraight || moveDis > WalkLong)
         {
             HideTutorial();
@@ -212,7 +214,7 @@ public sealed partial class NoviceGuidanceGameView
             return;
         }
         Point(CloseScore);
-        if (IsBusy) After(Soon, HideStatisticsView);
+        if (IsBusy) After(RetryDelay, HideStatisticsView);
         else Teach(CloseScore, 1);
     }
 

@@ -2,13 +2,13 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Paws that show how it is done, over and over.</summary>
+/// <summary>Animates paws that show a gesture again and again.</summary>
 static class Hands
 {
     const float TapTime = .9f, SwipeTime = 1.5f, Reach = 26;
     static readonly Vector2 way = new(250, -56);
 
-    /// <summary>Taps in the direction in which it points.</summary>
+    /// <summary>Taps in the direction in which the paw points.</summary>
     public static void Tap(Widget hand)
     {
         var (home, turn) = (hand.At, hand.Turn * MathF.PI / 180);
@@ -16,7 +16,7 @@ static class Hands
         Repeat(hand, TapTime, t => hand.At = home + ahead * MathF.Pow(MathF.Sin(t * MathF.PI), 4));
     }
 
-    /// <summary>Glides along the trail beside it.</summary>
+    /// <summary>Moves the paw along the trail beside it.</summary>
     public static void Swipe(Node hand)
     {
         var paw = hand.Find<Widget>("paw");
@@ -24,7 +24,7 @@ static class Hands
         Repeat(hand, SwipeTime, t => (paw.At, paw.Alpha) = (home + path * Ease.InOut.At(Math.Min(1, t * 1.4f)), Math.Clamp((1 - t) * 5, 0, 1)));
     }
 
-    /// <summary>An arrow that drifts where it points.</summary>
+    /// <summary>Moves an arrow forward and back again.</summary>
     public static void Drift(Node arrow)
     {
         var home = arrow.At;

@@ -2,20 +2,20 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Which lesson comes when.</summary>
+/// <summary>Decides which lesson comes when.</summary>
 public sealed partial class NoviceGuidanceGameView
 {
     const int Buy = 0, Learn = 1, Move = 2, Attack = 3, Cast = 4, Farm = 5, BuyMore = 6, LookAround = 7, Score = 8, FellTower = 9, FellPalace = 10;
 
-    /// <summary>Milestones that are no next lesson: a tower is near, a tower aims at the hero. Their scripts have the same numbers.</summary>
+    /// <summary>Milestones outside the sequence of lessons: a tower is near, a tower aims at the hero. Their scripts have the same numbers.</summary>
     const int TowerNear = 11, TowerAims = 12, CloseScore = 13, Nothing = -1;
 
     const string ToBattle = "向战场(箭头)方向移动", Waiting = "小兵马上就到，在这里等一等", Attacking = "攻击敌方单位",
         Earning = "消灭敌方单位获得金币和经验", Tower = "摧毁敌方防御塔", Palace = "摧毁敌方基地，获得胜利";
     const string Saved = "这场教学里不会被击倒，但也快退开";
 
-    /// <summary>Seconds until somebody who has no time for a lesson is looked at again.</summary>
-    const float Soon = .3f;
+    /// <summary>Seconds until the tutorial checks again whether a busy player has time for a lesson.</summary>
+    const float RetryDelay = .3f;
 
     double stepTime;
     string tip = "";
@@ -26,7 +26,9 @@ public sealed partial class NoviceGuidanceGameView
         set => (field, stepTime, isBeside) = (value, App.Time, false);
     }
 
-    /// <summary>A lesson is shown and hasn't been answered; it is but a line at the top and the paw, beside what he does.</summary>
+    /// <summary>
+    /// Whether a lesson is shown and not answered yet, and whether it is only a line at the top and a paw, because the player is busy.
+    /// </summary>
     bool isTutorial, isBeside;
     bool isNoviceGuidanceMoveCamera, isNoviceGuidanceViewMatchInfo;
 
@@ -34,7 +36,7 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStepAfter(float seconds) => After(seconds, ShowStep);
 
-    /// <summary>Only the last one asked for counts.</summary>
+    /// <summary>Calls an action later. It replaces the one that is still waiting.</summary>
     void After(float seconds, Action next)
     {
         App.Calls.Cancel(Node);
@@ -43,9 +45,9 @@ public sealed partial class NoviceGuidanceGameView
 
     void ShowStep()
     {
-        if (Panel.IsAnyOpen(Scene))                            // the teacher waits until he has time
+        if (Panel.IsAnyOpen(Scene))                            // the player has to close the panel first
         {
-            ShowStepAfter(Soon);
+            ShowStepAfter(RetryDelay);
             return;
         }
         while (HasDone) step++;
@@ -69,21 +71,21 @@ public sealed partial class NoviceGuidanceGameView
         if (waits)
         {
             ShowTip(isFoeNear ? Attacking : isInMiddle ? Waiting : ToBattle);
-            ShowStepAfter(Soon);
+            ShowStepAfter(RetryDelay);
             return;
         }
         if (IsBusy)
         {
             isBeside = true;
             ShowTip(Teacher.LineOf(step));
-            ShowStepAfter(Soon);
+            ShowStepAfter(RetryDelay);
             return;
         }
         Teach(step, step is Buy or BuyMore ? 5 : 1);
         if (step is Attack or Cast) controls.inputMove.Release();
     }
 
-    /// <summary>The garden grows light again, and what he was told stands beside the fight.</summary>
+    /// <summary>Continues the lesson as a line beside the fight, and lights up the screen again.</summary>
     void StepAside()
     {
         HideTutorial();
@@ -114,12 +116,12 @@ public sealed partial class NoviceGuidanceGameView
         if (step == FellTower) ShowTip(Tower);
     }
 
-    /// <summary>The lesson has been answered. Unless it is done with that, a milestone leads on.</summary>
+    /// <summary>Called when the lesson has been answered. The next one follows at once, or after a milestone of the match.</summary>
     void OnTutorialNext()
     {
         if (!Node.IsShown) return;
         isTutorial = false;
-        Point(step is Attack or Cast ? Attack : Nothing);        // one blow is seldom enough
+        Point(step is Attack or Cast ? Attack : Nothing);        // one attack is seldom enough
         if (step is Buy or Learn)
         {
             step++;
@@ -136,7 +138,7 @@ public sealed partial class NoviceGuidanceGameView
         else if (step is Attack or Cast) ShowTip(step == Attack ? Attacking : Earning);
     }
 
-    /// <summary>Nobody is told to do what he has done, be it by chance or because he has tried everything first.</summary>
+    /// <summary>Whether the player has already done what the lesson would ask for, by chance or out of curiosity.</summary>
     bool HasDone => step switch
     {
         Buy => Progress.PurchaseEquipment,
@@ -145,7 +147,7 @@ public sealed partial class NoviceGuidanceGameView
         _ => IsTutorialNext(),
     };
 
-    /// <summary>Minions have fallen beside him, and he still has to learn how to strike them.</summary>
+    /// <summary>Whether minions have already died nearby, but the player still has to learn how to attack them.</summary>
     bool HasMissed => step == Attack && !Progress.Attack || step == Cast && !Progress.ReleaseSkill;
 
     bool IsTutorialNext() => step switch
@@ -167,7 +169,7 @@ public sealed partial class NoviceGuidanceGameView
         if (e.Owner != localEntity) return;
         if (e.Step is TowerNear or TowerAims)
         {
-            // Who has been shot at knows that there is a tower.
+            // Players whose hero has been shot at know about the tower.
             if (e.Step == TowerAims || !Progress.LeaveTowerAttackRange) Warn(e.Step);
             return;
         }
@@ -181,7 +183,7 @@ public sealed partial class NoviceGuidanceGameView
         DisableBots(false);
     }
 
-    /// <summary>Whatever is taught waits while a tower is dangerous.</summary>
+    /// <summary>Warns of a tower. All lessons wait meanwhile.</summary>
     void Warn(int lesson)
     {
         if (statisticsView.IsShown) statisticsView.OnChangeActive();
@@ -191,7 +193,7 @@ public sealed partial class NoviceGuidanceGameView
         ShowTip(Teacher.LineOf(lesson));
         After(3.5f, () =>
         {
-            (stepTime, isBeside) = (App.Time, false);                  // he needs a moment to get away
+            (stepTime, isBeside) = (App.Time, false);                  // gives the player time to get away
             Point(Nothing);
             ShowStep();
         });

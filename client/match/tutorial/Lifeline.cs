@@ -3,8 +3,8 @@ using Velmora.Screen.Drawing;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What saves the hero can be pressed whatever is being taught, and who needs it sees it through the dark. So can the settings, from which a
-/// way leads out of the lesson.
+/// Keeps important buttons usable during all lessons: healing, recall, and the settings, where players can leave the
+/// tutorial. The healing button shines through the dark while the hero needs it.
 /// </summary>
 sealed class Lifeline(Node heart, Node home, Node settings) : Node
 {

@@ -4,12 +4,12 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The first match of a player: eleven lessons, from the first purchase to the fallen palace. Each shows what to do and waits
-/// until it has been done; the match itself notices most of it and tells so as a milestone.
+/// The tutorial, a player's first match. Its eleven lessons lead from the first purchase to the fall of the palace. Each shows what to do and waits
+/// until it is done, which the match mostly reports as a milestone.
 /// </summary>
 public sealed partial class NoviceGuidanceGameView : Component
 {
-    /// <summary>So far a pointing paw moves to and fro: the teacher needn't step aside each time.</summary>
+    /// <summary>How far a pointing paw moves, in canvas units. The teacher keeps clear of that area, so it needn't step aside each time.</summary>
     const float Sway = 20;
 
     Widget tipsTxt = null!;
@@ -24,7 +24,7 @@ public sealed partial class NoviceGuidanceGameView : Component
 
     static TutorialController Teacher => TutorialController.instance!;
 
-    /// <summary>Puts teacher and lessons over a match, hidden until it begins.</summary>
+    /// <summary>Adds the tutorial to a match, hidden until play begins.</summary>
     public static void AddTo(GameScene scene)
     {
         var screen = scene.Root.Add(scene.App.Screens.Build("tutorial"));
@@ -56,7 +56,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         statisticsView = Scene.Root.ComponentBelow<StatisticsView>()!;
         skipTutorialObj = Node.Find("skipTutorialObj");
         ((Widget)skipTutorialObj).Clicked += OnSkipTutorial;
-        // What the hole shows is pressed through it: the touch itself never reaches the controls.
+        // The hole in the mask only passes on clicks. The touches themselves never reach the controls.
         Scene.Root.Find<Widget>("Atk0").Clicked += OnStepAttack;
         Scene.Root.Find<Widget>("Skill0").Clicked += OnStepReleaseSkill;
         Scene.Root.Find<Widget>("LevelUpSkill0").Clicked += OnStepSkillLevelUp;
@@ -88,7 +88,7 @@ public sealed partial class NoviceGuidanceGameView : Component
         DisableBots(true);
     }
 
-    /// <summary>The hero and whom he fights.</summary>
+    /// <summary>Returns the area of the screen with the hero and the units around it.</summary>
     Box FindHero()
     {
         const float beside = 2.4f, below = .5f;

@@ -1,11 +1,11 @@
 namespace Velmora.Client.Match;
 
-/// <summary>While a stick is explained, a swipe anywhere on the screen moves it: nobody has to hit it yet.</summary>
+/// <summary>While the tutorial explains a stick, a swipe anywhere on the screen moves it. Players don't have to hit it yet.</summary>
 sealed class SwipeMask(AnalogStick stick) : Component
 {
     bool isOpen;
 
-    /// <summary>The farthest that the stick has been moved since this was opened, 0 to 1.</summary>
+    /// <summary>The farthest that the stick has been moved since the mask was opened, 0 to 1.</summary>
     public float Swiped { get; private set; }
 
     public bool IsOpen
@@ -25,6 +25,6 @@ sealed class SwipeMask(AnalogStick stick) : Component
         Swiped = Math.Max(Swiped, stick.direction.Length());
     };
 
-    // It stays under a finger that is still swiping.
+    // The mask stays until a finger that is still swiping is lifted.
     protected override void OnUpdate(float time) => Node.Visible = isOpen || stick.isFingerDown;
 }
