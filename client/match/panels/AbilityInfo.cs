@@ -2,16 +2,16 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Tells what a skill does to whoever holds its button for two seconds, and so do the way home and the healing.</summary>
+/// <summary>Explains a skill, recall or healing when its button is held for two seconds.</summary>
 public sealed class AbilityInfo : Component
 {
     const int Skills = 3;
     const float pressTime = 2, Still = 50, Far = 200;
 
-    /// <summary>From the middle of the picture, for each skill.</summary>
+    /// <summary>Where the explanation of each ability is shown, from the middle of the screen.</summary>
     static readonly Vector2[] places = [new(117, 198), new(210, 34), new(373, -55), new(117, 198), new(520, -20)];
 
-    /// <summary>What every hero can do besides.</summary>
+    /// <summary>What every hero can do besides its skills.</summary>
     static readonly (string Button, string Name, string Text)[] others =
         [("Optional0", "回城", "站着别动，{recallSeconds}秒后回到基地"), ("Optional1", "恢复生命", "恢复一部分生命，每{healSeconds}秒一次")];
 

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>How strong a hero is.</summary>
+/// <summary>A row of the scoreboard with a hero's attributes.</summary>
 public sealed unsafe class AttributeItem : HeroRow
 {
     readonly NumberLabel health, physics, magic, physicalResistance, magicResistance;

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The sheet of a hero: how he looks, how strong he is, what his skills do.</summary>
+/// <summary>The page of the scoreboard about a single hero, with its figure, attributes and skills.</summary>
 public sealed class CharacterInfoUI()
     : Panel("heropanel", "heroContent", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
@@ -49,7 +49,7 @@ public sealed class CharacterInfoUI()
     {
         if (MatchSimulation.Verified is not { } frame || !frame.Has<CharacterData>(entity)) return false;
         ref readonly var now = ref frame.Get<CharacterData>(entity).BaseStats;
-        // Whole numbers, as on the page beside it.
+        // Whole numbers, as on the page with everybody's attributes.
         return Set(0, (int)now.Health.MaxValue) | Set(1, -(int)(now.BaseDamage.ModifiedValue + now.PhysicalDamage.ModifiedViewValue))
             | Set(2, (int)now.PhysicalResistance.ModifiedViewValue) | Set(3, (int)now.MagicResistance.ModifiedViewValue)
             | Set(4, (int)Math.Round((now.Speed.ModifiedValue * 100).ToDouble()));

@@ -3,14 +3,14 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The edge of the screen reddens while the own hero has little life left, or loses it fast.</summary>
+/// <summary>Reddens the edge of the screen while the local hero has little health left, or loses it fast.</summary>
 public sealed class DangerSign : Component
 {
-    /// <summary>Below this part of a life it begins; so much lost within a breath is as grave.</summary>
+    /// <summary>Share of full health below which the warning appears, and the recent loss from which it appears, too.</summary>
     const float Low = .2f, Loss = .25f;
 
-    /// <summary>How quickly a loss is forgotten, the edge follows, and beats.</summary>
-    const float Forget = .7f, Haste = 9, Beat = 7;
+    /// <summary>Rates per second: how quickly losses are forgotten, the edge changes its strength, and it pulses.</summary>
+    const float Forget = .7f, FadeRate = 9, Beat = 7;
 
     Node edge = null!;
     float before = 1, lost, strength;
@@ -27,7 +27,7 @@ public sealed class DangerSign : Component
         before = left;
         float danger = unit.IsDead || frame.Global.Status != GamePlayStatus.Game ? 0
             : left < Low ? 1 - left / Low * .4f : Math.Clamp((lost - Loss) / Loss, 0, 1) * .8f;
-        strength += (danger - strength) * Math.Min(1, time * Haste);
+        strength += (danger - strength) * Math.Min(1, time * FadeRate);
         edge.Visible = strength > .02f;
         edge.Alpha = strength * (.85f + .15f * MathF.Sin((float)App.Time * Beat));
     }

@@ -2,13 +2,13 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the own hero gets comes out of something, and one sees it arrive.</summary>
+/// <summary>Shows what the local hero gains as a picture that flies to its place.</summary>
 static class Gain
 {
-    /// <summary>Seconds on its way, canvas units by which that is bent upwards, and how small it is at the hero.</summary>
+    /// <summary>Duration in seconds, height of the curve in canvas units, and size of the picture at the hero.</summary>
     const float Lasts = .5f, Bend = 90, Small = .4f;
 
-    /// <summary>A new level leaps out of him to where something can be learned with it.</summary>
+    /// <summary>Shows a new level, which flies from the hero to the button that spends it.</summary>
     public static void FromHero(Widget place)
     {
         if (Breast(place.Scene!) is not { } hero) return;
@@ -16,7 +16,7 @@ static class Gain
         Fly(place.Scene!, place.Look, place.Size, hero, () => place.Place.Middle, static t => t, () => place.Alpha = 1);
     }
 
-    /// <summary>What he has bought goes from where it lay to him.</summary>
+    /// <summary>Shows a purchase, which flies from its button to the hero.</summary>
     public static void ToHero(string look, Node from)
     {
         var (scene, start) = (from.Scene!, from.Place.Middle);

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A hero's row in the scoreboard: who he is, whether he lives, and the switch that silences his player.</summary>
+/// <summary>A hero's row in the scoreboard, with its player, level and respawn time, and a switch that mutes the player.</summary>
 public abstract unsafe class HeroRow
 {
     readonly Node deathMask;
@@ -34,10 +34,10 @@ public abstract unsafe class HeroRow
         if (isSilent) silent.Add(entityRef);
     }
 
-    /// <param name="localTeamID">the viewer's</param>
+    /// <param name="localTeamID">the viewer's team</param>
     protected void Show(Frame frame, int localTeamID, in CharacterProxy hero)
     {
-        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);                // who watches goes from hero to hero
+        bool isFollowed = GameManager.IsLocalPlayer(hero.Entity, true);                // spectators go from hero to hero
         if (entityRef != hero.Entity || isOwn != isFollowed) Init(frame, localTeamID, hero, isFollowed);
         ref readonly var unit = ref *hero.CharacterData;
         estoppelToggle.Set(GameManager.Instance?.Estoppel.Contains(entityRef) == true, silent: true);

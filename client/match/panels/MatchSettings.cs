@@ -4,8 +4,8 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The settings in a match: beside them the garden shows each change, and from them one comes to the layout, to a vote, or out. Nobody
-/// surrenders in a lesson: there he can skip the rest. Nor without a line: there he can go home.
+/// The settings during a match. They leave the battlefield in sight, and lead to the layout editor, a surrender vote, or out of the match. The
+/// tutorial offers to skip it instead of a vote. Without a connection, players can go home instead.
 /// </summary>
 public sealed class MatchSettings() : SettingView("matchsettings")
 {
@@ -28,7 +28,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
             }
             if (Node.Component<SurrenderView>() is not { isCd: false } vote || MatchSimulation.Verified is not { } frame) return;
             int team = GameManager.GetLocalEntityTeamID();
-            if (frame.Global.Vote(team).IsSurrender) return;                // he is asked already, behind these settings
+            if (frame.Global.Vote(team).IsSurrender) return;                // the vote is on the screen already, behind these settings
             if (frame.Global.Voters(team) == 1) Ask("发起投降", "是否同意投降", "投降", vote.OnInitiateClick, "继续战斗");
             else Ask("发起投降", "要请队友投票，一起投降吗？", "发起投票", vote.OnInitiateClick, "继续战斗");
             PopUpUI.Of(Scene).Warn();
@@ -41,7 +41,7 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         layoutBtn.Visible = !MatchSimulation.IsWatching;
     }
 
-    /// <summary>The teacher may be speaking: what is pressed here lies over him.</summary>
+    /// <summary>During the tutorial, the settings open in front of the teacher.</summary>
     public override void Open()
     {
         base.Open();
@@ -56,7 +56,10 @@ public sealed class MatchSettings() : SettingView("matchsettings")
         surrenderBtn.Visible = !disconnectBtn.Visible;
     }
 
-    /// <summary>Esc, when it has closed nothing: here is the way out of the match. Without a line <see cref="WayHome"/> hears it.</summary>
+    /// <summary>
+    /// Opens the settings when Esc has closed nothing else, because they lead out of the match.
+    /// Without a connection, <see cref="WayHome"/> handles the key.
+    /// </summary>
     protected override void OnLateUpdate(float time)
     {
         if (!IsOpen && !Cloud.Line.IsMatchAway) WayOut.Hear(settingBtn);

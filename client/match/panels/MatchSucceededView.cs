@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A match is found: who is there, how long the others still have, and the button that says "me, too".</summary>
+/// <summary>Asks the players of a new match whether they are ready. It shows who has confirmed, and how much time is left for the others.</summary>
 public sealed class MatchSucceededView()
     : Panel("ready", opens: static sounds => sounds.PlayEnterConfirmationSound(), closes: static sounds => sounds.PlayEnterGameRoomSound())
 {
@@ -18,7 +18,7 @@ public sealed class MatchSucceededView()
     float tempTime;
     bool isAsking;
 
-    /// <summary>Only matches with people in them ask whether all are there.</summary>
+    /// <summary>Opens the panel if the match asks its players. Matches against bots alone don't.</summary>
     public static void OpenFor(GameScene scene)
     {
         if (MenuManager.Instance is { ComesBack: true }) scene.App.Calls.After(scene.Root, IntoMatch.CatchUpTime, Ask);
@@ -82,7 +82,7 @@ public sealed class MatchSucceededView()
         }
         if (check.HasRefused && Cloud.Line.IsMatchAway)
         {
-            GameManager.Leave(App);                             // the others wait until time is up: the match counts him as not there
+            GameManager.Leave(App);                             // the match counts the player as absent when the time is up
             return;
         }
         if (isAsking && !check.IsOn)
@@ -91,7 +91,7 @@ public sealed class MatchSucceededView()
             return;
         }
         ShowButton();
-        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Line.IsMatchAway;           // they'd tell what was
+        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Line.IsMatchAway;           // would be outdated
         if (check.Ready != shownReady) readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
         int left = Math.Max(0, (int)check.Left);
         if (left != shownTime) timeTxt.Text = Numbers.Of(shownTime = left);

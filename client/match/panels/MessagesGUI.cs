@@ -4,15 +4,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A line of the kill feed that waits to be shown.</summary>
-/// <param name="TeamID">who has felled somebody</param>
+/// <summary>A message of the kill feed that waits to be shown.</summary>
+/// <param name="TeamID">the killer's team</param>
 public readonly record struct KillMessageData(string Message, int TeamID, string LeftPortrait, string RightPortrait, EntityRef Owner, EntityRef Target)
 {
-    /// <summary>As he sees it who looks now: he may have turned to the other side meanwhile.</summary>
+    /// <summary>Whether the viewer's team made the kill. Spectators may have switched teams since then.</summary>
     public bool SameTeam => TeamID == ForOfWar.Instance?.teamID;
 }
 
-/// <summary>Shows the kills, one after the other, and chooses for each what the herald says.</summary>
+/// <summary>Shows kills one after the other, and announces them.</summary>
 public sealed unsafe class MessagesGUI : Component
 {
     const float InTime = .25f, StayTime = 1.5f, OutTime = .25f, MultiKillTime = 10;
@@ -24,7 +24,7 @@ public sealed unsafe class MessagesGUI : Component
         EventAnnounceParam.WICKED_SICK, EventAnnounceParam.MONSTER_KILL, EventAnnounceParam.GODLIKE, EventAnnounceParam.LEGENDARY,
     ];
 
-    /// <summary>What the herald says can be read, too.</summary>
+    /// <summary>Returns the text of an announcement, or null if it has none.</summary>
     static string? Words(string line) => line switch
     {
         EventAnnounceParam.FIRST_BLOOD => "第一抓", EventAnnounceParam.DOUBLE_KILL => "一扑两个",
@@ -85,7 +85,7 @@ public sealed unsafe class MessagesGUI : Component
         else multiKillingCount = 0;
     }
 
-    /// <summary>In the colours of who looks.</summary>
+    /// <summary>Colours the message for the viewer's team.</summary>
     void Paint()
     {
         bool isOwn = shown.SameTeam;

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>One of the six portraits at the top: is he alive, and how strong is he now?</summary>
+/// <summary>One of the six portraits at the top, with the hero's level, respawn time and, if the viewer may know them, health and skill.</summary>
 public sealed unsafe class MiniHeroItem
 {
     const float Low = .333f;
@@ -30,7 +30,7 @@ public sealed unsafe class MiniHeroItem
         widgets.Find("defaultAvatar").Visible = true;
     }
 
-    /// <summary>False: in this match nobody will ever have the place.</summary>
+    /// <summary>False if nobody will have this place in the match.</summary>
     public bool IsUsed { set => widgets.Visible = value; }
 
     public void SetInfo(Frame frame, in CharacterProxy hero, int localTeam)

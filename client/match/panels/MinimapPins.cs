@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The large map: press a place, pull up to call an attack there, down to call for help.</summary>
+/// <summary>The large map. Players press a place and pull up to call for an attack there, or down to call for help.</summary>
 public sealed class MinimapPins()
     : Panel("bigmap", "bigMap", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
@@ -16,18 +16,18 @@ public sealed class MinimapPins()
     [Id] readonly Widget shade = null!;
     Vector2 pressed;
 
-    /// <summary>1 attack, -1 defend, 0 neither yet.</summary>
+    /// <summary>1 for attack, -1 for defend, 0 for neither.</summary>
     int choice;
 
     protected override void OnCreate()
     {
-        // The map is hung up on a point of the garden; its dots are counted from its middle.
+        // The map's pivot is a point of the garden, but its dots are placed from its middle.
         var middle = new Vector2(.5f) - map.Pivot;
         var dots = bigMap.Add(new Node { Anchor = map.Anchor, Pivot = new(.5f), At = map.At + map.Size * middle, Size = map.Size });
         dots.Attach(new MinimapUI("bigmap", "heroMark") { Sheet = sheet, Offset = map.Size * -middle, Marks = bigMap });
         foreach (var sample in bigMap.Kids.Where(k => k.Name == "heroMark").ToArray()) sample.Destroy();
         OptionsPanel.ToFront();
-        if (MatchSimulation.IsWatching) hintTxt.Visible = false;            // he has nobody to call
+        if (MatchSimulation.IsWatching) hintTxt.Visible = false;            // spectators have no team to call
         else map.Touched += Touch;
         Node.Find<Widget>("minimap").Clicked += SetActive;
         shade.Clicked += Close;
@@ -71,7 +71,7 @@ public sealed class MinimapPins()
     Vector2 ToGarden(Vector2 at)
     {
         var place = map.Place;
-        // The second team sees its map mirrored, but calls to a place of the real garden.
+        // The second team's map is mirrored, but the call needs the real position.
         if (GameManager.Instance?.isMirrorFlip == true) at.X = 2 * place.Middle.X - at.X;
         var point = (at - place.At - place.Size * map.Pivot) / map.TotalScale / sheet.Scale;
         return new Vector2(point.X, -point.Y) + sheet.Centre;

@@ -5,14 +5,14 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// A map of the garden: what the own side sees, its pins, and a dot for each hero in sight. The second team's map is
-/// mirrored as its garden is, so the own palace lies on the left.
+/// A map with the area that the viewer's team sees, the team's pins, and a dot for each visible hero. It is
+/// mirrored for the second team, whose palace is then on the left.
 /// </summary>
 public sealed class MinimapUI : Component
 {
     const float PinTime = 5;
 
-    /// <summary>Cells are counted from the lower left; mirrored about the middle of the garden the first becomes this one.</summary>
+    /// <summary>The column that the first one becomes when the map is mirrored.</summary>
     static readonly int mirroredColumn = (int)(2 * (GameData.Map.Middle - GameData.Map.FirstCell.X.ToFloat()) / GameData.Map.Cell.ToFloat()) - 1;
 
     readonly string screen, dot;
@@ -22,13 +22,13 @@ public sealed class MinimapUI : Component
 
     public MapSheet Sheet = GameData.Map.Minimap;
 
-    /// <summary>Where the sheet's centre lies, counted from the middle of the widget.</summary>
+    /// <summary>Where the centre of the sheet is, relative to the middle of the widget.</summary>
     public Vector2 Offset;
 
-    /// <summary>Where the palaces are marked, if not on the map's own widget.</summary>
+    /// <summary>The node with the marks of the palaces, if it isn't the map's own widget.</summary>
     public Node? Marks;
 
-    /// <param name="screen">the table that has the map's dots, and the name that they have there</param>
+    /// <param name="screen">the table that contains the dots; <paramref name="dot"/> is their name there</param>
     public MinimapUI(string screen = "hud", string dot = "mark") => (this.screen, this.dot) = (screen, dot);
 
     protected override void OnCreate()
@@ -45,7 +45,7 @@ public sealed class MinimapUI : Component
 
     static bool IsMirrored => GameManager.Instance?.isMirrorFlip == true;
 
-    /// <summary>From a point of the garden to one of the map, counted from its middle.</summary>
+    /// <summary>Converts a point of the garden into a position on the map, relative to its middle.</summary>
     public Vector2 ToMap(FpVec2 at)
     {
         var point = new Vector2(at.X.ToFloat() - Sheet.Centre.X, Sheet.Centre.Y - at.Y.ToFloat()) * Sheet.Scale + Offset;
@@ -65,7 +65,7 @@ public sealed class MinimapUI : Component
     static void ShowCells(ForOfWar fog, CellMask mask)
     {
         mask.Clear();
-        bool isMirrored = IsMirrored;                   // to ask for each of two thousand cells would take longer than all else here
+        bool isMirrored = IsMirrored;                   // read once: there are two thousand cells
         for (int row = 0; row < mask.Rows; row++)
             for (int column = 0; column < mask.Columns; column++)
             {
@@ -89,7 +89,7 @@ public sealed class MinimapUI : Component
             dot.Visible = fog.IsVisibleForLocals(at.X, at.Y, unit.TeamID, unit.Invisible.IsInvisible);
             dot.At = ToMap(at);
         }
-        // In practice one goes when another comes.
+        // In practice, one hero can replace another.
         for (; heroes < heroDots.Count; heroes++) heroDots[heroes].Visible = false;
     }
 

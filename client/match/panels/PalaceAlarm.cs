@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Tells the player that his palace is attacked, wherever he is: without it the match is lost.</summary>
+/// <summary>Warns the players of a team when their palace is attacked, wherever they are.</summary>
 public sealed class PalaceAlarm : Component
 {
     const float Pause = 12;

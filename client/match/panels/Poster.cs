@@ -2,9 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Something to read on the battle screen, which its button takes away.</summary>
-/// <param name="close">the button</param>
-/// <param name="until">Seconds of play: by then everybody has read it, and who hasn't found the button sees the fight again. 0: it stays.</param>
+/// <summary>A notice on the battle screen with a button that closes it.</summary>
+/// <param name="close">ID of the button</param>
+/// <param name="until">seconds of play after which the notice closes by itself; 0 if it stays</param>
 sealed class Poster(string close, int until = 0) : Component
 {
     protected override void OnCreate()

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The button that attacks towers glows while one is within reach.</summary>
+/// <summary>Highlights the button that attacks towers while one is in range.</summary>
 public sealed class PushTowerButtonHighlight : Component
 {
     Node glow = null!;

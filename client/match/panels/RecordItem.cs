@@ -4,8 +4,7 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What a hero has done so far, and what he carries. Whatever a match counts is shown where the table has a widget of that name: see
-/// <see cref="Score"/>.
+/// A row of the scoreboard with a hero's results and equipment. Each field of <see cref="Score"/> is shown if the table has a widget of that name.
 /// </summary>
 public sealed unsafe class RecordItem : HeroRow
 {

@@ -2,22 +2,22 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What a skill does, with the number that it has for this hero now.</summary>
+/// <summary>Texts about skills, with the numbers that currently apply to a hero.</summary>
 static class SkillTexts
 {
-    /// <summary>The number in it is gold: it grows with the level.</summary>
-    /// <param name="level">learned so far, 0 for none</param>
+    /// <summary>Returns the description of a skill. The number in it is gold, because it grows with the level.</summary>
+    /// <param name="level">level that the hero has learned, 0 for none</param>
     public static string Describe(SkillInfo skill, in CharacterStats stats, int level)
     {
         int number = skill.NumberFor(stats, level);
         return MenuManager.Localization(skill.Name + "描述").Replace("{0}", number == 0 ? "" : $"<color=#FFE27A>{number}</color>");
     }
 
-    /// <summary>Its name, and the level for which its number holds.</summary>
+    /// <summary>Returns the name of a skill, and the level to which its number applies.</summary>
     public static string Name(SkillInfo skill, int level) =>
         MenuManager.Localization(skill.Name) + (level > 0 ? $" <size=24><color=#CFC6E8>{Numbers.Level(level)}</color></size>" : "");
 
-    /// <summary>How strong a hero begins: what is promised before a match is what he has at its start.</summary>
+    /// <summary>Returns the attributes with which a hero begins a match. Texts outside matches use them.</summary>
     public static unsafe CharacterStats AtStart(HeroInfo hero) =>
         GameData.Content.Assets.Find(hero.Prototype) is { } prototype ? prototype.Find<CharacterData>()->BaseStats : default;
 

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The seconds before play: the own start is there to see, and on it the cat that the player has chosen.</summary>
+/// <summary>The countdown before play begins. It shows where the team starts, with a picture of the local player's hero.</summary>
 public sealed class StartCountdown(World world) : Component
 {
     Node panel = null!;
@@ -36,7 +36,7 @@ public sealed class StartCountdown(World world) : Component
         if (left == 1) cat?.Player!.Play("cheers", loops: true);
     }
 
-    /// <summary>The match makes its heroes when play begins. Until then a picture stands where the own one will come.</summary>
+    /// <summary>Shows a picture of the hero where it will start. The match only creates heroes when play begins.</summary>
     void Stand(Frame frame, int slot, RuntimePlayer player)
     {
         if (HeroLooks.Of(player.HeroPrototype.Id) is not { } look) return;
@@ -49,7 +49,7 @@ public sealed class StartCountdown(World world) : Component
         App.Tweens.Run(view, EntityView.ArrivalTime, t => view.Arrived = t, Ease.OutBack);
     }
 
-    /// <summary>He himself has come.</summary>
+    /// <summary>Removes the picture when the hero has appeared.</summary>
     void MakeWay()
     {
         cat!.Destroy();

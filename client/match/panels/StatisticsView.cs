@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The scoreboard with its pages for records, strength and the own hero, and the strip of six portraits at the top.</summary>
+/// <summary>The scoreboard, with pages for results, attributes and the local hero, and the six portraits at the top.</summary>
 public sealed unsafe class StatisticsView()
     : Panel("scoreboard", "statisticsView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
@@ -25,7 +25,7 @@ public sealed unsafe class StatisticsView()
     (int Blue, int Red) shownCoins = (-1, -1);
     int localTeamID = -1, shownPot = -1;
 
-    /// <summary>The portrait where the own team begins: a small one stands beside the score, too.</summary>
+    /// <summary>The first portrait that the viewer's team uses. Small teams are placed next to the score, too.</summary>
     int firstOwn;
 
     protected override void OnCreate()
@@ -66,7 +66,7 @@ public sealed unsafe class StatisticsView()
         App.Soon.Panel(heroContent.Widgets);
     }
 
-    /// <summary>Each side has a column of its own, also when it is shorter than the other one.</summary>
+    /// <summary>Replaces the list by a page on which each team has a column, even if one is shorter than the other.</summary>
     static Node PageOf(ScrollList rows)
     {
         var page = rows.Parent!.Add(new Node { Anchor = rows.Anchor, Pivot = rows.Pivot, At = rows.At, Size = rows.Size, Visible = rows.Visible });
@@ -92,7 +92,7 @@ public sealed unsafe class StatisticsView()
         return tabs;
     }
 
-    /// <summary>One of its pages is open.</summary>
+    /// <summary>Whether any page of the scoreboard is open.</summary>
     public bool IsShown => IsOpen || heroContent.IsOpen;
 
     public void OnChangeActive()
@@ -122,7 +122,7 @@ public sealed unsafe class StatisticsView()
     protected override void OnUpdate(float time)
     {
         if (localTeamID < 0 || MatchSimulation.Verified is not { } frame) return;
-        // One looks from the other side, or the match is run again and has no heroes yet.
+        // The viewer has switched teams, or the match runs from its start again and has no heroes yet.
         if ((localTeamID, recordItems.Count) != (GameManager.GetLocalEntityTeamID(), GameManager.Heroes.Count)) Init();
         if (IsOpen) UpdateStatisticsInfo(frame);
     }
@@ -163,7 +163,7 @@ public sealed unsafe class StatisticsView()
         if (pot != shownPot) totalPrizePool.Text = Numbers.Of(shownPot = pot);
     }
 
-    /// <summary>The own team on the left, the other on the right.</summary>
+    /// <summary>Updates the portraits: the viewer's team on the left, the opponents on the right.</summary>
     public void SetMiniHeroItemInfo()
     {
         if (MatchSimulation.Verified is not { } frame) return;

@@ -6,8 +6,10 @@ namespace Velmora.Client.Match;
 
 public enum WifiState { Green, Yellow, Red }
 
-/// <summary>The band at the top: kills of both sides with the own one on the left, the clock, the own score, and how well the game runs.
-/// Below the clock everybody's numbers come and go with a tap on it.</summary>
+/// <summary>
+/// The band at the top, with the kills of both teams, the clock, the player's results, the frame rate
+/// and the ping. A tap on the clock shows everybody's results.
+/// </summary>
 public sealed unsafe class TeamUI : Component
 {
     const int MostPing = 460, YellowFrom = 100, RedFrom = 300, RefreshTicks = 60;
@@ -71,7 +73,7 @@ public sealed unsafe class TeamUI : Component
         }
         framesDrawnInTheInterval++;
         framesAccumulated += 1 / time;
-        // Slow pictures pass over ticks; without a line there are none.
+        // Slow frames can skip ticks, and without a connection there are none.
         if (frame.Tick / RefreshTicks == interval && isAway == Cloud.Line.IsAway) return;
         isAway = Cloud.Line.IsAway;
         interval = frame.Tick / RefreshTicks;
@@ -104,7 +106,7 @@ public sealed unsafe class TeamUI : Component
             GetScore(frame.Get<Score>(hero), text);
         }
         if (own.Length + others.Length == 0) return;
-        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString().TrimEnd(), others.ToString().TrimEnd());          // an empty line would take room
+        (FinalScoreTeam0.Text, FinalScoreTeam1.Text) = (own.ToString().TrimEnd(), others.ToString().TrimEnd());  // an empty line would take up space
     }
 
     static void AppendNickLevel(string name, in CharacterData unit, StringBuilder text) => text.Append(name).Append(" (").Append(unit.Level + 1).Append(')');

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A ring round a pin that grows and begins anew: it draws the eye.</summary>
+/// <summary>A ring around a pin that grows again and again, to draw attention.</summary>
 public sealed class WarningPin : Component
 {
     public float minScale = .1f, maxScale = .4f, speed = 1;
