@@ -1,12 +1,12 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The player's own places for the controls, and the editor in which he drags them, sizes them and lets them fade.</summary>
+/// <summary>The editor in which players move, resize and fade the controls, and their saved layout.</summary>
 public sealed class CustomLayout() : Panel("layout", "customLayout", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const string ChangeKey = "LAST-CHANGE-CUSTOM-LAYOUT";
     const float Smallest = .5f, Largest = 1.5f, SizeStep = .05f, StickMargin = 150, Pale = .25f;
 
-    // Gone while controls are placed, so that nothing but them is in sight.
+    // Hidden while the editor is open, so that only the controls are in sight.
     static readonly string[] covered = ["canvas", "CanvasHealthBar", "cameraCornerMove", "cameraCornerMove2", "PracticeSettingView"];
 
     readonly List<Node> hidden = [];
@@ -26,7 +26,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
 
     static readonly PerGame<bool> own = new();
 
-    /// <summary>The editor is open: no control steers.</summary>
+    /// <summary>Whether the editor is open. The controls do nothing meanwhile.</summary>
     public static bool isCustomLayout { get => own.Value; private set => own.Value = value; }
 
     Vector2 Window => App.Stage.Root.Size;
@@ -72,7 +72,10 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         if (!isCustomLayout) Load();
     }
 
-    /// <summary>A layout of another device whose first control would lie outside this window gives way to the game's own.</summary>
+    /// <summary>
+    /// Loads the saved layout. If it comes from another device and its first control would be
+    /// far outside this window, the default layout replaces it.
+    /// </summary>
     void Load()
     {
         var reach = Window * 2 / 3;
@@ -108,7 +111,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         SetOpen(false);
     }
 
-    /// <summary>All controls go back to where they were.</summary>
+    /// <summary>Closes the editor without saving. All controls return to their places.</summary>
     public override void Close()
     {
         if (!IsOpen) return;
@@ -128,7 +131,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         isCustomLayout = Widgets.Visible = shade.Visible = isOpen;
         App.Preferences.SetInt(ChangeKey, isOpen ? 1 : 0);
         circleHighlight.Visible = false;
-        skillCancel.Solid = isOpen;             // in play it takes no finger: one comes with a skill that is already held
+        skillCancel.Solid = isOpen;             // in play it takes no touches, because the finger already holds a skill
         foreach (var node in shownOnlyHere) node.Visible = isOpen;
         foreach (var node in hidden) node.Visible = true;
         hidden.Clear();
@@ -160,7 +163,7 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
     void Touch(LayoutElement element, Touch touch)
     {
         if (!isCustomLayout) return;
-        body.Alpha = touch.Phase == Phase.Move ? Pale : 1;          // what is dragged under the panel stays in sight
+        body.Alpha = touch.Phase == Phase.Move ? Pale : 1;          // keeps a control in sight that is dragged under the panel
         if (touch.Phase == Phase.Down)
         {
             Select(element);
@@ -169,14 +172,14 @@ public sealed class CustomLayout() : Panel("layout", "customLayout", opens: stat
         else if (touch.Phase == Phase.Move && element == currentSelection)
         {
             var at = touch.At + grip;
-            // The stick needs room round it, and stays in the left thumb's quarter.
+            // The stick needs room around it, and stays in the quarter of the left thumb.
             if (element.Control == stick.dpadInner) at = Vector2.Clamp(at, new(StickMargin, Window.Y / 2), new(Window.X / 2, Window.Y - StickMargin));
             element.MoveTo(at, Window);
             Mark(element);
         }
     }
 
-    /// <summary>The panel itself can be dragged off what lies under it.</summary>
+    /// <summary>Lets the player drag the editor's panel off the controls that it covers.</summary>
     void MoveAside(Touch touch)
     {
         if (touch.Phase == Phase.Down) bodyGrip = body.Place.Middle - touch.At;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>All controls that the player may place, in the order in which a record has them.</summary>
+/// <summary>All controls that players can move, in the order in which a record stores them.</summary>
 sealed class LayoutControls
 {
     readonly LayoutElement[] elements;
@@ -29,7 +29,7 @@ sealed class LayoutControls
         yield return Make("SkillCancel", 230, group: "SkillCancel");
     }
 
-    /// <summary>As they lie now.</summary>
+    /// <summary>Returns the current layout as text.</summary>
     public string Write()
     {
         var record = new LayoutRecord(elements.Length, fading.Length);
@@ -38,7 +38,7 @@ sealed class LayoutControls
         return record.ToString();
     }
 
-    /// <summary>Null when there is no layout, or the text is none.</summary>
+    /// <summary>Returns null if there is no layout, or if the text isn't one.</summary>
     public LayoutRecord? Read(string? text) => text == null ? null : LayoutRecord.Read(text, elements.Length, fading.Length);
 
     public void Lay(LayoutRecord record)

@@ -1,10 +1,10 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A control that the player may place, with all that goes along.</summary>
-/// <param name="twins">lie at the same place and have the same size</param>
-/// <param name="aimer">the circle in which it is aimed, round its middle</param>
-/// <param name="group">what fades; null: it doesn't</param>
-/// <param name="ring">how wide the mark round it is</param>
+/// <summary>A control that players can move, with everything that moves along.</summary>
+/// <param name="twins">nodes with the same place and size</param>
+/// <param name="aimer">the circle around the control in which it is aimed</param>
+/// <param name="group">what fades with the control; null if its opacity is fixed</param>
+/// <param name="ring">diameter of the mark around the control, in canvas units</param>
 sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? group, int ring)
 {
     const float SettingsCorner = 120;
@@ -13,7 +13,7 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
     public Node? Group => group;
     public int Ring => ring;
 
-    /// <summary>Grow and shrink about their middles, whatever edge they keep to.</summary>
+    /// <summary>Moves all pivots to the middle, so that the control grows and shrinks around it.</summary>
     public void Center()
     {
         foreach (var node in All)
@@ -25,14 +25,18 @@ sealed class LayoutElement(Widget control, Node[] twins, Node? aimer, Node? grou
 
     IEnumerable<Node> All => aimer == null ? [control, .. twins] : [control, .. twins, aimer];
 
-    /// <summary>From the middle of the window, y up, when that has its usual shape; in others it keeps its distance to the edge.</summary>
+    /// <summary>
+    /// Position from the middle of a window of the usual shape, with y up. In other windows, the control keeps its distance to the edge.
+    /// </summary>
     public Vector2 Place
     {
         get => (control.At + Stage.Design * (control.Anchor - new Vector2(.5f))) * new Vector2(1, -1);
         set => Put(value * new Vector2(1, -1) - Stage.Design * (control.Anchor - new Vector2(.5f)));
     }
 
-    /// <summary>As near to this point as it can be without leaving the window, or lying on the button that leads back to the editor.</summary>
+    /// <summary>
+    /// Moves the control as near to a point as possible: it stays inside the window, and off the button that leads back to the editor.
+    /// </summary>
     public void MoveTo(Vector2 at, Vector2 window)
     {
         var half = control.Size * Size / 2;

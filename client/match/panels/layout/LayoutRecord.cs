@@ -4,15 +4,15 @@ using System.Text;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Where the controls are, how large and how opaque, as one text: for each control "(x, y, z)/" with its place and again with
-/// its size, then the opacities. Places are counted from the middle of the window, with y up.
+/// Places, sizes and opacities of the controls, stored as one text. Each control has "(x, y, z)/" for its place and another one for its size. The
+/// opacities follow. Places are relative to the middle of the window, with y up.
 /// </summary>
 public sealed class LayoutRecord(int controls, int groups)
 {
     public readonly (Vector2 Place, float Size)[] Controls = new (Vector2, float)[controls];
     public readonly float[] Opacities = new float[groups];
 
-    /// <summary>Null when the text is no layout.</summary>
+    /// <summary>Returns null if the text isn't a layout.</summary>
     public static LayoutRecord? Read(string text, int controls, int groups)
     {
         var pieces = text.Split('/');

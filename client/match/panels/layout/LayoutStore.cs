@@ -2,14 +2,14 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Keeps layouts on this device and, for who is signed in, with the account, which brings them to his other devices.</summary>
+/// <summary>Stores layouts on this device and, for players who are signed in, with their account, which brings them to their other devices.</summary>
 sealed class LayoutStore(Preferences device)
 {
     public const string Current = "LAST-CUSTOM-LAYOUT-DATA-V2", Factory = "LAST-CUSTOM-LAYOUT-INITIAL-DATA-V2";
 
     static Dictionary<string, string> Account => UserManager.Instance.customLayout;
 
-    /// <summary>The account's layouts are known. Before, nothing may be written over them.</summary>
+    /// <summary>Whether the account's layouts are loaded. Before that, nothing may overwrite them.</summary>
     public bool IsSignedIn { get; private set; }
 
     public bool Has(string key) => device.Has(key) || IsSignedIn && Account.ContainsKey(key);
@@ -24,7 +24,7 @@ sealed class LayoutStore(Preferences device)
         Upload(key);
     }
 
-    /// <summary>The account gets what it lacks, and from now on whatever is saved.</summary>
+    /// <summary>Uploads the layouts that the account lacks and, from now on, all that are saved.</summary>
     public void SignIn()
     {
         IsSignedIn = true;

@@ -2,10 +2,13 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Home has no controls to place: a practice match lends its own, and leads home again as soon as they are placed.</summary>
+/// <summary>
+/// Opens the layout editor from the main menu, which has no controls of its own. It borrows those
+/// of a practice match, and returns when the editor is closed.
+/// </summary>
 public sealed class LayoutVisit : Component
 {
-    /// <summary>Seconds after which a match has greeted its players and shows its controls.</summary>
+    /// <summary>Seconds of play after which a match shows its controls.</summary>
     const int Greeted = 5;
 
     bool isPlacing;
@@ -17,7 +20,7 @@ public sealed class LayoutVisit : Component
         app.Scenes.Load(match);
     }
 
-    /// <summary>After all others: the first picture already shows the editor over the controls.</summary>
+    /// <summary>Runs after all other components, so that the editor is open in the first rendered frame.</summary>
     protected override void OnLateUpdate(float time)
     {
         if (isPlacing && !CustomLayout.isCustomLayout) App.Scenes.Load(GameScene.Next());

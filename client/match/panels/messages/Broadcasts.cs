@@ -2,14 +2,14 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What others say, as the player sees it: a banner, lines over the battle, emoticons.</summary>
+/// <summary>Shows messages to the player: a banner, lines above the battle, and emoticons.</summary>
 public sealed partial class SignalView
 {
     const float Gap = 4, WatchersLower = 90;
 
     readonly GameObjectPoolData messageItemPool = new();
 
-    /// <summary>The newest first.</summary>
+    /// <summary>Newest first.</summary>
     readonly List<Node> lines = [];
     QuickMessageBroadcast quickMessageBroadcast = null!;
     TalkLines chatContent = null!;
@@ -33,10 +33,10 @@ public sealed partial class SignalView
         }, scrollMsg, 2);
     }
 
-    /// <param name="portrait">who says it; null: nobody</param>
+    /// <param name="portrait">the speaker's; null if nobody speaks</param>
     public void ShowQuickMessage(string? portrait, string text) => quickMessageBroadcast.Show(portrait, text);
 
-    /// <summary>A line of rich text, over the battle for a while and among all that was said for good.</summary>
+    /// <summary>Shows a line of rich text above the battle for a while, and adds it to the history.</summary>
     public void ShowMessage(string text)
     {
         ShowLine(text);
@@ -52,7 +52,7 @@ public sealed partial class SignalView
         lines.Insert(0, line);
     }
 
-    /// <summary>The newest stands above the others; what finds no room any more goes.</summary>
+    /// <summary>Places the lines from top to bottom, the newest first. Lines without room disappear.</summary>
     void PlaceLines()
     {
         float y = 0;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Buttons that have to rest after one of them was used; a mask on each tells how long.</summary>
+/// <summary>Disables buttons for a while after one of them was used. A mask on each shows how long.</summary>
 sealed class ButtonPause(float seconds, Widget[] buttons, Widget[] masks)
 {
     float left;

@@ -2,7 +2,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What a friend and the player write to each other during a match, on a page of its own.</summary>
+/// <summary>The page with the messages between the player and a friend during a match.</summary>
 sealed class FriendChatItem
 {
     readonly TalkLines lines;

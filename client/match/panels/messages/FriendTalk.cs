@@ -3,7 +3,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Friends and others who write to the player alone during the match, and what he answers.</summary>
+/// <summary>Private messages to the player during a match, and the player's replies.</summary>
 public sealed partial class SignalView
 {
     readonly List<FriendChatItem> friendChatItems = [];
@@ -12,12 +12,12 @@ public sealed partial class SignalView
     [Id("friendInputField")] readonly Widget friendInput = null!;
     TextField friendInputField = null!;
 
-    /// <summary>With whom the player talks; null: he looks at the list.</summary>
+    /// <summary>The open conversation; null while the list is shown.</summary>
     FriendChatItem? open;
 
     void BuildFriends()
     {
-        friendChatContent.Destroy();                                                // each friend gets a page of his own
+        friendChatContent.Destroy();                                                // each conversation gets its own page
         friendContent.Bind = (row, index) =>
         {
             row.Find<Widget>("friendName").Text = RichText.Plain(friendChatItems[index].Name);
@@ -50,7 +50,7 @@ public sealed partial class SignalView
     {
         var item = friendChatItems.Find(known => known.UserId == userId);
         if (!IsOpen) redDot.Visible = true;
-        else if (open?.UserId == userId) _ = TapChatAPI.Instance.OnRead(userId);            // he reads it here
+        else if (open?.UserId == userId) _ = TapChatAPI.Instance.OnRead(userId);            // the player reads it at once
         if (!isReply && open?.UserId != userId && toggles.Chosen != FriendsPage) toggleRedDot.Visible = true;
         if (item == null)
         {

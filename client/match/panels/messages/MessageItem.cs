@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A line over the battle that is gone after a while.</summary>
+/// <summary>A line above the battle that disappears after a while.</summary>
 sealed class MessageItem : Component
 {
     const float time = 7;

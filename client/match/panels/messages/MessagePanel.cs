@@ -2,15 +2,15 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The panel below the bubble: quick messages, emoticons, friends, all that was said, and a field to write in.</summary>
+/// <summary>The message panel, with quick messages, emoticons, friends, the history, and a text field.</summary>
 public sealed partial class SignalView
 {
     const int FriendsPage = 2, AllPage = 3;
 
-    /// <summary>More a message to the players can't carry.</summary>
+    /// <summary>Maximum length of a message to other players, in characters.</summary>
     const int MostText = 31;
 
-    /// <summary>What an empty page says.</summary>
+    /// <summary>What empty pages say.</summary>
     static readonly string[] hints = ["在主菜单里挑好，下一局就能用", "在主菜单里挑好，下一局就能用", "好友写来的话会出现在这里", "还没有人说话"];
 
     [Id] readonly ScrollList quickMessageContent = null!, emoticonContent = null!;
@@ -56,7 +56,7 @@ public sealed partial class SignalView
         scope.Clicked += OnChangeMessageTeamType;
     }
 
-    /// <summary>The players can't hear who watches them. Friends can.</summary>
+    /// <summary>Leaves spectators only private messages and the history. The players can't hear them, but friends can.</summary>
     void OfferOnlyTalk()
     {
         float free = tabs[FriendsPage].At.X - tabs[0].At.X;
@@ -119,7 +119,7 @@ public sealed partial class SignalView
         all.Visible = teamType == InputMessageTeamType.All;
     }
 
-    /// <summary>Only Enter sends: who takes his hand off the keys to walk on hasn't finished his sentence.</summary>
+    /// <summary>Only Enter sends. Players who leave the keyboard to walk on haven't finished their sentence.</summary>
     void Write(TextField field, Action<string> send)
     {
         if (field.Say(send)) Close();

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>The banner that says what a player has called out, beside his face.</summary>
+/// <summary>The banner with a player's call, beside the player's portrait.</summary>
 sealed class QuickMessageBroadcast : Component
 {
     const float time = 2.5f;
@@ -10,7 +10,7 @@ sealed class QuickMessageBroadcast : Component
 
     protected override void OnCreate() => (portrait, messageTxt) = (Node.Find<Widget>("portrait"), Node.Find<Widget>("messageTxt"));
 
-    /// <param name="face">null: nobody says it</param>
+    /// <param name="face">the speaker's portrait; null if nobody speaks</param>
     public void Show(string? face, string text)
     {
         portrait.Visible = face != null;

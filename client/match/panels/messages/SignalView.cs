@@ -3,7 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What players say to each other. Here: three signals at the edge, and how everything is sent that the local player says.
+/// Messages between players. This part contains the three signals at the edge of the screen, and sends all messages of the local player.
 /// </summary>
 public sealed partial class SignalView()
     : Panel("messages", "quickMessage", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
@@ -11,7 +11,7 @@ public sealed partial class SignalView()
     const float btnTime = 5, msgBtnTime = 3;
     const int Nothing = -1;
 
-    /// <summary>With W A S D players walk elsewhere: none of these may speak to the team.</summary>
+    /// <summary>W, A, S and D are no signals: many players use them for walking elsewhere, and would disturb their team.</summary>
     static readonly Key[] signalKeys = [Key.Z, Key.X, Key.C];
 
     Widget[] signals = [];

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>Makes a list hold what was said, each line as high as its text.</summary>
+/// <summary>Fills a list with messages. Each line is as high as its text.</summary>
 sealed class TalkLines
 {
     readonly Node page;
@@ -12,13 +12,13 @@ sealed class TalkLines
     {
         (this.list, make, this.isNewestFirst) = (list, list.Make, isNewestFirst);
         page = new() { Size = new(list.Size.X, 0) };
-        list.Make = () => page;                              // one long row, so it scrolls as all lists do
+        list.Make = () => page;                              // one long row, so that the list scrolls as usual
     }
 
     public void Add(string text)
     {
         var line = (Widget)make();
-        (line.Text, line.Size.X, line.Clip) = (text, page.Size.X, true);            // clipped: what is out of sight isn't drawn
+        (line.Text, line.Size.X, line.Clip) = (text, page.Size.X, true);            // clipped, so that lines out of sight aren't drawn
         line.Attach(new ContentFitter { Wide = false, High = true }).Fit();
         (line.Anchor, line.Pivot, line.At) = (Vector2.Zero, Vector2.Zero, new(0, isNewestFirst ? 0 : page.Size.Y));
         if (isNewestFirst) foreach (var older in page.Kids) older.At.Y += line.Size.Y;
@@ -26,7 +26,7 @@ sealed class TalkLines
         page.Size.Y += line.Size.Y;
         bool isAtEnd = list.IsAtEnd;
         (list.Step, list.Count) = (page.Size, 1);
-        // Who reads what was said before keeps his place.
+        // Players who read older messages keep their place.
         if (!isNewestFirst && isAtEnd) list.ToEnd();
         else if (isNewestFirst && list.Offset > 0) list.Offset += line.Size.Y;
     }

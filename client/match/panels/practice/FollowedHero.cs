@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Who watches a match follows one of its heroes, or looks around freely.</summary>
+/// <summary>Lets spectators follow one of the heroes, or look around freely.</summary>
 public sealed partial class Setting
 {
     Node follow = null!;

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The drawer of a practice match: what is shown, what helps the player, what he is given.</summary>
+/// <summary>The settings of a practice match: what is visible, what helps the player, and what the hero gets.</summary>
 public sealed partial class Setting : Component
 {
     const int NearestCamera = 7, FarthestCamera = 14;
@@ -56,7 +56,7 @@ public sealed partial class Setting : Component
 
     void Tell(string name, object? data = null) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, data), this);
 
-    // ---- what is seen and heard
+    // ---- view and sound
 
     public void OnChangeCameraSize(float size)
     {
@@ -75,7 +75,7 @@ public sealed partial class Setting : Component
         App.Sound.Volume = value;
     }
 
-    /// <summary>Turns a switch, shows it on its button, and tells those who listen.</summary>
+    /// <summary>Toggles a setting, shows it on its button, and sends its events.</summary>
     bool Flip(ref bool isOn, string button, params ReadOnlySpan<string> names)
     {
         isOn = !isOn;
@@ -94,14 +94,14 @@ public sealed partial class Setting : Component
     public void ChangeControllerToggle() =>
         Flip(ref settingInfo.isShowController, "showController", EventTypeName.CONTROLLER_TOGGLE, EventTypeName.CONTROLLER_TOGGLE_FX);
 
-    /// <summary>All frames share one configuration, and nobody else runs a practice match.</summary>
+    /// <summary>Changes the configuration directly: all frames share it, and a practice match has no other players.</summary>
     public void ChangeMinionToggle()
     {
         bool isShown = Flip(ref settingInfo.isShowMinion, "showMinion");
         if (MatchSimulation.Predicted is { } frame) frame.Config.IsSpawnMinion = isShown;
     }
 
-    // ---- help and gifts: the simulation gives them, on a command
+    // ---- help and gifts, which the simulation gives on command
 
     public void ChangeInvincibleToggle() => Flip(ref settingInfo.isInvincible, "invincible", EventTypeName.INVINCIBLE_TOGGLE);
     public void ChangeCoolingToggle() => Flip(ref settingInfo.isCooling, "cooling", EventTypeName.COOLING);
@@ -111,7 +111,7 @@ public sealed partial class Setting : Component
     public void OnResetLevel() => Tell(EventTypeName.RESET_LEVEL);
     public void OnAddCoins() => Tell(EventTypeName.ADD_COINS);
 
-    /// <summary>He comes from the start, as he would in a match of his own.</summary>
+    /// <summary>Exchanges the hero. The new one starts at the team's base, as in any match.</summary>
     public void OnExchange() => SelectionHero.Of(Scene, hero =>
     {
         (MenuManager.Instance?.Records ?? new(MatchSimulation.Session!, App.Preferences)).Become(hero.Index);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Match;
 
-/// <summary>What is switched on in a practice match; it begins anew with each.</summary>
+/// <summary>The settings of a practice match. Each match begins with the defaults.</summary>
 public sealed class SettingInfo
 {
     public bool isShowHud = true, isShowHealth = true, isShowSkillIndicator = true, isShowController = true, isShowPlayer = true, isShowMinion = true;

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>In the first seconds of a ladder match a player may put more of his tickets into the pot.</summary>
+/// <summary>Lets players add tickets to the pot in the first seconds of a ladder match.</summary>
 public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ => { }, closes: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id("countdownTxt")] readonly Widget countdown = null!;
@@ -17,7 +17,7 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
 
     Widget Button(int amount) => Widgets.Find<Widget>($"raise{amount}Btn");
 
-    /// <summary>Whoever can't pay the smallest stake isn't asked.</summary>
+    /// <summary>Opens the panel, unless the player can't pay the smallest amount.</summary>
     public void Offer()
     {
         if (UserManager.Instance.Cash >= RuntimeConfig.RaiseSteps[0]) Open();
@@ -47,19 +47,19 @@ public sealed class RaiseView() : Panel("raise", "raiseView", opens: static _ =>
         finally { isRaising = false; }
     });
 
-    /// <returns>unless it is done nothing was raised, and nothing is paid</returns>
+    /// <returns>if it isn't Done, nothing was raised or paid</returns>
     static async Task<Outcome> Pay(int amount)
     {
         if (MatchSimulation.Session is not { } match) return Outcome.Refused;
         if (ServerMatch.IdOf(match) is { Length: > 0 } id && await TapDataStorage.Instance.Raise(id, amount) is not Outcome.Done and var refused)
             return refused;
-        // The match counts the whole stake: what was paid before it was left and joined again stays in the pot.
+        // RaiseCount is the whole stake. It includes what was paid before a reconnection.
         var own = GameManager.GetLocalPlayer();
         if (MatchSimulation.Session == match && match.Verified.Has<PlayerData>(own))
             LocalInputNew.SendCommand(new RaiseCommand { RaiseCount = match.Verified.Get<PlayerData>(own).RaiseCount + amount });
         return Outcome.Done;
     }
 
-    /// <summary>Its time is over.</summary>
+    /// <summary>Closes the panel when its time is over.</summary>
     public void Hide() => Widgets.Visible = false;
 }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>An equipment skill that isn't ready again yet.</summary>
+/// <summary>The cooldown of an equipment's skill.</summary>
 public sealed class EquipSkillCd(Node widgets) : Component
 {
     readonly Widget icon = widgets.Find<Widget>("icon"), cdMask = widgets.Find<Widget>("cdMask");

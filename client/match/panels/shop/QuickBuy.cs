@@ -4,17 +4,17 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the hero buys next: his build, the one commodity planned by hand, and the two buttons that offer it.</summary>
+/// <summary>The hero's next purchases: its build, the piece of equipment that the player has planned, and the two buttons that offer them.</summary>
 public sealed unsafe partial class Shop
 {
     const int Recompute = -1, Exhausted = -2, FirstBoots = 4200, WholeBow = 1303, HalfBow = 1208;
 
     static readonly int[][] presets = [[4204, 1305, 1301, 1303, 1304, 1306], [4203, 2303, 2304, 2305, 2302, 2306], [4202, 3302, 3303, 3304, 3305, 3301]];
 
-    /// <summary>Only one pair of boots is worn.</summary>
+    /// <summary>Heroes can wear only one pair of boots.</summary>
     static readonly int[] boots = [4201, 4202, 4203, 4204, 4205];
 
-    /// <summary>Their skills have no cooldown worth showing.</summary>
+    /// <summary>Equipment whose skills have no cooldown worth showing.</summary>
     static readonly int[] quiet = [3206, 3301, 3307];
 
     readonly List<int> preOrderCommodityIndexs = [4204, 1305, 1305, 1303, 1304, 1306], preOrderIndexs = [], synthesisIndexsList = [];
@@ -25,7 +25,7 @@ public sealed unsafe partial class Shop
     [Id] readonly Widget preset0 = null!, preset1 = null!, preset2 = null!;
     Tabs builds = null!;
 
-    /// <summary>Until then nobody can have read what the two buttons offer.</summary>
+    /// <summary>Until then, the two buttons ignore presses: the player can't have read the new offer.</summary>
     double offersFrom;
 
     void FindQuickBuy()
@@ -64,10 +64,10 @@ public sealed unsafe partial class Shop
         foreach (var item in mainViewShopItems) (item.Node.Visible, item.Index) = (false, -1);
     }
 
-    /// <summary>Buys what the first button offers. The first match counts the wish, so it is sent even when there is nothing.</summary>
+    /// <summary>Buys what the first button offers. The tutorial counts the request, so it is sent even without an offer.</summary>
     public void BuyOffered() => Purchase(mainViewShopItems[0].Index);
 
-    /// <summary>The player's own build for this hero, or the hero's usual one.</summary>
+    /// <summary>Loads the player's own build for this hero, or else the usual one.</summary>
     void LoadBuild(Frame frame)
     {
         var kept = HeroLooks.InfoOf(localEntity) is { } hero ? ItemBuild.Kept(hero, App.Preferences) : null;
@@ -76,7 +76,7 @@ public sealed unsafe partial class Shop
         else if (frame.Find<Inventory>(localEntity) is var inventory && inventory != null)
             foreach (int commodity in frame.Open(inventory->Preset)) synthesisIndexsList.Add(commodity);
         synthesisIndexsList.RemoveAll(commodity => InfoOf(commodity) == null);
-        if (synthesisIndexsList.Count > 0 || kept is []) Use(synthesisIndexsList);             // he may want to be offered nothing
+        if (synthesisIndexsList.Count > 0 || kept is []) Use(synthesisIndexsList);             // an empty build stands for no offers
         builds.Choose(Array.FindIndex(presets, preOrderCommodityIndexs.SequenceEqual), silent: true);
     }
 
@@ -107,7 +107,7 @@ public sealed unsafe partial class Shop
         isStale = true;
     }
 
-    /// <summary>The first of a build that the hero neither holds nor has outgrown.</summary>
+    /// <summary>Returns the first piece of a build that the hero neither has nor has outgrown.</summary>
     int GetPreOrderIndex(List<int> list)
     {
         foreach (int held in purchasedIndexs)
@@ -150,7 +150,7 @@ public sealed unsafe partial class Shop
         if (next != target.Index && InfoOf(next) is { } other && MayBuy(frame, other)) Offer(1, other, PriceOf(frame, other));
     }
 
-    /// <summary>What is planned is too dear: the dearest of its parts that the gold suffices for.</summary>
+    /// <summary>If the target is too expensive, offers the most expensive of its parts that the hero can pay.</summary>
     void OfferParts(Frame frame, CommodityInfo target)
     {
         synthesisIndexsList.Clear();
@@ -174,7 +174,7 @@ public sealed unsafe partial class Shop
         item.SetPrice(price);
         (item.Node.Visible, item.Node.Alpha) = (true, isResting ? Resting : 1);
         if (item.Index == info.Index) return;
-        // A finger on its way meant what stood here before.
+        // A press that has just begun was meant for the previous offer.
         if (item.Index > 0) offersFrom = App.Time + Reading;
         item.SetIcon(info.Index);
         item.SetDetailTxt(CommodityTexts.GetEquipDetails(info, IsChinese));

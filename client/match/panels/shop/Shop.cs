@@ -6,8 +6,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The equipment shop: cabinets of commodities, the hero's six slots, what he plans to buy, and two buttons for quick buying
-/// on the battle screen. It only asks: the simulation sells, and answers with an event.
+/// The equipment shop: cabinets with all equipment, the hero's six slots, the planned purchase, and two quick-buy buttons on the battle screen. It
+/// only sends requests. The simulation sells, and answers with an event.
 /// </summary>
 public sealed unsafe partial class Shop()
     : Panel("matchshop", "content", opens: static sounds => sounds.PlayPreorderInStoreSound(), closes: static sounds => sounds.PlayBackReturnSound())
@@ -26,17 +26,17 @@ public sealed unsafe partial class Shop()
     EntityRef localEntity;
     int coins = -1;
 
-    /// <summary>What was shown last may no longer hold.</summary>
+    /// <summary>Whether something has changed that the shop shows.</summary>
     bool isStale = true;
 
-    /// <summary>Until then nothing more is bought: a double click buys once, and not what has just taken the place of the first.</summary>
+    /// <summary>Nothing more is bought until then, so that a double click doesn't buy twice, or the next offer on the same button.</summary>
     double restsUntil;
     bool isResting;
 
     static Frame? f => MatchSimulation.Verified;
     bool IsChinese => !App.Texts.IsLatin;
 
-    /// <summary>The match's own clock: it stands while the line is down, and what was bought is still on its way.</summary>
+    /// <summary>The time of the match. It stands still without a connection, while the last purchase is on its way.</summary>
     static double Now => f?.Global.GameTime.ToDouble() ?? 0;
 
     protected override void OnCreate()
@@ -57,8 +57,8 @@ public sealed unsafe partial class Shop()
     protected override void OnStart() => MatchSimulation.Session!.Events.Subscribe<EventInventoryAction>(this, e => OnInventoryAction(e));
 
     /// <summary>
-    /// In practice another hero may come in place of the first. When the match is run again he is gone for a while, and of what he buys
-    /// until he is back in the present nothing is heard.
+    /// Prepares the shop for the local hero, which can be replaced in practice. While the match catches up from its start, the hero is missing for a
+    /// while, and there are no events for its purchases.
     /// </summary>
     bool Serve(Frame frame)
     {
@@ -86,7 +86,7 @@ public sealed unsafe partial class Shop()
 
     // ---- slots
 
-    /// <summary>The slots hold what he has.</summary>
+    /// <summary>Returns whether the slots show what the hero has.</summary>
     bool IsShown(Frame frame)
     {
         var inventory = frame.Find<Inventory>(localEntity);
@@ -125,23 +125,23 @@ public sealed unsafe partial class Shop()
 
     int PriceOf(Frame frame, CommodityInfo info) => InventorySystem.GetSynthesisPrice(frame, localEntity, info, false);
 
-    /// <summary>With six pieces only what uses one of them up finds room.</summary>
+    /// <summary>With six pieces, the hero can only buy what uses up one of them.</summary>
     bool HasRoom(CommodityInfo info, int price) => Filled < Slots || price != info.Price;
 
-    /// <summary>Of several pairs of boots only one makes him faster. All else that they do counts.</summary>
+    /// <summary>Returns whether the hero has other boots already. Only one pair makes it faster, but their other effects add up.</summary>
     bool IsSecondPair(CommodityInfo info) =>
         info.Type == CommodityType.Move && purchasedIndexs.Any(held => InfoOf(held) is { Type: CommodityType.Move } && !info.SynthesisIndexs.Contains(held));
 
     bool MayBuy(Frame frame, CommodityInfo info) => Refusal(frame, info) == "";
 
-    /// <summary>Why he can't buy it, on whichever button; "" if he can.</summary>
+    /// <summary>Returns why the hero can't buy something; "" if it can.</summary>
     string Refusal(Frame frame, CommodityInfo info)
     {
         int price = PriceOf(frame, info);
         return coins < price ? "金币还不够" : !HasRoom(info, price) ? "没有空位，请先出售" : "";
     }
 
-    /// <summary>A click on one of the buttons that buy.</summary>
+    /// <summary>Handles a click on a button that buys.</summary>
     void Buy(int commodity)
     {
         if (Now >= restsUntil) Purchase(commodity);
@@ -166,7 +166,7 @@ public sealed unsafe partial class Shop()
     void OnInventoryAction(in EventInventoryAction e)
     {
         if (e.Owner != localEntity || f is not { } frame) return;
-        UpdatePurchased(frame);                                 // now: what follows goes by it
+        UpdatePurchased(frame);                                 // first, because the rest depends on it
         if (e.ActionType != InventoryActionType.Purchase) return;
         restsUntil = Now + DoubleTap;
         int bought = e.ItemIndex;

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The chosen commodity: its text, and what can be done with it.</summary>
+/// <summary>The chosen equipment, with its description and buttons.</summary>
 public sealed partial class Shop
 {
     const double DoubleTap = .5;
@@ -30,7 +30,7 @@ public sealed partial class Shop
         Mark(null);
     }
 
-    /// <param name="slot">where the hero has it, or -1</param>
+    /// <param name="slot">the hero's slot that holds it, or -1</param>
     void ShowDetails(int commodity, int slot, bool isPurchase, ShopItem button)
     {
         if (InfoOf(commodity) is not { } info || f is not { } frame) return;
@@ -63,14 +63,14 @@ public sealed partial class Shop
         if (isSecond) PreOrder(item.Index);
     }
 
-    /// <summary>Whoever opens the shop sees what comes next in his build.</summary>
+    /// <summary>Shows what comes next in the build, when the player opens the shop.</summary>
     void ShowPlanned()
     {
         cabinets.TurnTo(preOrderCommodityIndex);
         Suggest(preOrderCommodityIndex);
     }
 
-    /// <summary>In another cabinet, what comes next of his build, or of the one that is suggested for such heroes.</summary>
+    /// <summary>Shows what comes next in another cabinet, from the player's build or from the suggested one.</summary>
     void ShowNextIn(int cabinet)
     {
         preOrderIndexs.Clear();

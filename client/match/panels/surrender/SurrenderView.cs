@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The vote to surrender: starts one, asks the player, shows how the team has answered and how long it may still think.</summary>
+/// <summary>The vote to surrender. It asks the player, and shows the team's answers and the time that is left.</summary>
 public sealed class SurrenderView : Component
 {
     readonly SurrenderVoteType[] votes = new SurrenderVoteType[SurrenderVotes.Seats];
@@ -16,12 +16,12 @@ public sealed class SurrenderView : Component
     int secondsToWait = int.MinValue;
     (Fp Since, Fp, Fp, Fp) shown;
 
-    /// <summary>The team has to wait before it may vote again.</summary>
+    /// <summary>Whether the team has to wait before the next vote.</summary>
     public bool isCd;
 
     protected override void OnCreate()
     {
-        panel = Node.Find("alive").AddBehind(App.Screens.Build("surrender"));            // so it covers no panel that is open
+        panel = Node.Find("alive").AddBehind(App.Screens.Build("surrender"));            // behind all panels that are open
         panel.Visible = false;
         (initiate, result) = (panel.Find("initiate"), panel.Find("result"));
         (initiateCountDown, resultCountDown) = (panel.Find<Widget>("initiateCountDown"), panel.Find<Widget>("resultCountDown"));
@@ -33,7 +33,7 @@ public sealed class SurrenderView : Component
         App.Soon.Panel(panel);
     }
 
-    /// <summary>So long nobody may ask again.</summary>
+    /// <summary>Shows for how many seconds the team can't start another vote.</summary>
     public void Wait(Fp left)
     {
         isCd = left > 0;
@@ -61,15 +61,15 @@ public sealed class SurrenderView : Component
 
     void Say(string name, bool value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new BoolData(value)), this);
 
-    /// <summary>The vote that is under way.</summary>
-    /// <param name="player">the local hero's place in the team</param>
+    /// <summary>Shows the current vote.</summary>
+    /// <param name="player">index of the local hero in its team</param>
     public void Show(Frame frame, int team, int player)
     {
         ref readonly var vote = ref frame.Global.Vote(team);
         var now = (vote.SurrenderTime, vote.Results[0], vote.Results[1], vote.Results[2]);
         bool begins = !panel.Visible || now.SurrenderTime != shown.Since;
         if (begins || now != shown) ShowAnswers(frame, team, player);
-        if (begins && initiate.Visible) Node.Component<MatchSettings>()?.Close();         // it lies over the question
+        if (begins && initiate.Visible) Node.Component<MatchSettings>()?.Close();         // the settings would cover the question
         shown = now;
         UpdateCountDown(frame, team);
     }
