@@ -1,12 +1,12 @@
 namespace Velmora.Client.Match;
 
-/// <summary>A player's line among the stakes of a ladder match: what he put in, what he got, and how far he climbs.</summary>
+/// <summary>A player's row among the results of a ladder match, with the stake, the gain and the change of the ladder score.</summary>
 static class CashFinishItem
 {
-    const float Higher = 14;
+    const float BonusHeight = 14;
     const string Up = "#ed3333", Down = "#37ed33", Gain = "#A8F07E", Loss = "#FF9A86";
 
-    /// <param name="hero">null: nobody has this place</param>
+    /// <param name="hero">null if nobody has this place</param>
     public static void Show(Node row, MatchScores scores, HeroResult? hero)
     {
         row.Visible = hero != null;
@@ -27,12 +27,14 @@ static class CashFinishItem
         var comfort = row.Find<Widget>("compensate");
         comfort.Visible = isBest && !hasWon;
         comfort.Text = MenuManager.Localization("天梯补偿") + "20%";
-        if (comfort.Visible) cash.At.Y -= Higher;
+        if (comfort.Visible) cash.At.Y -= BonusHeight;
     }
 
     static string Signed(int number) => number > 0 ? "+" + Numbers.Of(number) : Numbers.Of(number);
 
-    /// <summary>As he told the room when he came; who has left it had what everybody begins with.</summary>
+    /// <summary>
+    /// Returns the score that the player reported to the room. Players who have left it are shown with the score that everybody starts with.
+    /// </summary>
     static int GetLadderScore(string userId) =>
         MenuManager.Room?.Player(userId)?.Properties.Get(InPlayer.LadderScore, TapLeaderboard.FirstScore) ?? TapLeaderboard.FirstScore;
 }

@@ -3,7 +3,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the match has brought, in a line below the heroes. What it doesn't give has no place there.</summary>
+/// <summary>What the player gets for the match, in a row below the heroes. Rewards that the match doesn't give are left out.</summary>
 public sealed class CoinAndExpView
 {
     const float Gap = 14, Edge = 40, OneAfterTheOther = .12f, Popping = .25f, Counting = .6f;
@@ -28,7 +28,7 @@ public sealed class CoinAndExpView
     {
         lines.Clear();
         var gains = end.Gains;
-        // Keys he gets all the same.
+        // Players who were away still get keys.
         bool wasAway = gains.HasLeft
             || gains is { Coin: 0, Xp: null } && end.Scores is { Own: { } own } scores && Prizes.WasAway(scores.Seconds, own.Did.HangUpTime);
         bool wasShort = gains is { Coin: 0, Xp: 0, Keys: null or 0, Cash: null or 0 };
@@ -75,7 +75,7 @@ public sealed class CoinAndExpView
         if (end.Gains.Coin is > 0) Count(app, panel.Find<Widget>("coinTxt"));
     }
 
-    /// <summary>They ring as they come. What is corrected meanwhile is counted, too.</summary>
+    /// <summary>Counts up the coins, with a sound. Corrections that arrive meanwhile are included.</summary>
     void Count(App app, Widget coins)
     {
         GUISoundManager.Instance?.PlayCoinsCountedSound();

@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Another way to end a match: a banner, and under it both teams with their heroes, as the widgets of its node say. The space
-/// key shows it at any time. No match has it: there that key attacks.
+/// Another end screen, with a banner and both teams with their heroes, as far as its node has widgets for them. The space
+/// key shows it at any time. No match uses it, because there the key attacks.
 /// </summary>
 [ForPartners]
 public sealed class FinalStatisticsManager : Component
@@ -14,7 +14,7 @@ public sealed class FinalStatisticsManager : Component
 
     [Id] readonly Node BG = null!, Teams = null!;
 
-    /// <summary>By the place in the team.</summary>
+    /// <summary>In the order of the team.</summary>
     [Id] readonly Node[] StarsA = null!, StarsB = null!;
 
     protected override void OnCreate()

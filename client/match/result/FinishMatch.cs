@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The numbers of the match that has just ended, and the ways on from there.</summary>
+/// <summary>The results of the match that has just ended, and what the player can do next.</summary>
 public sealed partial class FinishView
 {
     const int MatchesBeforeOpinion = 5, Triumph = 12;
@@ -12,10 +12,10 @@ public sealed partial class FinishView
     [Id] readonly Node cashview = null!;
     MatchEnd? end;
 
-    /// <summary>Out of the match; true: back to the friends with whom the player came.</summary>
+    /// <summary>Leaves the match. The argument is true to return to the friends with whom the player came.</summary>
     public Action<bool> Leave { get; set; } = static _ => { };
 
-    /// <summary>Whoever opens it by itself sees how things stand.</summary>
+    /// <summary>When it is opened without a result, shows the current state of the match.</summary>
     public override void Open()
     {
         if (end != null || rows[0].Line != null || MatchSimulation.Verified is not { } frame) base.Open();
@@ -49,7 +49,9 @@ public sealed partial class FinishView
         return end.Scores;
     }
 
-    /// <summary>Buttons in the middle of the lower edge; the others are gone, and the last one is the way that most players take.</summary>
+    /// <summary>
+    /// Places buttons in the middle of the lower edge and hides the others. The last one is highlighted, because most players take it.
+    /// </summary>
     void Arrange(params Widget[] shown)
     {
         const float step = 400;
@@ -70,13 +72,13 @@ public sealed partial class FinishView
             IsReportable = hero != scores.Own,
             Cash = scores.Mode == MatchModeType.LadderMatching ? scores.GetTickets(hero) : null
         });
-        // A replay doesn't know when it was played.
+        // Replays don't store when the match was played.
         string begun = MatchSimulation.Mode == RunMode.Replay ? "" : end.Begun.ToString("yyyy/MM/dd HH:mm:ss", CultureInfo.InvariantCulture);
         return new(scores.IsWin, Numbers.Of(scores.Kills[own]), Numbers.Of(scores.Kills[1 - own]), begun,
             DateTimeUtil.FormatTimeForSeconds(scores.Seconds), [.. lines[true]], [.. lines[false]]);
     }
 
-    // ---- what everybody had at stake on the ladder
+    // ---- stakes of a ladder match
 
     public void ShowStakes(MatchEnd end, Action next)
     {
@@ -96,7 +98,7 @@ public sealed partial class FinishView
         base.Open();
     }
 
-    // ---- complaints
+    // ---- reports
 
     void ShowAccusationView(ResultLine line)
     {

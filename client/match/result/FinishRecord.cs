@@ -3,17 +3,19 @@ using Velmora.Client.History;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The numbers of a match of long ago, as its row has them. Another player's program wrote that: what can't be read is left out.</summary>
+/// <summary>
+/// The results of an earlier match, read from its database row. Another player's client wrote that row, so whatever can't be read is left out.
+/// </summary>
 public sealed partial class FinishView
 {
-    /// <summary>It is somebody else's history: his mates there are his business.</summary>
+    /// <summary>Whether this is another player's history. The viewer can't open the players in it.</summary>
     bool isForeign;
 
     bool isRecord;
 
-    /// <param name="userId">whose history it is in</param>
-    /// <param name="record">his own row about the match</param>
-    /// <returns>false: there is nothing to show, and it stays closed</returns>
+    /// <param name="userId">the player whose history contains the match</param>
+    /// <param name="record">that player's own row about the match</param>
+    /// <returns>false if there is nothing to show, and the view stays closed</returns>
     public bool Show(string userId, Row record, Row finished)
     {
         var (own, match) = (record.As<PlayedMatch>(), finished.As<FinishedMatch>());
@@ -28,7 +30,7 @@ public sealed partial class FinishView
         var sheet = new ResultSheet(own.isWin, Kills(0), Kills(1), $"{mode}  {DateTimeUtil.FormatTimeForSeconds(seconds)}", time, a, b);
         if (!isRecord) Settle();
         isForeign = userId != UserManager.Instance.ObjectId;
-        dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];       // old rows have no more than the first page
+        dataviewBtn.Visible = overviewBtn.Visible = teamA is not [.., { userId: "" }];       // old rows only have the data of the first page
         Turn(isData: false);
         Turn(FinishAction.None);
         Show(isTeamB ? sheet with { KillsLeft = sheet.KillsRight, KillsRight = sheet.KillsLeft, Left = b, Right = a } : sheet);
@@ -42,7 +44,7 @@ public sealed partial class FinishView
         };
     }
 
-    /// <summary>There is only one way on from here: back to the list.</summary>
+    /// <summary>Leaves only one button, which returns to the list.</summary>
     void Settle()
     {
         isRecord = true;
@@ -50,7 +52,7 @@ public sealed partial class FinishView
         (backLobbyBtn.At.X, backLobbyBtn.Text) = (0, MenuManager.Localization("返回"));
         backLobbyBtn.Clicked += Close;
         addFriendSwitch.At = accusationBtnBtn.At;
-        Widgets.Find<Widget>("match").Look = "scene/menu";          // no garden lies behind it here
+        Widgets.Find<Widget>("match").Look = "scene/menu";          // there is no garden behind it here
         gameTimeTxt.Style = timeTxt.Style with { Size = 24 };
     }
 }

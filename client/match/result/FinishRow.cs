@@ -2,10 +2,10 @@ using System.Reflection;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What the lines of the numbers have at their right end.</summary>
+/// <summary>What the result rows show at their right end.</summary>
 public enum FinishAction { None, AddFriend, Report }
 
-/// <summary>A line in the numbers of a match: who he is, and how good he was.</summary>
+/// <summary>A player's row in the results of a match.</summary>
 public abstract class FinishRow
 {
     const string Blue = "fill/#3C93FF", Red = "fill/#FF5A48";
@@ -28,7 +28,7 @@ public abstract class FinishRow
     public Node Widgets { get; }
     public ResultLine? Line { get; private set; }
 
-    /// <summary>Taps on his portrait and on the buttons at the end.</summary>
+    /// <summary>Sets the actions for taps on the portrait and on the buttons at the end.</summary>
     public void OnTap(Action<ResultLine> card, Action<ResultLine> addFriend, Action<ResultLine> report)
     {
         face.Clicked += () => card(Line!);
@@ -36,7 +36,7 @@ public abstract class FinishRow
         accusationBtn.Clicked += () => report(Line!);
     }
 
-    /// <param name="line">null: nobody has this place</param>
+    /// <param name="line">null if nobody has this place</param>
     public virtual void SetInfo(ResultLine? line)
     {
         (Line, Widgets.Visible) = (line, line != null);
@@ -51,13 +51,13 @@ public abstract class FinishRow
         Show(action);
     }
 
-    /// <summary>Empty for a hero whom nobody knows any more.</summary>
+    /// <summary>Returns the hero's drawing; empty if this version doesn't know the hero.</summary>
     internal static string LookOf(ResultLine line) => line.Look != "" ? line.Look : GameData.HeroOf(line.Player.heroGuid)?.Folder ?? "";
 
     internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={HeroRow.ColourOf(isOwn, isMate)}>{Typed.Line(name)}</color>";
     internal static string SideOf(bool isMate) => isMate ? Blue : Red;
 
-    /// <summary>Buttons take the place of medal and score, and of the tickets.</summary>
+    /// <summary>Shows buttons in place of the medal, the score and the tickets, or these again.</summary>
     public void Show(FinishAction action)
     {
         this.action = action;
@@ -71,7 +71,7 @@ public abstract class FinishRow
     }
 }
 
-/// <summary>Kills, deaths, assists, and what he carried.</summary>
+/// <summary>A row with kills, deaths, assists and equipment.</summary>
 public sealed class FinishItem : FinishRow
 {
     const int Places = 6, Longest = 12;
@@ -99,8 +99,8 @@ public sealed class FinishItem : FinishRow
 }
 
 /// <summary>
-/// How much he has done, and what share of his team's that was: of all that his result has with a share, as coin and coinPercentVal. The
-/// bar of each is called as it is.
+/// A row with a player's numbers and their share of the team's total. It shows every field of <see cref="PlayerInfo"/> that has a share, such as coin
+/// and coinPercentVal, in the bar with the field's name.
 /// </summary>
 public sealed class FinishDataItem(Node widgets) : FinishRow(widgets, "heroIcon", "playerName")
 {

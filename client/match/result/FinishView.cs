@@ -3,14 +3,14 @@ using Velmora.Client.Social;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The numbers of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them: after a match, and
-/// for one that was played long ago. Whoever shows them says what the buttons below do.
+/// The results of a match, player by player, on two pages. <see cref="Show(ResultSheet)"/> fills them for a match that has just ended, and for
+/// earlier ones. The caller sets what the buttons below do.
 /// </summary>
 public sealed partial class FinishView() : Panel("result", "FinishView", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
     const int Side = 3;
 
-    /// <summary>Seconds in which the best one comes, once the numbers stand.</summary>
+    /// <summary>Seconds in which the best player's hero appears, and the delay before that.</summary>
     const float Entrance = .3f;
 
     [Id("overview")] readonly Node finishContent = null!;
@@ -50,7 +50,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         Open();
     }
 
-    /// <summary>The last picture of a match is of who shone.</summary>
+    /// <summary>Shows the best player of the winning team.</summary>
     void ShowStar(ResultLine? line)
     {
         star.Visible = line != null && FinishRow.LookOf(line) != "";
@@ -62,7 +62,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         App.Tweens.Enter(star, Entrance, wait: Entrance);
     }
 
-    /// <summary>Only while there is somebody to ask.</summary>
+    /// <summary>Hides the button if there is nobody to add as a friend.</summary>
     void ShowFriendSwitch() => addFriendSwitch.Visible = Array.Exists(rows, static row => row.Line is { IsStranger: true });
 
     void ShowHead(ResultSheet sheet)
@@ -73,7 +73,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         (timeTxt.Text, gameTimeTxt.Text) = (sheet.Above, sheet.Below);
     }
 
-    // ---- pages, and what the lines end in
+    // ---- pages, and the right end of the rows
 
     public void ShowOverview() => Turn(isData: false);
 
@@ -86,7 +86,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         App.Screens.Dress(dataviewBtn, isData ? "btn_gold_selected" : "btn_blue");
     }
 
-    /// <summary>A second tap brings the scores back.</summary>
+    /// <summary>Shows buttons in all rows. A second tap brings back the scores.</summary>
     void Switch(FinishAction wanted) => Turn(action == wanted ? FinishAction.None : wanted);
 
     void Turn(FinishAction wanted)
@@ -95,7 +95,7 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         foreach (var row in rows) row.Show(action);
     }
 
-    // ---- what can be done about a player
+    // ---- actions for a player
 
     void ShowCard(ResultLine line)
     {
@@ -115,14 +115,14 @@ public sealed partial class FinishView() : Panel("result", "FinishView", opens: 
         if (!addFriendSwitch.Visible) Turn(FinishAction.None);
     }
 
-    /// <summary>On both pages.</summary>
+    /// <summary>Changes the player's row on both pages.</summary>
     void Change(ResultLine line, ResultLine now)
     {
         foreach (var row in rows)
             if (row.Line == line) row.SetInfo(now);
     }
 
-    /// <summary>Himself, friends and bots can't be asked.</summary>
+    /// <summary>Returns whether the player can't be asked, because it is the local one, a friend or a bot.</summary>
     public static bool IsFriend(string userId) =>
         userId == UserManager.Instance.ObjectId || userId.Length > 0 && UserManager.Instance.friendInfos.Exists(friend => friend.User.Id == userId);
 }

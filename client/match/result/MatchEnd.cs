@@ -5,29 +5,29 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// What the end of a match means for its player. The server books it; what that will be is shown at once. Who only watches gets
-/// nothing. It needs no window.
+/// What the end of a match means for the local player. The server calculates the rewards, and this device shows at
+/// once what to expect. Spectators get nothing. Works without a window.
 /// </summary>
-/// <param name="match">its id at the server; none: it was played on this machine alone</param>
+/// <param name="match">the match's ID at the server; empty if it was played on this device</param>
 public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences preferences, string match = "")
 {
     public MatchScores Scores => scores;
     public bool IsWatching => isWatching;
     public DateTime Begun { get; } = DateTimeUtil.GetLocalTime().AddSeconds(-scores.Seconds);
 
-    /// <summary>What the player is shown: first what this device expects, then what the server has booked.</summary>
+    /// <summary>The rewards to show: first those that this device expects, then those from the server.</summary>
     public MatchGains Gains { get; private set; } = new();
 
-    /// <summary>Nobody could judge it, as after an update: it has changed nothing.</summary>
+    /// <summary>Whether the match has no result, for example because the server was updated during it. It then changes nothing.</summary>
     public bool CountsForNobody { get; private set; }
 
-    /// <summary>It has brought something else than was shown.</summary>
+    /// <summary>Raised when the server's rewards differ from the expected ones.</summary>
     public event Action? Corrected;
 
-    /// <summary>What the server has booked; null: nobody can say.</summary>
+    /// <summary>The rewards from the server; null if they are unknown.</summary>
     public Task<MatchGains?> Booked { get; private set; } = Task.FromResult<MatchGains?>(null);
 
-    /// <summary>How he can get back to the friends with whom he came; null: he came alone.</summary>
+    /// <summary>The way back to the friends with whom the player came; null if they came alone.</summary>
     public WayBack? Way { get; private set; }
 
     static TapDataStorage Store => TapDataStorage.Instance;
@@ -56,13 +56,13 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         return booked;
     }
 
-    /// <summary>Says what somebody has done. The server hears it as soon as it knows how the match has ended.</summary>
+    /// <summary>Reports a player. The server handles it as soon as it knows the result of the match.</summary>
     public void Accuse(string player, int[] reasons, string words)
     {
         if (match != "") Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
     }
 
-    /// <summary>As this device has seen it.</summary>
+    /// <summary>The result as this device has seen it.</summary>
     MatchResult Result =>
         new(match, Mode, scores.GameTime, scores.WinTeam, scores.Kills,
             [.. scores.Heroes.Select(static hero => hero with { Role = GameData.HeroOf(hero.Info)?.Role ?? 0 })],
@@ -70,7 +70,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
             .Select(static hero => new Seat(hero.UserId, WasReady: true, SawEnd: true, CameWithFriends: false, Curses: 0, hero.Raise.FloorToInt))])
             { Towers = scores.Towers };
 
-    /// <summary>The lobby knows with whom he came; where it doesn't, the record of his search may.</summary>
+    /// <summary>Finds the player's team in the lobby or, if the lobby doesn't know it, in the record of the search.</summary>
     async Task FindWay()
     {
         Way = MenuManager.Instance?.WayFromHere([], searchesAgain: false);
@@ -84,7 +84,7 @@ public sealed class MatchEnd(MatchScores scores, bool isWatching, Preferences pr
         UserManager.Instance.isCompletedNoviceGuidanceGame = true;
         preferences.SetInt(LoginManager.GuidanceDone, 1);
         preferences.SetText(LoginManager.Taught, UserManager.Instance.ObjectId);
-        if (UserManager.Instance.Account.isCompletedNoviceGuidance) return;              // its present comes once
+        if (UserManager.Instance.Account.isCompletedNoviceGuidance) return;              // the reward is only given once
         Gains = new(Prizes.Lesson.Coin, Prizes.Lesson.Xp);
         _ = Store.Do(new FinishLesson());
     }

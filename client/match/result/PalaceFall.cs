@@ -3,38 +3,40 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The end as everybody remembers it: the last blow is a flash, others follow quicker and quicker, and in a cloud of dust the palace goes
-/// down. Whoever stands before it or behind it steps back.
+/// The end of a match: the last hit flashes, others follow faster and faster, and the palace collapses
+/// in a cloud of dust. Units in front of it or behind it disappear.
 /// </summary>
-/// <param name="palace">that has fallen</param>
+/// <param name="palace">the fallen palace</param>
 public sealed class PalaceFall(CharacterEntityView palace) : Component
 {
-    /// <summary>Pictures that are white, and how white.</summary>
-    const int FlashPictures = 2;
+    /// <summary>Rendered frames for which the screen flashes, and the opacity of the flash.</summary>
+    const int FlashFrames = 2;
     const float White = .8f;
 
-    /// <summary>Seconds from the last blow until the ball of yarn bursts, and the pauses between blows before that.</summary>
+    /// <summary>Seconds from the last hit until the ball of yarn bursts, and the first and last pause between the hits in that time.</summary>
     const float Standing = 3, FirstPause = .5f, LastPause = .1f;
 
     /// <summary>The frame of the palace's last clip in which its roof comes down.</summary>
     const float Crash = 11;
 
-    /// <summary>Canvas units by which everything shakes, and for how long.</summary>
+    /// <summary>How far everything shakes, in canvas units, and for how many seconds.</summary>
     const float Shake = 6, ShakeTime = .3f;
 
-    /// <summary>Where a palace can be struck, in units from its foot; how high its ball of yarn is, and how far the dust goes.</summary>
+    /// <summary>
+    /// The area in which hits appear, the height of the ball of yarn, and the radius of the dust, in ground units from the palace's foot.
+    /// </summary>
     static readonly Vector2 walls = new(2.6f, 5.2f);
     const float Top = 4.6f, Dust = 5.5f;
     static readonly string[] blows = ["hit_heavy", "death_puff", "death_puff"];
 
     Widget? flash;
     float time, next = FirstPause, shaken;
-    int pictures;
+    int frames;
     bool hasBurst, isDown;
 
     World World => (World)Node;
 
-    /// <summary>Whose palace it was.</summary>
+    /// <summary>Shows the fall of a team's palace.</summary>
     public static void Show(World world, int loser)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
@@ -50,7 +52,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
         FogOfWarClient.Dismiss(unit => unit.Post == null && (unit.Type == UnitType.Minion || !unit.Figure.Meet(palace.Figure).IsEmpty));
     }
 
-    /// <summary>Where those who have won cheer while it falls: beside it, towards the middle of the garden.</summary>
+    /// <summary>Where the winners cheer: beside the palace, towards the middle of the map.</summary>
     static readonly Vector2[] posts = [new(6.2f, -2), new(7.9f, 1.3f), new(9.5f, -1.7f)];
 
     void Gather()
@@ -65,7 +67,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     protected override void OnUpdate(float step)
     {
         time += step;
-        if (flash != null && ++pictures > FlashPictures)
+        if (flash != null && ++frames > FlashFrames)
         {
             flash.Destroy();
             flash = null;
@@ -106,7 +108,7 @@ public sealed class PalaceFall(CharacterEntityView palace) : Component
     void Collapse()
     {
         isDown = true;
-        FogOfWarClient.Dismiss(static unit => unit.Post != null);            // they come again, larger
+        FogOfWarClient.Dismiss(static unit => unit.Post != null);            // they appear again, larger
         shaken = ShakeTime;
         Views.ShowEffect("rubble", palace.Ground, 0).SetRadius(Dust);
         foreach (float side in (float[])[-1, 1])

@@ -4,10 +4,10 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// After a ranked match: the old badge, the star that comes or goes, or the new badge. The server has it in its
-/// books already: nobody can take a result back by closing the game. Times are those of clips with 30 pictures a second.
+/// The change of rank after a ranked match: the old badge, a star that appears or disappears, or the new badge. The server has stored the result
+/// already, so closing the client can't undo it. Durations are those of clips with 30 frames a second.
 /// </summary>
-/// <param name="settled">null: nobody knows his rank</param>
+/// <param name="settled">null if the player's rank is unknown</param>
 public sealed class QualifyingFinishView(RankChange? settled, Action next)
     : Panel("promotion", "QualifyingFinishView", opens: static _ => { }, closes: static _ => { })
 {
@@ -68,7 +68,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         contentTxt.Text = "";
     }
 
-    /// <summary>A badge comes in; when it has settled it is named, and the player may go on.</summary>
+    /// <summary>Shows a badge. When it has come to rest, its name appears and the player can go on.</summary>
     void Enter(int level)
     {
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
@@ -95,7 +95,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         _ => change.Earned == null ? "" : Say("积分保护")
     };
 
-    /// <summary>The old badge drops in, breaks, and the new one takes its place.</summary>
+    /// <summary>Drops the old badge, breaks it and puts the new one in its place.</summary>
     void ChangeBadge()
     {
         GUISoundManager.Instance?.PlayPurplebadgeEntranceSound();
@@ -120,7 +120,7 @@ public sealed class QualifyingFinishView(RankChange? settled, Action next)
         picture.ShowPoints(change.After.Integral, Qualifying.TierOf(change.Before.Level)!.maxIntegral);
     }
 
-    /// <summary>To the end of the show.</summary>
+    /// <summary>Skips to the end of the animation.</summary>
     void OnSkinAnim()
     {
         App.Calls.Cancel(stage);

@@ -4,21 +4,21 @@ using Velmora.Sim;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// The end of a match: the fallen palace, then who has won and what that brings, then the numbers, and the way home. What it
-/// changes for the player is settled by <see cref="MatchEnd"/>; here it is only shown.
+/// The end of a match: the fall of the palace, the winner and the rewards, the results, and the way back to the menu. It only shows them; <see
+/// cref="MatchEnd"/> settles what changes for the player.
 /// </summary>
 public sealed class ResultUI(GameScene match) : Component
 {
-    /// <summary>Seconds until the title comes: a palace bursts behind it.</summary>
+    /// <summary>Seconds until the title appears, while a palace bursts behind it.</summary>
     const float Won = 3.05f, Lost = 2.78f, TowerFalls = 1.5f;
     const float FadeTime = .35f;
 
-    /// <summary>Seconds until the herald has spoken, and one hears the cats who sing.</summary>
+    /// <summary>Seconds until the announcement is over and the singing cats can be heard.</summary>
     const float Fanfare = 3.4f;
 
     /// <summary>
-    /// From the last blow on the light tells who has won. Until the palace is down there is so little of it that nothing is hidden, and no
-    /// cat draws the eye away. Then they come one after the other.
+    /// After the last hit, the light shows who has won. It stays weak until the palace is down, so that
+    /// it hides nothing. Then the cats appear, one after the other.
     /// </summary>
     const float FirstLight = .22f, LightTime = 1.2f, DuskFrom = 1.1f, DuskTime = .9f, CatsFrom = .65f, NextCat = .12f, CatTime = .3f;
     static readonly Vector2 palace0 = new(-69, 5.7f), palace1 = new(39, 5.7f);
@@ -28,10 +28,10 @@ public sealed class ResultUI(GameScene match) : Component
     QualifyingFinishView? ranks;
     bool isShowFinishView, isLeaving, hasWon;
 
-    /// <summary>The light of a victory lies on those who have won, and leaves free what they have felled.</summary>
+    /// <summary>The light of a victory shines on the winners and leaves the fallen palace free.</summary>
     const string Glory = "glory", GloryLeft = "glory_left";
 
-    /// <summary>The light in which home comes.</summary>
+    /// <summary>The colours that fade into the main menu, after a victory and after a defeat.</summary>
     const string Morning = "#FFE3B4", Night = "#20143E";
 
     protected override void OnCreate() => MatchSimulation.Session!.Events.Subscribe<EventGameEnded>(this, e => OnGameEnded(e.VictoriousTeam));
@@ -44,9 +44,9 @@ public sealed class ResultUI(GameScene match) : Component
         bool isSolo = MatchSimulation.ModeType == MatchModeType.Solo;
         hasWon = winner == GameManager.GetLocalEntityTeamID();
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.MUSIC_STOP), this);
-        // Alone against one, the last tower decides: no palace falls.
+        // In solo matches, the last tower decides and no palace falls.
         if (!isSolo) TopDownCameraController.Instance!.MoveTowardsBasePos(winner == 0 ? palace1 : palace0);
-        // The canvas itself stays: the herald stands on it.
+        // The canvas stays, because it contains the announcements.
         foreach (var panel in match.Root.Kids.Concat(match.Canvas.Kids))
             if (panel != match.World && panel != match.Canvas) panel.Visible = false;
         title = App.Screens.Build(hasWon ? "victory" : "defeat");
@@ -54,7 +54,7 @@ public sealed class ResultUI(GameScene match) : Component
         App.Tweens.Run(light, LightTime, t => light.Alpha = FirstLight * t);
         if (!isSolo) PalaceFall.Show(match.World, 1 - winner);
         App.Calls.After(match.Root, isSolo ? TowerFalls : hasWon ? Won : Lost, Show);
-        // What goes wrong with the books doesn't keep the player here.
+        // If settling the match fails, the player can still go on.
         end = new(MatchScores.Of(MatchSimulation.Verified!, winner, GameManager.GetLocalPlayer()), MatchSimulation.IsWatching,
             App.Preferences, ServerMatch.IdOf(MatchSimulation.Session));
         Faults.Spare(end, end.Settle);
@@ -65,7 +65,7 @@ public sealed class ResultUI(GameScene match) : Component
     void Show()
     {
         match.Root.Add(title);
-        title.Find("world").Destroy();                                      // it is there
+        title.Find("world").Destroy();                                      // the real one is there already
         FogOfWarClient.Dismiss(static _ => true);
         var logo = title.Find(hasWon ? "WinLogo" : "DefeatLogo");
         if (IsPalaceLeft)
@@ -103,7 +103,7 @@ public sealed class ResultUI(GameScene match) : Component
         });
     }
 
-    /// <summary>Words and cats stand beside it. Who sees the garden from the other side has it there.</summary>
+    /// <summary>Whether the fallen palace is on the left of the screen. Texts and cats are placed beside it.</summary>
     bool IsPalaceLeft
     {
         get
@@ -116,7 +116,7 @@ public sealed class ResultUI(GameScene match) : Component
         }
     }
 
-    /// <summary>The own team, the local hero in the middle, with the feelings that the table has for them.</summary>
+    /// <summary>Shows the viewer's team, with the local hero in the middle. The table contains the clip for each place.</summary>
     void PutHeroes(Node places)
     {
         var own = GameManager.GetLocalPlayer();
@@ -125,12 +125,12 @@ public sealed class ResultUI(GameScene match) : Component
             if (i >= team.Length) still.Destroy();
             else Figure.InPlaceOf(still, App.Looks.Get("puppets/" + HeroLooks.FolderOf(team[i]))).Player.Play(still.Look.Split(':')[1], loops: true);
         ShowFaces(places);
-        // The stage first, then the own hero, then his friends.
+        // The stage appears first, then the local hero, then its team mates.
         var comers = places.Kids.OrderBy(static kid => kid.Name).ToArray();
         for (int i = 0; i < comers.Length; i++) App.Tweens.Enter(comers[i], CatTime, wait: CatsFrom + NextCat * i);
     }
 
-    /// <summary>The own hero stands before his friends, unless he is so broad that he would hide a face.</summary>
+    /// <summary>Moves team mates in front of the local hero if their faces would otherwise be hidden more than its own.</summary>
     internal static void ShowFaces(Node places)
     {
         if (places.Seek("hero0") is not Figure own) return;
@@ -138,7 +138,7 @@ public sealed class ResultUI(GameScene match) : Component
             if (friend != own && Hidden(friend, own) > Hidden(own, friend)) friend.ToFront();
     }
 
-    /// <summary>How much of a face another cat would hide before it, in canvas units.</summary>
+    /// <summary>Returns how much of a cat's face another one would hide in front of it, in canvas units.</summary>
     internal static float Hidden(Figure cat, Figure other) => Cover(cat, "face").Meet(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
 
     static Box Cover(Figure cat, string parts = "")
@@ -148,9 +148,11 @@ public sealed class ResultUI(GameScene match) : Component
         return new(feet + box.At * scale, box.Size * scale);
     }
 
-    // ---- the numbers
+    // ---- the results
 
-    /// <summary>On to the next page: after ranked matches the badge, after ladder ones that count the stakes, and then what everybody did.</summary>
+    /// <summary>
+    /// Shows the next page: the badge after ranked matches, the stakes after ladder matches that count, and then everybody's results.
+    /// </summary>
     public void ShowFinishView()
     {
         bool isFirst = !isShowFinishView;
@@ -169,7 +171,7 @@ public sealed class ResultUI(GameScene match) : Component
         else view.Show(end!);
     }
 
-    /// <summary>The page comes while it goes. Its button is gone at once: a second tap would pass over the next page.</summary>
+    /// <summary>Fades the title while the next page appears. Its button disappears at once, or a second tap would skip that page.</summary>
     void FadeTitle()
     {
         title.Find("backButton").Visible = false;
@@ -177,7 +179,7 @@ public sealed class ResultUI(GameScene match) : Component
         App.Tweens.Run(title, FadeTime, t => title.Alpha = light.Alpha = 1 - t, then: () => title.Visible = light.Visible = false);
     }
 
-    /// <summary>Home, or straight back to the friends with whom the player came.</summary>
+    /// <summary>Returns to the main menu, or to the friends with whom the player came.</summary>
     public void BackMainMenu(bool isBackTeamRoom)
     {
         if (isLeaving) return;

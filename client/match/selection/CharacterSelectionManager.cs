@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Client.Match;
 
 /// <summary>
-/// Thirty seconds, one choice: everybody in a match takes his hero here, and has five more for look and gear. The match
-/// decides when it comes and goes.
+/// Hero selection before a match. Players have thirty seconds to choose a hero, and five more for the
+/// skin and heirlooms. The match decides when it begins and ends.
 /// </summary>
 public sealed partial class CharacterSelectionManager() : Panel("picker", closes: static _ => { })
 {
@@ -15,12 +15,12 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
     const float ClockHeight = 44;
     const string LastTouch = "最后调整";
 
-    /// <summary>Between gear and golden button nothing is hidden by a message: from the middle of the lower edge.</summary>
+    /// <summary>A free area for messages, from the middle of the lower edge. They would hide heirlooms or the golden button elsewhere.</summary>
     static readonly (Vector2 At, float Zoom) free = (new(143, -104), .72f);
 
     [Id] readonly Widget TimeLeft = null!, HintTitle = null!;
 
-    /// <summary>Until play begins no picture of the battlefield is seen.</summary>
+    /// <summary>Covers the battlefield until play begins.</summary>
     Node garden = null!;
     Session session = null!;
     PlayerRecords records = null!;
@@ -31,12 +31,12 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
 
     static MenuManager? Lobby => MenuManager.Instance;
 
-    /// <summary>Null where no room is behind the match: then nobody has to be asked.</summary>
+    /// <summary>Null if the match has no room. Then nobody has to agree to the player's choice.</summary>
     static Online.RoomPlayer? Me => MenuManager.Room == null ? null : UIMain.Client!.LocalPlayer;
 
     int Slot => session.LocalSlots[0];
 
-    /// <summary>Who watches, has his first lesson or brings his hero along has nothing to choose.</summary>
+    /// <summary>Returns whether the player chooses a hero. Spectators don't, nor do players in the tutorial or with a hero from the start.</summary>
     public static bool IsIn(Frame frame) =>
         !MatchSimulation.IsWatching && frame.Config.LobbyTime >= 1 && frame.Config.MatchModeType != MatchModeType.NoviceGuidance;
 
@@ -94,7 +94,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         }
     }
 
-    /// <summary>Who comes back into a match hurries through what was: his choice was made long ago.</summary>
+    /// <summary>Returns whether the match is catching up after a reconnection. The player has chosen long ago.</summary>
     bool CatchesUp(Frame frame)
     {
         int before = seen;
@@ -102,7 +102,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         return seen - before > HurriedTicks;
     }
 
-    /// <summary>Somebody wasn't ready, and nobody has ended the match.</summary>
+    /// <summary>Leaves if a player wasn't ready and the match hasn't been ended.</summary>
     void GiveUp(Frame frame)
     {
         if (isLeaving || frame.Global.GameTime < frame.Config.ConfirmTime + (Fp)Grace) return;
@@ -116,25 +116,25 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         Open();
         MessagesUI.AddTo(Scene).Move(free);
         Arrange(frame.Global.isBanPick);
-        if (Scene.Root.Component<LineBand>() is { } band) band.Top = ClockHeight;          // where the clock was
-        // Who comes back has the hero that he had.
+        if (Scene.Root.Component<LineBand>() is { } band) band.Top = ClockHeight;          // in the place of the clock
+        // After a reconnection, the player has the same hero as before.
         if (MenuManager.Room?.Properties.Get(InRoom.HeroOf(UserManager.Instance.ObjectId)) is >= 0 and var hero) ChoseHero(hero, isLock: true);
     }
 
     void UpdateTime(Frame frame, float time)
     {
         ref var global = ref frame.Global;
-        tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have their place there
+        tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have the same place
         bool isLast = global.Status == GamePlayStatus.Prepare;
-        TimeLeft.Visible = HintTitle.Visible = !Cloud.Line.IsMatchAway;          // they'd tell what was
+        TimeLeft.Visible = HintTitle.Visible = !Cloud.Line.IsMatchAway;          // would be outdated
         if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄") && hint == LastTouch)
             GUISoundManager.Instance?.PlayFinalAdjustmentSound();
         int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime)) : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));
         if (left != seconds)
         {
             seconds = left;
-            Scene.Root.Add(TimeLeft);                               // over everything: a question hides nobody how long he has for it
-            if (left == LastTouches && !isLast) HideOffer();        // or chance chooses while he wonders what to buy
+            Scene.Root.Add(TimeLeft);                               // above everything, so that no question hides the remaining time
+            if (left == LastTouches && !isLast) HideOffer();        // or the hero would be drawn at random while the player decides on a purchase
             if (isLast) ShowNames(frame);
             TimeLeft.Text = global.isBanPick && !isLast ? "" : left.ToString("00");
             if (left <= LastTouches) App.Tweens.Run(TimeLeft, .3f, t => TimeLeft.Scale = 1.35f - .35f * t);
@@ -144,7 +144,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         GUISoundManager.Instance?.PlayCountDown3SSound();
     }
 
-    /// <returns>whether it is news</returns>
+    /// <returns>whether the text has changed</returns>
     bool Hint(string term)
     {
         if (hint == term) return false;

@@ -5,7 +5,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A seat: who sits there, which cat he takes, whether it is his turn, and what he says.</summary>
+/// <summary>A seat in hero selection, with its player, the chosen hero, the turn and chat messages.</summary>
 sealed class CharacterSelectionPlayer
 {
     const float ChatTime = 3;
@@ -36,11 +36,11 @@ sealed class CharacterSelectionPlayer
     public int HeroIndex { get; private set; } = -1;
     public bool IsLocked => Lock.Visible;
 
-    /// <summary>His line is, or he hasn't come yet.</summary>
+    /// <summary>Whether the player is disconnected or hasn't joined yet.</summary>
     public bool IsAway { set => seat.Alpha = value ? .5f : 1; }
 
-    /// <param name="ladder">on the ladder nobody has a name: his number there, else 0</param>
-    /// <param name="inTurns">only there a turn means anything</param>
+    /// <param name="ladder">the player's number on the ladder, where nobody has a name; otherwise 0</param>
+    /// <param name="inTurns">whether players choose in turns</param>
     public void SetPlayerInfo(RuntimePlayer who, bool isOwner, int ladder, bool inTurns)
     {
         if (ReferenceEquals(who, player)) return;

@@ -2,7 +2,7 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Which heirlooms go into the match with the chosen hero.</summary>
+/// <summary>Lets the player choose the heirlooms for the hero.</summary>
 public sealed partial class CharacterSelectionManager
 {
     [Id] readonly Widget inheritPageObj = null!, inheritPageLevelTxt = null!, inheritPageNameTxt = null!;
@@ -24,7 +24,7 @@ public sealed partial class CharacterSelectionManager
 
     void UpdateInheritPageInfo()
     {
-        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;          // empty sets are no choice
+        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;          // there is nothing to choose without heirlooms
         if (!inheritPageObj.Visible) return;
         var page = Player.Gear.inheritPageInfos[records.PageOf(HeroName)];
         (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), GearPage.NameOf(page));

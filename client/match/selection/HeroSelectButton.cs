@@ -3,10 +3,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>A hero to choose: whether this player may take him into this match, and how his button tells it.</summary>
+/// <summary>A hero to choose from, and whether the player may use it in this match.</summary>
 sealed class HeroSelectButton
 {
-    /// <param name="own">what the match knows of him: whom he may take stands there as soon as it has begun</param>
+    /// <param name="own">the player's data in the match, which lists the available heroes as soon as it has begun</param>
     public HeroSelectButton(HeroInfo info, MatchModeType mode, Func<RuntimePlayer?> own)
     {
         (Info, this.own) = (info, own);

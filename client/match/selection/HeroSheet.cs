@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>What a player should know of a hero before he takes him: how he looks, how strong he begins, what his skills do.</summary>
+/// <summary>Information about a hero before it is chosen: its figure, starting attributes and skills.</summary>
 sealed class HeroSheet
 {
     const int Level = 1, Passive = 3;

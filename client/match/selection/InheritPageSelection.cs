@@ -2,10 +2,10 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Which of the player's sets of heirlooms goes into the match with the chosen hero.</summary>
-/// <param name="pageOf">the set that he wears now</param>
-/// <param name="use">he wears another one from now on</param>
-/// <param name="renamed">a set is called otherwise now</param>
+/// <summary>Lets the player choose the set of heirlooms that the hero takes into the match.</summary>
+/// <param name="pageOf">returns the current set</param>
+/// <param name="use">changes the current set</param>
+/// <param name="renamed">called when a set has been renamed</param>
 sealed class InheritPageSelection(Func<int> pageOf, Action<int> use, Action renamed) : Panel("", "inheritPages")
 {
     [Id] readonly ScrollList itemParent = null!, attributeItemParent = null!;

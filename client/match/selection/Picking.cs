@@ -6,13 +6,15 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The heroes, and how one of them becomes the player's: the room's master says yes, or nothing.</summary>
+/// <summary>The list of heroes, and how the player gets one: the host of the room agrees, or doesn't answer.</summary>
 public sealed partial class CharacterSelectionManager
 {
     const int ChatLength = 40;
 
-    /// <summary>Seconds: a master without a line answers nobody, and then the match itself decides. It lets no friends have the same hero.</summary>
-    const float Patience = 1;
+    /// <summary>
+    /// Seconds to wait for the host, who may have lost the connection. Then the match itself decides, and gives no two team mates the same hero.
+    /// </summary>
+    const float HostTimeout = 1;
 
     static readonly (string Term, HeroType Role)[] roles =
         [("全部", 0), ("坦克", HeroType.Tank), ("战士", HeroType.Warriors), ("刺客", HeroType.Assassins), ("法师", HeroType.Mage), ("射手", HeroType.Shooter)];
@@ -24,11 +26,11 @@ public sealed partial class CharacterSelectionManager
     List<HeroSelectButton> shown = [];
     int role;
 
-    /// <summary>A hero was chosen, or it is too late to.</summary>
+    /// <summary>Whether a hero has been chosen, or drawn because the player didn't choose.</summary>
     bool isSelectionHero;
     bool isLock, isClone, mayTry;
 
-    /// <summary>The hero shown as chosen, or -1.</summary>
+    /// <summary>Index of the hero that is shown as chosen, or -1.</summary>
     public int CurrentHeroIndex { get; private set; } = -1;
 
     void FindHeroes(MatchModeType mode)
@@ -76,7 +78,7 @@ public sealed partial class CharacterSelectionManager
         else if (!isLock && !MayTake(hero.Info.Index)) TellWhoHas(hero.Info.Index);
         if (isLock || Me?.Properties.Get(InPlayer.IsLocked) == true || records.Of(Slot) is { Lock: true }) return;
         if (hero.isUnLock && MayTake(hero.Info.Index)) OnHeroSelection(hero.Info.Index, isLock: false, playSound: true);
-        else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;         // it locks the chosen one, not the one he looks at
+        else LockInButton.Visible = hero.Info.Index == CurrentHeroIndex;         // it locks the chosen hero, not the one that the player looks at
     }
 
     void TellWhoHas(int hero)
@@ -85,7 +87,7 @@ public sealed partial class CharacterSelectionManager
             MessagesUI.AddTo(Scene).AddMessageRaw(string.Format(MenuManager.Localization("{0}已选了这只猫"), seat.ShownName), "", MessageLevel.None);
     }
 
-    /// <summary>Asks for a hero. Without a room there is nobody to ask.</summary>
+    /// <summary>Asks the host of the room for a hero. Without a room, the player gets it at once.</summary>
     public void OnHeroSelection(int hero, bool isLock, bool playSound)
     {
         if (playSound) GUISoundManager.Instance?.PlayHeroChoseClick();
@@ -98,18 +100,18 @@ public sealed partial class CharacterSelectionManager
             { { InPlayer.WantedHero, hero }, { InPlayer.IsSure, isLock }, { InPlayer.Hero, -1 }, { InPlayer.Message, "ChoseHero" } };
         if (!me.Properties.Has(InPlayer.Side)) wish.Add(InPlayer.Side, LocalTeam);
         me.SetProperties(wish);
-        App.Calls.After(HeroesContainer, Patience, () =>
+        App.Calls.After(HeroesContainer, HostTimeout, () =>
         {
             if (IsUnanswered(hero)) ChoseHero(hero, isLock);
         });
     }
 
-    /// <summary>The master would agree, and hasn't said so.</summary>
+    /// <summary>Returns whether the host would agree, but hasn't answered.</summary>
     bool IsUnanswered(int hero) => session.Verified.Global.Status == GamePlayStatus.Lobby && MayTake(hero)
         && (Me is not { Properties: var said } me
             || said.Get(InPlayer.WantedHero) == hero && said.Get(InPlayer.Hero) < 0 && GameLobby.Instance.Talk.MayHave(me, hero));
 
-    /// <summary>He is the player's now, unless the match has locked another one.</summary>
+    /// <summary>Gives the hero to the player, unless the match has locked another one.</summary>
     public void ChoseHero(int hero, bool isLock)
     {
         if (hero < 0 || hero >= heroes.Length || records.Of(Slot) is { Lock: true, HeroIndex: >= 0 and var held } && held != hero) return;
@@ -144,7 +146,7 @@ public sealed partial class CharacterSelectionManager
         (LockInButton.Visible, LockInButton.Enabled, LockInButton.Text) = (true, false, MenuManager.Localization("已锁定"));
     }
 
-    /// <summary>Without a line his choice hasn't arrived.</summary>
+    /// <summary>Shows that the choice hasn't been sent yet while there is no connection.</summary>
     void ShowLine()
     {
         if (!isLock) return;
@@ -152,7 +154,7 @@ public sealed partial class CharacterSelectionManager
         if (LockInButton.Text != state) LockInButton.Text = state;
     }
 
-    /// <summary>Any hero of the player's that nobody of his team has, once.</summary>
+    /// <summary>Chooses a random hero for a player who hasn't chosen: one that they own and no team mate has. Done only once.</summary>
     void HelpSelectionHero()
     {
         if (isSelectionHero) return;
@@ -161,7 +163,7 @@ public sealed partial class CharacterSelectionManager
         if (free.Length > 0) OnHeroSelection(free[Random.Shared.Next(free.Length)].Info.Index, isLock: true, playSound: false);
     }
 
-    // ---- a word to the team
+    // ---- chat with the team
 
     bool Say(string text)
     {

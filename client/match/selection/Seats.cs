@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Who sits where, and which heroes are gone by that.</summary>
+/// <summary>The seats of both teams, and which heroes are taken.</summary>
 public sealed partial class CharacterSelectionManager
 {
     const float BanShift = 50;
@@ -12,10 +12,10 @@ public sealed partial class CharacterSelectionManager
 
     readonly CharacterSelectionPlayer[] playersTeamA = new CharacterSelectionPlayer[3], playersTeamB = new CharacterSelectionPlayer[3];
 
-    /// <summary>The heroes that others have, by their index.</summary>
+    /// <summary>Heroes that other players have, by index.</summary>
     bool[] isTaken = [], wasTaken = [];
 
-    /// <summary>The teams choose in turns; it is the player's.</summary>
+    /// <summary>Whether the teams choose in turns, and whether it is the player's turn.</summary>
     bool isBanPickMatch, isBanPick;
 
     int LocalTeam => records.Of(Slot)?.TeamID ?? Lobby?.TeamID ?? 0;
@@ -35,7 +35,7 @@ public sealed partial class CharacterSelectionManager
         HeroesContainer.Refresh();
     }
 
-    /// <summary>Each picture: seats and buttons are only touched where something has changed.</summary>
+    /// <summary>Called for every rendered frame. Seats and buttons are only changed if something is new.</summary>
     void GetHeroSelectionIndexs(Frame frame)
     {
         (isTaken, wasTaken) = (wasTaken, isTaken);
@@ -77,14 +77,14 @@ public sealed partial class CharacterSelectionManager
         if (hero >= 0 && hero < isTaken.Length) isTaken[hero] = true;
     }
 
-    /// <summary>What the match says of the player: his turn, and a hero that he can't change any more.</summary>
+    /// <summary>Follows what the match says about the player: their turn, and a hero that they can't change any more.</summary>
     void Follow(Frame frame, RuntimePlayer own)
     {
         isBanPick = own.IsBanPick;
         bool isDecided = own.HeroIndex >= 0 && (own.Lock || frame.Global.Status == GamePlayStatus.Prepare);
         if (!isDecided || heroOnStage == own.HeroIndex) return;
         ShowLock();
-        // A hero that the match has drawn comes bare: he gets the player's look and gear.
+        // A hero that was drawn by the match has neither skin nor heirlooms. It gets the player's.
         if (own.HeroIndex != CurrentHeroIndex)
         {
             Select(own.HeroIndex);

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>The chosen hero on his stage, and what he can wear.</summary>
+/// <summary>The chosen hero on its stage, and its skins.</summary>
 public sealed partial class CharacterSelectionManager
 {
     const float SkinGap = 22;
@@ -17,7 +17,7 @@ public sealed partial class CharacterSelectionManager
     HeroStage stage = null!;
     int heroOnStage = -1, worn;
 
-    /// <summary>What he wears in this match alone, as in practice; null: what he always wears.</summary>
+    /// <summary>A skin for this match only, as in practice; null for the hero's usual one.</summary>
     int? triedSkin;
 
     static UserManager Player => UserManager.Instance;
@@ -39,7 +39,7 @@ public sealed partial class CharacterSelectionManager
     HeroInfo Hero => heroes[heroOnStage].Info;
     bool IsOwned(int skin) => skin == 0 || Wardrobe.Has(Hero, skin);
 
-    /// <summary>The hero takes the place of the list.</summary>
+    /// <summary>Shows the hero in place of the list.</summary>
     void ShowHeroAndSkinsIcon(int hero)
     {
         heroOnStage = hero;

@@ -3,13 +3,13 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>While the last touches are made everybody reads whom he will meet.</summary>
+/// <summary>Shows the names of both teams in the last seconds of hero selection.</summary>
 public sealed partial class CharacterSelectionManager
 {
     [Id] readonly Node FinalScorePanel = null!;
     [Id] readonly Widget Team0Text = null!, Team1Text = null!;
 
-    /// <summary>Only people: bots are met in the garden. On the ladder the seats of both sides stand there.</summary>
+    /// <summary>Lists people, not bots. Ladder matches show the seats of both teams instead.</summary>
     void ShowNames(Frame frame)
     {
         string[] names = ["", ""];

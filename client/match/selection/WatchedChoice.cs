@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Who watches reads that heroes are being chosen, and for how long still. He needn't stay for it.</summary>
+/// <summary>Tells spectators that heroes are being chosen, for how long, and lets them leave.</summary>
 sealed class WatchedChoice : Component
 {
     Widget clock = null!;
