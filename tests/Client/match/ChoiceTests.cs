@@ -19,7 +19,7 @@ public sealed class ChoiceTests : IDisposable
     static GamePlayStatus Status => MatchSimulation.Verified!.Global.Status;
 
     [Fact]
-    public void When_play_begins_a_name_that_is_being_typed_is_gone_and_the_keys_belong_to_the_match()
+    public void Hero_selection_closes_its_text_fields_when_play_begins()
     {
         UserManager.Instance.Gear.inheritPageInfos.Add(new() { name = "mine", ids = [.. new int[9]] });
         UserManager.Instance.Gear.infos.Add(new() { id = 7, level = 1 });
@@ -36,9 +36,9 @@ public sealed class ChoiceTests : IDisposable
         Assert.Equal((false, false), (test.App.Keys.IsTyping, Panel.IsAnyOpen(match)));
     }
 
-    /// <summary>Bots give way, also when they are sure.</summary>
+    /// <summary>Bots make way for players, even if they have locked their hero.</summary>
     [Fact]
-    public void A_hero_whom_a_bot_has_is_still_to_be_had()
+    public void Hero_selection_offers_heroes_that_bots_have_chosen()
     {
         foreach (var hero in GameData.Heroes) UserManager.Instance.unlockHero[hero.HeroName] = true;
         var match = LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);
@@ -57,7 +57,7 @@ public sealed class ChoiceTests : IDisposable
     }
 
     [Fact]
-    public void Who_watches_reads_how_long_heroes_are_still_chosen_and_can_leave()
+    public void Hero_selection_shows_spectators_the_time_and_lets_them_leave()
     {
         var config = GameData.Content.NewConfig();
         (config.MatchModeType, config.TeamSize, config.PlayersCount, config.AiPlayerCount, config.IsFillAi) = (MatchModeType.CreateRoom, 3, 6, 5, true);
@@ -78,7 +78,7 @@ public sealed class ChoiceTests : IDisposable
                 read.Add(left);
         }
         Assert.Equal([read[0], read[0] - 1, read[0] - 2], read);
-        Assert.False(match.Root.Find("follow").Visible);                        // there is nobody yet
+        Assert.False(match.Root.Find("follow").Visible);                        // there is no hero to follow yet
         Tap("choiceLeave");
         Assert.IsType<Velmora.Client.Lobby.MainMenu>(Assert.Single(test.App.Scenes.All));
     }

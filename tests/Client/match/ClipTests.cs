@@ -17,7 +17,7 @@ public sealed class ClipTests : IDisposable
         match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type, AnimationTime = time, FireDirection = new(1, 0) });
 
     [Fact]
-    public void A_clip_that_plays_once_holds_until_its_time_is_over()
+    public void One_shot_clip_plays_until_its_time_is_over()
     {
         Assert.Equal("idle", Clip);
         Trigger(AbilityType.Skill_1, (Fp)0.4);
@@ -28,14 +28,14 @@ public sealed class ClipTests : IDisposable
         Assert.Equal("skill_1", Clip);
         match.Run(.5f);
         Assert.Equal("idle", Clip);
-        Animation.PlayAnim("skill_2", Fp.FromRaw(654), false);                      // too short to be a blow
+        Animation.PlayAnim("skill_2", Fp.FromRaw(654), false);                      // too short for an attack
         Assert.Equal("idle", Clip);
         Animation.PlayAnim("skill_2", Fp.FromRaw(655), false);
         Assert.Equal("skill_2", Clip);
     }
 
     [Fact]
-    public void A_roll_is_seen_in_the_middle_of_a_shot()
+    public void Roll_interrupts_the_clip_of_an_attack()
     {
         match.Dispose();
         match = new("lizi");
@@ -47,7 +47,7 @@ public sealed class ClipTests : IDisposable
     }
 
     [Fact]
-    public void The_dead_lie_until_they_come_back_and_then_stand()
+    public void Dead_hero_lies_on_the_ground_until_it_respawns()
     {
         match.Scene.Root.Find("hangUpPrompt").Visible = true;
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value = 0;
@@ -57,8 +57,8 @@ public sealed class ClipTests : IDisposable
         Trigger(AbilityType.Attack, (Fp)0.5);
         match.Run(.1f);
         Assert.Equal("death", Clip);
-        Assert.True(match.Scene.Root.Find("UI").Visible);                           // with the seconds until he is back
-        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);                // where who stands idle was asked to move
+        Assert.True(match.Scene.Root.Find("UI").Visible);                           // with the seconds until the respawn
+        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);                // it is in the same place
         match.Run(1);
         Assert.Equal("idle", Clip);
         Assert.False(match.Scene.Root.Find("UI").Visible);
@@ -66,7 +66,7 @@ public sealed class ClipTests : IDisposable
     }
 
     [Fact]
-    public void Who_is_thrown_up_flies_and_lands()
+    public void Knocked_up_hero_flies_and_lands()
     {
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
         (unit.PlayerState, unit.StateTime) = (PlayerState.Airborne, (Fp)0.5);
@@ -79,7 +79,7 @@ public sealed class ClipTests : IDisposable
     }
 
     [Fact]
-    public void A_skill_with_a_second_cast_moves_him_both_times()
+    public void Skill_with_a_second_cast_plays_a_clip_for_each()
     {
         match.Dispose();
         match = new("wukong");
@@ -94,7 +94,7 @@ public sealed class ClipTests : IDisposable
     }
 
     [Fact]
-    public void A_giant_falls_even_while_she_strikes()
+    public void Second_form_plays_its_death_clip_during_an_attack()
     {
         match.Dispose();
         match = new("rongrong");
@@ -112,7 +112,7 @@ public sealed class ClipTests : IDisposable
     [Theory]
     [InlineData(StrikeEffectType.Vibration, StrikeEffectType.Swing)]
     [InlineData(StrikeEffectType.Swing, StrikeEffectType.Vibration)]
-    public void Who_is_struck_twice_stands_straight_again(params StrikeEffectType[] strikes)
+    public void Hero_stands_straight_again_after_two_hits(params StrikeEffectType[] strikes)
     {
         foreach (var type in strikes)
         {
@@ -124,24 +124,24 @@ public sealed class ClipTests : IDisposable
     }
 
     [Fact]
-    public void A_mouse_falls_over_before_it_vanishes()
+    public void Minion_plays_its_death_clip_before_it_disappears()
     {
-        EntityRef mouse = default;
-        while (mouse.IsNone)
+        EntityRef minion = default;
+        while (minion.IsNone)
         {
             match.Run(1);
-            foreach (var e in match.Frame.With<MinionAI, CharacterData>()) mouse = e;
+            foreach (var e in match.Frame.With<MinionAI, CharacterData>()) minion = e;
         }
-        var view = match.View(mouse);
-        match.Frame.Get<CharacterData>(mouse).BaseStats.Health.Value = 0;
+        var view = match.View(minion);
+        match.Frame.Get<CharacterData>(minion).BaseStats.Health.Value = 0;
         match.Run(.1f);
         Assert.Equal(("death", false), (view.Player!.Sequence, view.IsDestroyed));
         match.Run(3);
-        Assert.Equal((false, true), (match.Frame.Exists(mouse), view.IsDestroyed));
+        Assert.Equal((false, true), (match.Frame.Exists(minion), view.IsDestroyed));
     }
 
     [Fact]
-    public void A_tower_that_is_felled_while_it_shoots_lies_in_rubble()
+    public void Tower_collapses_when_it_is_destroyed_while_shooting()
     {
         EntityRef tower = default;
         foreach (var e in match.Frame.With<TowerData, CharacterData>())
@@ -153,9 +153,9 @@ public sealed class ClipTests : IDisposable
         Assert.Equal(("explosion", true), (clip.Sequence, clip.IsEnded));
     }
 
-    /// <summary>His player pressed it, but he had been stunned just before.</summary>
+    /// <summary>The player used the skill, but the hero had been stunned just before.</summary>
     [Fact]
-    public void Who_was_held_before_he_could_change_his_form_walks_on()
+    public void Hero_moves_normally_when_a_stun_has_prevented_its_second_form()
     {
         using var match = new TestMatch("rongrong");
         match.Tell(new EventPlayCompositeAnimation

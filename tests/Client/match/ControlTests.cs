@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>What fingers and keys do, as the simulation gets it.</summary>
+/// <summary>Checks how touches and keys arrive in the simulation.</summary>
 public sealed class ControlTests : IDisposable
 {
     TestMatch match = new();
@@ -40,8 +40,8 @@ public sealed class ControlTests : IDisposable
     [Theory]
     [InlineData(0, 0, -150, 1)]
     [InlineData(0, -150, -150, 23)]
-    [InlineData(1, 150, -150, 23)]                       // the second team sees everything mirrored
-    public void The_stick_gives_a_direction_until_it_is_let_go(int team, float x, float y, byte direction)
+    [InlineData(1, 150, -150, 23)]                       // the second team sees the map mirrored
+    public void Stick_sends_a_direction_until_it_is_released(int team, float x, float y, byte direction)
     {
         if (team == 1)
         {
@@ -56,7 +56,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void A_second_skill_cancels_the_first_and_still_aims()
+    public void Second_skill_cancels_the_first_and_has_its_own_aim()
     {
         Drag(1, "Skill0", 100, 0);
         Drag(2, "Skill1", 0, -200);
@@ -71,7 +71,7 @@ public sealed class ControlTests : IDisposable
     [Theory]
     [InlineData("Atk0")]
     [InlineData("Atk1")]
-    public void A_skill_still_aims_when_a_finger_leaves_the_attack(string attack)
+    public void Skill_keeps_its_aim_when_the_attack_button_is_released(string attack)
     {
         Touch(1, Phase.Down, Middle(attack));
         Drag(2, "Skill0", 100, 0);
@@ -83,14 +83,14 @@ public sealed class ControlTests : IDisposable
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
-    public void The_attack_strikes_when_it_is_pressed_and_goes_on_while_it_is_held(bool isKey)
+    public void Attack_starts_on_press_and_repeats_while_held(bool isKey)
     {
         match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
         if (isKey) match.App.Keys.Down(Key.Space);
         else Touch(1, Phase.Down, Middle("Atk0"));
         match.Run(.1f);
         Assert.True(IsAsked());
-        match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;      // something has made him stop
+        match.Frame.Get<Abilities>(match.Me).IsAutoAttack = false;      // something has interrupted the attack
         match.Run(.5f);
         Assert.True(IsAsked());
         if (isKey) match.App.Keys.Up(Key.Space);
@@ -105,7 +105,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Keys_pressed_in_one_picture_cast_one_after_the_other()
+    public void Skill_keys_pressed_in_one_frame_are_sent_one_per_tick()
     {
         foreach (var key in (Key[])[Key.W, Key.Q]) match.App.Keys.Down(key);
         match.Run(.1f);
@@ -113,7 +113,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Keys_heal_lead_home_and_call_the_friends_but_none_with_which_others_walk()
+    public void Keys_heal_recall_and_signal_but_A_S_and_D_do_nothing()
     {
         foreach (var (key, command) in new[] { (Key.R, "OptionSkillCommand Recovery=True"),
             (Key.B, "OptionSkillCommand BackToCity=True"), (Key.A, ""), (Key.S, ""), (Key.D, ""), (Key.X, "InputMessageCommand") })
@@ -129,7 +129,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void A_cast_is_seen_and_heard_once()
+    public void Skill_plays_its_clip_and_sound_once()
     {
         match.Read("heroes/dianmao/skill_1");
         Drag(1, "Skill0", 100, 0);
@@ -145,15 +145,15 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void What_nobody_let_go_casts_nothing()
+    public void Held_skill_is_not_used_when_the_window_loses_focus_or_the_hero_is_stunned()
     {
         Drag(1, "Skill0", 100, 0);
         Drag(2, "dpadInner", 0, -150);
-        Stage.ReleaseAll();                                 // the window has lost the attention
+        Stage.ReleaseAll();                                 // as when the window loses the focus
         match.Run(.1f);
         Assert.Equal(["curPressedSkillId=1", "Direction=1 curPressedSkillId=1", "Direction=1 cancelSkillId=1 curPressedSkillId=1", "-"], match.Told("input"));
 
-        // A stunned hero loses what he holds, and its aim: the next tap looks for a target by itself.
+        // A stunned hero drops the held skill with its aim. The next tap finds a target by itself.
         Drag(1, "Skill0", 100, 0);
         ref var unit = ref match.Frame.Get<CharacterData>(match.Me);
         unit.PlayerState = PlayerState.Stunned;
@@ -171,7 +171,7 @@ public sealed class ControlTests : IDisposable
     [Theory]
     [InlineData("Skill0", "skillAimer0")]
     [InlineData("Optional1", "optionalAimer1")]
-    public void What_begins_to_cool_down_under_the_finger_is_dropped(string button, string aimer)
+    public void Held_button_is_released_when_its_cooldown_begins(string button, string aimer)
     {
         var root = match.Scene.Root;
         match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.Value /= 2;
@@ -194,7 +194,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void A_key_learns_only_what_can_be_learned()
+    public void Level_keys_only_learn_skills_that_are_available()
     {
         match.Frame.Get<CharacterData>(match.Me).Level = 2;
         match.Run(.05f);
@@ -209,7 +209,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void Wishes_of_one_moment_travel_together_and_bursts_one_a_tick()
+    public void Commands_of_one_frame_are_combined_and_purchases_sent_one_per_tick()
     {
         Stage.Tap("Optional0");
         Stage.Tap("LevelUpSkill1");
@@ -231,7 +231,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public unsafe void A_ring_shows_how_long_a_skill_still_lasts()
+    public unsafe void Skill_button_shows_how_long_the_skill_still_lasts()
     {
         var ring = match.Scene.Root.Find("UiSkill1").Find<Widget>("durationImage");
         ref var skill = ref match.Frame.Get<Abilities>(match.Me).GetAbility(match.Frame, AbilityType.Skill_2)[0];
@@ -246,7 +246,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void A_held_skill_tells_what_it_does_unless_it_is_made_to_be_held()
+    public void Held_skill_is_explained_unless_it_is_made_to_be_held()
     {
         var skill = GameData.Heroes.First(hero => hero.Folder == "dianmao").Skills[0];
         bool IsTold(string button = "Skill0")
@@ -272,10 +272,10 @@ public sealed class ControlTests : IDisposable
     [Theory]
     [InlineData("Atk0")]
     [InlineData("Skill0")]
-    public void A_press_that_finds_nobody_shows_how_near_one_has_to_come(string button)
+    public void Attack_or_skill_shows_its_range_when_it_finds_no_target(string button)
     {
         match.Dispose();
-        match = new("huniu");                               // both need somebody
+        match = new("huniu");                               // both the attack and the skill of this hero need a target
         Learn();
         Assert.True(IsMissed(new(-30, 5)));
         Assert.False(IsMissed(new(-48, 5)));
@@ -283,18 +283,18 @@ public sealed class ControlTests : IDisposable
         bool IsMissed(FpVec2 foe)
         {
             match.Frame.Get<Transform2D>(match.Foe).Position = foe;
-            match.Run(1);                                   // what was shown before has faded
+            match.Run(1);                                   // until the last mark has faded
             Touch(1, Phase.Down, Middle(button));
             Touch(1, Phase.Up, Middle(button));
             return Indicator.Instance!.IsMissShown;
         }
     }
 
-    /// <summary>They want one kind of foe each; any other is struck all the same.</summary>
+    /// <summary>Each button prefers one kind of unit, but the hero attacks others if there is none.</summary>
     [Theory]
     [InlineData("Atk1", "附近没有可以攻击的防御塔")]
     [InlineData("Atk2", "附近没有可以攻击的小兵")]
-    public void A_button_for_towers_or_minions_says_that_none_is_near(string button, string told)
+    public void Tower_and_minion_buttons_say_when_no_such_unit_is_near(string button, string told)
     {
         match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
         match.Run(.5f);
@@ -305,7 +305,7 @@ public sealed class ControlTests : IDisposable
     }
 
     [Fact]
-    public void What_is_pressed_while_the_match_stands_still_is_not_cast_seconds_later()
+    public void Input_is_dropped_when_the_connection_stays_lost()
     {
         using var two = new TwoClients(otherTeam: 1);
         Cloud.Line.Watch(two.App);
@@ -314,29 +314,29 @@ public sealed class ControlTests : IDisposable
         two.App.Keys.Down(Key.Space);
         two.Run(.1f);
         two.App.Keys.Up(Key.Space);
-        Assert.Equal(InputManager.Attack, InputManager.skillId);                // he can't know it yet, and it may be but a moment
+        Assert.Equal(InputManager.Attack, InputManager.skillId);                // the client doesn't know yet whether the connection is lost
         two.Run(2);
         Assert.Equal(InputManager.None, InputManager.skillId);
     }
 
-    /// <summary>Over a line his steps are on their way already when he asks to be led home.</summary>
+    /// <summary>Over the network, the last steps are still on their way when the player asks for the recall.</summary>
     [Fact]
-    public void The_way_home_begins_as_the_arrow_key_comes_up()
+    public void Recall_starts_when_the_arrow_key_is_released()
     {
         using var two = new TwoClients(otherTeam: 1);
         for (int i = 0; i < 3; i++)
         {
             two.App.Keys.Down(Key.Right);
             two.Run(.5f);
-            Assert.False(IsOnHisWay());
+            Assert.False(IsRecalling());
             two.App.Keys.Up(Key.Right);
             two.App.Keys.Down(Key.B);
             two.Run(.1f);
             two.App.Keys.Up(Key.B);
             two.Run(.4f);
-            Assert.True(IsOnHisWay());
+            Assert.True(IsRecalling());
         }
 
-        bool IsOnHisWay() => MatchSimulation.Verified!.Get<CharacterData>(GameManager.GetLocalPlayer()).IsBackToCity;
+        bool IsRecalling() => MatchSimulation.Verified!.Get<CharacterData>(GameManager.GetLocalPlayer()).IsBackToCity;
     }
 }

@@ -5,12 +5,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>Two players with their games in one process.</summary>
+/// <summary>Two players in one process, each with their own client.</summary>
 [Trait("Needs", "server")]
 public sealed class DuelTests
 {
     [Fact, Trait("Long", "")]
-    public void Each_walks_with_his_own_keys_and_when_one_gives_up_both_see_the_same_end() => Device.Play(async host =>
+    public void Duel_keeps_inputs_apart_and_ends_the_same_for_both_when_one_surrenders() => Device.Play(async host =>
     {
         var (room, ends) = (new TaskCompletionSource<string>(), new HashSet<ulong>());
         var other = host.Beside(async guest =>
@@ -21,16 +21,16 @@ public sealed class DuelTests
         });
         var match = await Enter(host);
         int own = match.LocalSlots[0];
-        bool isLed = false;                                  // a bot leads whom a busy machine keeps from playing
-        match.TickClosed += frame => isLed |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
+        bool isBotPlaying = false;                                  // if the machine is busy, a bot may play for the other client
+        match.TickClosed += frame => isBotPlaying |= (frame.GetPlayerInputFlags(1 - own) & SlotTick.NotPresent) != 0;
         var (from, still) = (Place(own), Place(1 - own));
         host.Screen.App.Keys.Down(Key.Up);
         await host.Until(() => FpVec2.Distance(from, Place(own)) > 3);
-        if (!isLed) Assert.Equal(still, Place(1 - own));
+        if (!isBotPlaying) Assert.Equal(still, Place(1 - own));
         Assert.NotNull(Guide.Recall(host.Screen.App.Preferences));
         foreach (var button in (string[])["settingBtn", "surrenderBtn", "confirmLabel"]) await host.Press(button);
         await host.Until(() => host.IsShown("DefeatLogo"));
-        Assert.Null(Guide.Recall(host.Screen.App.Preferences));              // there is nothing to come back for
+        Assert.Null(Guide.Recall(host.Screen.App.Preferences));              // there is no match to return to
         await other;
         Assert.Single(ends);
 

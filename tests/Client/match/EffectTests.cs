@@ -14,7 +14,7 @@ public sealed class EffectTests : IDisposable
         new SkillObject { Owner = match.Me, Direction = way }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/" + prototype)));
 
     [Fact]
-    public void A_shot_is_seen_to_its_end_and_its_view_serves_the_next()
+    public void Shot_plays_its_last_clip_before_its_view_is_reused()
     {
         var first = Fire("skill_1", new(1, 0));
         match.Run(.1f);
@@ -36,7 +36,7 @@ public sealed class EffectTests : IDisposable
     }
 
     [Fact]
-    public void What_a_foe_sends_out_is_as_hidden_as_he_is_before_its_first_picture()
+    public void Shot_of_an_invisible_opponent_is_hidden_from_its_first_frame()
     {
         var shot = new SkillObject { Owner = match.Foe, Direction = new(1, 0) }.Spawn(match.Frame, new(AssetId.Of("heroes/dianmao/skill_1")));
         match.Run(.05f);
@@ -44,13 +44,13 @@ public sealed class EffectTests : IDisposable
         foreach (bool isHidden in (bool[])[true, false])
         {
             match.Frame.Get<CharacterData>(match.Foe).Invisible.IsInvisible = isHidden;
-            view.OnBound();                                         // it serves anew
+            view.OnBound();                                         // as when it is reused
             Assert.Equal(isHidden, view.Component<FogOfWarClient>()!.invisible);
         }
     }
 
     [Fact]
-    public void An_area_is_as_large_as_what_it_touches()
+    public void Area_effect_is_as_large_as_its_collider()
     {
         var storm = new SkillObject { Owner = match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/shuangtang/skill_3")));
         match.Run(.1f);
@@ -63,7 +63,7 @@ public sealed class EffectTests : IDisposable
     }
 
     [Fact]
-    public void What_can_do_nothing_to_somebody_is_not_seen_on_him()
+    public void Effect_is_not_shown_on_units_that_it_cannot_affect()
     {
         var tower = EntityRef.None;
         foreach (var building in match.Frame.With<TowerData>()) tower = building;
@@ -72,15 +72,15 @@ public sealed class EffectTests : IDisposable
             EntityRef Send(EntityRef at) =>
                 new SkillObject { Owner = match.Me, Target = at, IsOrdinaryAttack = at == match.Me }.Spawn(match.Frame, new(AssetId.Of("heroes/" + prototype)));
 
-            var (vain, other) = (Send(nobody), Send(match.Foe));
+            var (ineffective, other) = (Send(nobody), Send(match.Foe));
             match.Run(.05f);
-            Assert.Equal((true, true), (match.Frame.Exists(vain), match.Frame.Exists(other)));
-            Assert.Equal((true, false), (EntityViews.Instance!.Find(vain) == null, EntityViews.Instance.Find(other) == null));
+            Assert.Equal((true, true), (match.Frame.Exists(ineffective), match.Frame.Exists(other)));
+            Assert.Equal((true, false), (EntityViews.Instance!.Find(ineffective) == null, EntityViews.Instance.Find(other) == null));
         }
     }
 
     [Fact]
-    public void Frost_holds_with_ice_also_who_heals_meanwhile()
+    public void Frost_shows_ice_around_a_held_hero_that_is_healing()
     {
         match.Dispose();
         match = new("shuangtang");
@@ -94,7 +94,7 @@ public sealed class EffectTests : IDisposable
     }
 
     [Fact]
-    public void Arcs_come_down_in_their_time()
+    public void Arc_comes_down_in_the_given_time()
     {
         var lob = Arc.Over(distance: 10, time: .5f, pull: 1);
         Assert.Equal((35f, -140f), (lob.Power, lob.Gravity));

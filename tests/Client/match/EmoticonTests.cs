@@ -13,7 +13,7 @@ public sealed class EmoticonTests : IDisposable
     EntityView? Cat => match.Scene.World.Kids.OfType<EntityView>().FirstOrDefault(v => v.Component<EmoticonCat>() != null);
 
     [Fact]
-    public void An_emoticon_is_shown_twice_and_goes()
+    public void Emoticon_plays_twice_and_disappears()
     {
         foreach (int unknown in (int[])[99, -1, 90002]) EmoticonCat.Show(match.Me, unknown);
         Assert.Null(Cat);
@@ -29,7 +29,7 @@ public sealed class EmoticonTests : IDisposable
     }
 
     [Fact]
-    public void A_cat_that_comes_out_of_the_fog_is_where_it_would_have_come_to()
+    public void Emoticon_continues_where_it_would_be_when_its_hero_leaves_the_fog()
     {
         EmoticonCat.Show(match.Foe, 2);
         while (match.App.Tweens.IsRunning(Cat!.Component<EmoticonCat>()!)) match.Run(1 / 60f);

@@ -9,26 +9,28 @@ using Xunit.Abstractions;
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// Players know whom they see by his face, and how he fares by the bar right over it: in a fight neither bodies nor bars of others may lie over
-/// the one, nor hang nearer than the other. Only the own bar may: it never gives way.
+/// Players recognise heroes by their faces, and read their health from the bar above. During fights, other bodies and bars must not cover a face, and
+/// no other bar may hang nearer to it than its own. Only the local hero's bar may, because it never moves.
 /// </summary>
 public sealed class FaceTests(ITestOutputHelper output) : IDisposable
 {
-    /// <summary>Seconds of play at which the first fights of all six have begun, and how long they are watched.</summary>
+    /// <summary>Seconds of play after which all six heroes have begun to fight, and seconds for which they are watched.</summary>
     const int Begun = 240, Watched = 180;
 
-    /// <summary>Pictures from one look to the next, heroes who make a fight, and points across a face.</summary>
+    /// <summary>
+    /// Rendered frames between two checks, the number of heroes that make a fight, and sample points along each side of a face's part.
+    /// </summary>
     const int Pause = 15, Crowd = 4, Grain = 8;
 
-    /// <summary>Canvas units.</summary>
+    /// <summary>Half the width of a health bar, in canvas units.</summary>
     const float HalfBar = 75;
 
     static readonly ConcurrentDictionary<Part, SKBitmap> shapes = new();
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    /// <summary>In the second match somebody grows to nearly twice his size. VELMORA_MATCHES names others, such as 1-16.</summary>
+    /// <summary>In the second match, a hero grows to nearly twice its size. VELMORA_MATCHES selects other matches, such as 1-16.</summary>
     [Fact, Trait("Long", "")]
-    public void In_a_fight_each_hero_shows_his_face()
+    public void Fights_leave_the_faces_and_health_bars_of_all_heroes_visible()
     {
         int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "7-8").Split('-').Select(int.Parse)];
         List<string> covered = [], barred = [];
@@ -59,14 +61,14 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
                 }
             }
         }
-        output.WriteLine($"of {looks} {covered.Count} lie under bodies, {barred.Count} under bars, {strangers} have another one's bar nearer than their own, "
-            + $"{far} their own too far away");
+        output.WriteLine($"of {looks} faces, {covered.Count} are covered by bodies and {barred.Count} by bars, "
+            + $"{strangers} have another bar nearer than their own, and {far} have their own too far away");
         output.WriteLine(string.Join('\n', [.. covered, "", .. barred]));
         Assert.InRange(looks, 1000, int.MaxValue);
         Assert.InRange(covered.Count / (double)looks, 0, .015);
         Assert.InRange(barred.Count / (double)looks, 0, .003);
         Assert.InRange(strangers / (double)looks, 0, .02);
-        Assert.InRange(far / (double)looks, 0, .015);                       // below the map and the clock there is no room
+        Assert.InRange(far / (double)looks, 0, .015);                       // there is no room below the map and the clock
     }
 
     static bool IsInSight(CharacterEntityView unit) =>
@@ -79,11 +81,11 @@ public sealed class FaceTests(ITestOutputHelper output) : IDisposable
         !GameManager.IsLocalPlayer(other.Entity, true) && other.Component<CharacterUIMain>() is { Bar.Visible: true } over && over.Seen.Meet(face) is var cut
             && cut.Width * cut.Height > face.Width * face.Height / 3;
 
-    /// <summary>How far the bar of another hangs from the head of this one.</summary>
+    /// <summary>Returns how far another hero's bar hangs from this hero's head.</summary>
     static float FromHead(CharacterEntityView hero, CharacterEntityView other) => other.Component<CharacterUIMain>() is { Bar.Visible: true } over
         ? Vector2.Distance(over.Seen.Middle, new(hero.Face.Middle.X, hero.Face.Y)) : float.PositiveInfinity;
 
-    /// <summary>How much of his face lies under others.</summary>
+    /// <summary>Returns how much of the hero's face is covered, 0 to 1.</summary>
     static float Covered(CharacterEntityView hero, List<EntityView> crowd)
     {
         var face = new List<Vector2>();

@@ -32,7 +32,7 @@ public sealed class LayoutTests
     }
 
     [Fact]
-    public void A_control_is_dragged_sized_and_faded_with_all_that_goes_along()
+    public void Layout_editor_moves_resizes_and_fades_a_control_with_all_its_parts()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;
@@ -46,7 +46,7 @@ public sealed class LayoutTests
         foreach (string part in (string[])["Skill1", "UiSkill1", "circleHighlight"]) Assert.Equal(before + by, Middle(match, part));
         Assert.Equal((240, 240, 0), (root.Find("Skill1").Place.Width, root.Find("UiSkill1").Place.Width, root.Find("UiSkill1").Alpha));
         Drag(match, Middle(match, "LevelUpSkill0"), new(0, -50));
-        Assert.False(opacity.Find("slideBar").Enabled);                             // these don't fade
+        Assert.False(opacity.Find("slideBar").Enabled);                             // the opacity of these is fixed
         Assert.Equal(InputManager.None, InputManager.levelUpSkillId);
         match.App.Stage.Tap("cancel");
         match.Run(.1f);
@@ -55,7 +55,7 @@ public sealed class LayoutTests
     }
 
     [Fact]
-    public void A_control_under_the_panel_or_at_the_edge_can_be_taken_again()
+    public void Layout_editor_keeps_controls_within_reach_at_the_edge_and_under_its_panel()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;
@@ -81,7 +81,7 @@ public sealed class LayoutTests
     }
 
     [Fact]
-    public void The_stick_works_where_it_was_put_and_keeps_to_its_quarter()
+    public void Layout_editor_keeps_the_stick_in_its_quarter_and_it_works_there()
     {
         using var match = new TestMatch();
         Open(match);
@@ -89,7 +89,7 @@ public sealed class LayoutTests
         Assert.Equal(new(960, 540), Middle(match, "dpadInner"));
         match.App.Stage.Tap("determine");
         match.Run(.1f);
-        var at = Middle(match, "dpadInner") + new Vector2(100, -100);                   // beyond the corner that always takes touches
+        var at = Middle(match, "dpadInner") + new Vector2(100, -100);                   // outside the corner that always takes touches
         match.App.Stage.Pointer(1, Phase.Down, at);
         match.App.Stage.Pointer(1, Phase.Move, at + new Vector2(0, -80));
         match.Run(.05f);
@@ -100,7 +100,7 @@ public sealed class LayoutTests
     }
 
     [Fact]
-    public void The_layout_follows_the_account_to_another_device_and_can_be_reset_there() => Device.Play(async device =>
+    public void Layout_follows_the_account_to_another_device_and_can_be_reset_there() => Device.Play(async device =>
     {
         CultureInfo.CurrentCulture = new("") { NumberFormat = { NumberDecimalSeparator = "," } };
         Vector2 first, put;
@@ -134,7 +134,7 @@ public sealed class LayoutTests
     [InlineData("(-700.50, 30.00, 0.00)", false)]
     [InlineData("(1,5, 2,5, 0)", true)]
     [InlineData("(NaN, 0, 0)", true)]
-    public void A_layout_that_fits_no_window_gives_way(string firstPlace, bool givesWay)
+    public void Layout_that_does_not_fit_the_window_is_replaced_by_the_default(string firstPlace, bool givesWay)
     {
         string rest = string.Concat(Enumerable.Repeat("/(1.00, 1.00, 1.00)/(0.00, 0.00, 0.00)", 16)) + "/(1.00, 1.00, 1.00)/1/1/1/0.5";
         using var match = new TestMatch(preferences: device => device.SetText(Current, firstPlace + rest));

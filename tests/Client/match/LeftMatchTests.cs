@@ -9,13 +9,13 @@ public sealed class LeftMatchTests
     sealed class Elsewhere : Scene;
 
     [Fact]
-    public void A_match_that_was_left_is_forgotten_with_all_its_panels()
+    public void Match_is_freed_with_all_its_panels_after_leaving_it()
     {
         using var test = new TestScene();
         var left = Visit(test);
         test.App.Scenes.Load(new Elsewhere());
         test.Run(1, .1f);
-        // Pictures and sounds that were being read for it are read to their end.
+        // Pictures and sounds that are still being loaded hold the match until they are done.
         Wait.Here(() =>
         {
             GC.Collect();
@@ -23,7 +23,7 @@ public sealed class LeftMatchTests
         }, () => string.Join(", ", left.Select(static held => held.Target?.GetType().Name).Where(static name => name != null)), "all are forgotten");
     }
 
-    /// <summary>On its own, so that nothing of it is held by whoever looks afterwards.</summary>
+    /// <summary>A method of its own, so that no local variable of the test holds the match.</summary>
     [MethodImpl(MethodImplOptions.NoInlining)]
     static WeakReference[] Visit(TestScene test)
     {

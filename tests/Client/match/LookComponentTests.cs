@@ -19,7 +19,7 @@ public sealed class LookComponentTests : IDisposable
         return (PooledEntityView)match.View(shot);
     }
 
-    /// <summary>A shot whose look asks for this, too. Its view has served before, as most have.</summary>
+    /// <summary>Fires a shot whose drawing also has this component. Its view has been used before, as most views have.</summary>
     PooledEntityView FireWith(LookComponent component, FpVec2 way = default, EntityRef target = default)
     {
         var view = Fire("dianmao/skill_1", new(1, 0));
@@ -34,7 +34,7 @@ public sealed class LookComponentTests : IDisposable
         [.. match.Scene.World.Kids.OfType<PooledEntityView>().Where(v => v.Visible && v.Entity.IsNone && v.Player!.Look.Name == "fx/" + look)];
 
     [Fact]
-    public void All_looks_ask_for_what_there_is()
+    public void Effect_drawings_only_use_known_components()
     {
         var looks = Directory.EnumerateFiles(DataPath.Of(""), "*.json", SearchOption.AllDirectories)
             .Where(file => Path.GetFileName(Path.GetDirectoryName(file)) == "fx")
@@ -44,7 +44,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void What_is_lobbed_smokes_and_comes_down_at_its_goal()
+    public void Lobbed_shell_leaves_smoke_and_lands_at_its_target()
     {
         var shell = Fire("baozhu/skill_1", new(1, 0), new(6, 0));
         match.Run(.4f);
@@ -59,7 +59,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void In_long_pictures_a_dense_trail_has_a_piece_in_each()
+    public void Dense_trail_has_a_piece_in_every_frame_at_low_frame_rates()
     {
         FireWith(new ItemTrail { trailPrototype = "smoke_puff", interval = .02f, startInterval = .01f }, new(1, 0));
         match.App.Update(.05f);
@@ -69,7 +69,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void What_falls_lies_still_in_the_end()
+    public void Falling_object_comes_to_rest_on_the_ground()
     {
         var view = FireWith(new ItemFall { height = 7, power = -20 });
         Assert.InRange(view.Height, 4.5f, 6);
@@ -80,7 +80,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void What_is_meant_for_one_is_not_seen_by_the_others()
+    public void Private_effect_is_only_visible_to_its_owner()
     {
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         Assert.True(Fire("huamulan/ready", owner: match.Me).LookAlpha > 0);
@@ -90,14 +90,14 @@ public sealed class LookComponentTests : IDisposable
     [Theory]
     [InlineData(HeightPosition.HealthBarUpper, .5f)]
     [InlineData(HeightPosition.HealthBarLower, -.4f)]
-    public void Floats_at_the_bar_of_its_target(HeightPosition position, float from)
+    public void Effect_can_float_above_or_below_the_health_bar_of_its_target(HeightPosition position, float from)
     {
         var view = FireWith(new ItemHeight { heightPosition = position }, target: match.Me);
         Assert.Equal(match.View(match.Me).Top / view.World.Unit + from, view.Height, .01f);
     }
 
     [Fact]
-    public void Clips_follow_each_other_until_the_object_has_gone()
+    public void Effect_plays_its_clips_in_order_until_its_object_has_gone()
     {
         var view = FireWith(new ItemSwitchAnimation { animNames = ["loop", "in"], animTimes = [.3f, .3f] });
         Assert.Equal("loop", view.Player!.Sequence);
@@ -114,7 +114,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void Mirrored_when_the_skill_goes_left()
+    public void Effect_is_mirrored_when_its_skill_or_hero_goes_left()
     {
         var view = FireWith(new ItemSyncDirectionX(), new(-1, 0));
         Assert.Equal(-1, view.Stretch.X);
@@ -122,7 +122,7 @@ public sealed class LookComponentTests : IDisposable
         match.Run(1);
         Assert.Equal(1, Fire("dianmao/skill_1", new(1, 1)).Stretch.X);
 
-        // The wind of who runs fast lies behind him.
+        // The wind of a fast hero blows behind it.
         var wind = PooledEntityViewUpdater.Instance!.ShowEffect("speed", match.View(match.Me));
         foreach (bool isRight in (bool[])[true, false])
         {
@@ -133,7 +133,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void A_ring_of_shield_is_gone_when_that_is_broken()
+    public void Shield_effect_disappears_when_the_shield_breaks()
     {
         var ring = Fire("jieling/skill_2", target: match.Me);
         match.Run(.2f);
@@ -144,7 +144,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void An_explosion_shakes_the_picture_of_those_it_reaches_only()
+    public void Explosion_only_shakes_the_screen_of_players_whose_heroes_it_reaches()
     {
         match.Run(3);
         float Shaken(EntityRef owner, FpVec2 at)
@@ -165,7 +165,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void Its_owner_speaks_for_it()
+    public void Hero_speaks_when_its_skill_object_appears()
     {
         match.Read("heroes/dianmao/kill");
         FireWith(new ItemPlayVoiceover { clips = ["heroes/dianmao/kill"] });
@@ -174,7 +174,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void A_line_is_drawn_in_from_its_newest_piece()
+    public void Fishing_line_is_pulled_in_from_its_newest_piece()
     {
         var hook = Fire("diaosou/skill_1", new(1, 0));
         match.Run(.45f);
@@ -191,7 +191,7 @@ public sealed class LookComponentTests : IDisposable
     }
 
     [Fact]
-    public void Leaves_something_where_it_ends_and_may_be_gone_before()
+    public void Effect_can_leave_another_one_where_it_ends_and_vanish_early()
     {
         var view = FireWith(new EffectOnDestroy { effect = "smoke_puff" });
         view.Attach(new ScaleWithCollider { Factor = 2 });

@@ -42,7 +42,7 @@ public sealed class MessageTests : IDisposable
     }
 
     [Fact]
-    public void A_match_offers_the_players_own_scheme()
+    public void Message_panel_offers_the_messages_and_emoticons_that_the_player_has_chosen()
     {
         Start(remember: device =>
         {
@@ -60,7 +60,7 @@ public sealed class MessageTests : IDisposable
     }
 
     [Fact]
-    public void Signals_and_emoticons_have_to_rest()
+    public void Signals_and_emoticons_are_rate_limited()
     {
         Start(remember: device => device.SetText("local_emoticon_ids", "8&"));
         Tap("attackSignal");
@@ -86,7 +86,7 @@ public sealed class MessageTests : IDisposable
     }
 
     [Fact]
-    public void A_text_is_sent_with_Enter_if_it_may_be_said()
+    public void Message_is_sent_with_Enter_unless_it_contains_a_forbidden_word()
     {
         Start();
         Write("一二三四五六七八九十一二三四五六七八九十一二三四五六七八九十🐱");
@@ -99,11 +99,11 @@ public sealed class MessageTests : IDisposable
         Write("!");
         Assert.Equal(("gl hf!", 1), (sent[1].Content.ToString(), sent[1].TeamType));
         Write("Shit");
-        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));                       // he can put it differently
+        Assert.Equal((true, 2), (Panel.IsShown, sent.Count));                       // the player can rephrase it
     }
 
     [Fact]
-    public void Who_practises_only_shows_emoticons()
+    public void Practice_match_only_sends_emoticons()
     {
         Start(MatchModeType.Practice, device => device.SetText("local_emoticon_ids", "8&"));
         match.Scene.Root.Find<Widget>("attackSignal").Click();
@@ -121,7 +121,7 @@ public sealed class MessageTests : IDisposable
     [InlineData(MatchModeType.Matching, false, 1)]
     [InlineData(MatchModeType.Matching, true, 2)]
     [InlineData(MatchModeType.CreateRoom, false, 2)]
-    public void Newcomers_hear_whom_they_came_with_and_not_strangers_in_their_team(MatchModeType mode, bool isTeam, int lines)
+    public void New_players_see_team_messages_from_friends_but_not_from_strangers(MatchModeType mode, bool isTeam, int lines)
     {
         Start();
         UserManager.Instance.matchData.totalField = 0;
@@ -134,7 +134,7 @@ public sealed class MessageTests : IDisposable
         Assert.Equal(lines, Hear((mate, InputMessageTeamType.Same), (match.Foe, InputMessageTeamType.All)));
     }
 
-    /// <summary>How many of these are seen who say something.</summary>
+    /// <summary>Shows these messages, and returns how many lines are visible.</summary>
     int Hear(params (EntityRef Speaker, InputMessageTeamType Scope)[] words)
     {
         foreach (var (speaker, scope) in words)
@@ -149,7 +149,7 @@ public sealed class MessageTests : IDisposable
     [Theory]
     [InlineData(true, "断开连接")]
     [InlineData(false, "重新连接")]
-    public void Who_was_played_for_is_told_so(bool isAway, string said)
+    public void Banner_says_when_a_player_disconnects_and_reconnects(bool isAway, string said)
     {
         Start();
         match.Tell(new EventChangePlayerAITakeoverStatus { Owner = match.Me, IsAITakeover = isAway });
@@ -158,7 +158,7 @@ public sealed class MessageTests : IDisposable
     }
 
     [Fact]
-    public void Whom_the_player_has_blocked_he_doesnt_hear_in_a_match_either()
+    public void Blocked_players_stay_muted_in_a_match()
     {
         Start();
         UserManager.Instance.friendBlockList.Add("8");
@@ -168,7 +168,7 @@ public sealed class MessageTests : IDisposable
         Tap("toggle2");
         Assert.Equal("cat7", Assert.Single(Offered("friendContent")).Find<Widget>("friendName").Text);
         Tap("messageButton");
-        match.Run(8);                                           // what was read has gone
+        match.Run(8);                                           // until the lines have disappeared
         var (other, blocked) = (match.Heroes.Last(), match.Foe);
         match.Frame.Get<PlayerData>(blocked).UserId = "8";
         Assert.Equal(1, Hear((other, InputMessageTeamType.All), (blocked, InputMessageTeamType.All)));
@@ -177,7 +177,7 @@ public sealed class MessageTests : IDisposable
     [Theory]
     [InlineData("chatContent", -1, "toggle3")]
     [InlineData("talkLines", 1, "toggle2", "chatBtn")]
-    public void All_that_was_said_can_be_read_again(string page, int back, params string[] way)
+    public void Message_history_can_be_scrolled_back_to_the_first_line(string page, int back, params string[] way)
     {
         Start();
         var signals = match.Scene.Root.ComponentBelow<SignalView>()!;

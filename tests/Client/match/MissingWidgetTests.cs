@@ -11,7 +11,7 @@ public sealed class MissingWidgetTests
 
     static readonly string[] tables = ["hud", "matchshop", "scoreboard", "heropanel", "bigmap", "messages", "layout", "matchsettings", "surrender"];
 
-    /// <summary>Each match lacks a sixth of its widgets, and all six together lack each of them once.</summary>
+    /// <summary>Each match lacks a sixth of the widgets. All six together lack each widget once.</summary>
     [Theory]
     [InlineData(0)]
     [InlineData(1)]
@@ -19,7 +19,7 @@ public sealed class MissingWidgetTests
     [InlineData(3)]
     [InlineData(4)]
     [InlineData(5)]
-    public void Widgets_that_are_missing_end_no_match(int part)
+    public void Match_can_be_played_when_widgets_are_missing(int part)
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         var told = new List<string>();
@@ -33,7 +33,7 @@ public sealed class MissingWidgetTests
                     text = Regex.Replace(text, "\"id\": \"[^\"]+\"", id => count++ % Parts == part ? "\"id\": \"gone\"" : id.Value);
                 File.WriteAllText(Path.Combine(folder.FullName, name), text);
             }
-            Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());           // tests notice
+            Assert.ThrowsAny<Exception>(() => new TestMatch(screens: folder.FullName).Dispose());           // in tests, a missing widget is an error
             RunningMatches.ShutdownAll();
             Faults.Heard = told.Add;
             using var match = new TestMatch(screens: folder.FullName);

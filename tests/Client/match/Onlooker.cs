@@ -8,19 +8,19 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>Somebody who sees a match in a game of his own, without a window, and can say what he sees.</summary>
+/// <summary>A viewer of a match with a client of its own, but without a window. It tells what can be seen and heard.</summary>
 sealed class Onlooker : IDisposable
 {
-    /// <summary>What moves from picture to picture says nothing of what is shown, nor does where somebody looks.</summary>
+    /// <summary>Members that change in every frame, or depend on where the viewer looks. They say nothing about what is shown.</summary>
     static readonly string[] moving = ["Center", "Ground", "SortingY", "Top", "BarRoom", "Way", "Climb", "Frame", "Rate", "FrameCount", "IsEnded"];
 
-    /// <summary>They speak of what has just passed: the line, the blows of the last second, what the shop has just begun to offer.</summary>
+    /// <summary>Widgets about what has just passed, such as the connection, the damage of the last second, and a new offer of the shop.</summary>
     static readonly string[] passing = ["system", "taken", "mask", "CanvasHealthBar", "KillMessage", "AttackPinPrefab", "DefendPinPrefab", "scrollMsg"];
 
-    /// <summary>They are gone while others need their room, as a bar moves for them.</summary>
+    /// <summary>Widgets that disappear while others need their space.</summary>
     static readonly string[] givingWay = ["whole", "HealthBarPrefabFriend", "HealthBarPrefabEnemy"];
 
-    /// <summary>What is told once, and to be read for a while.</summary>
+    /// <summary>Messages that are shown once, for a while.</summary>
     static readonly string[] news = ["quickMessageBroadcast", "messageItem", "KillMessage", "attackPin", "defendPin"];
 
     public const string KillFeed = "kill feed";
@@ -33,8 +33,8 @@ sealed class Onlooker : IDisposable
     App app = null!;
     GameScene scene = null!;
 
-    /// <param name="who">whose own match it is; nobody's: he watches others</param>
-    public Onlooker(Session session, string who = "")
+    /// <param name="userId">account ID of the player whose match it is; empty for a spectator</param>
+    public Onlooker(Session session, string userId = "")
     {
         Session = session;
         ExecutionContext? own = null;
@@ -45,7 +45,7 @@ sealed class Onlooker : IDisposable
             GameScene.Next = static () => new MainMenu();
             app = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
             LocalizationUtil.Use(app.Texts);
-            (Trace.Out, UserManager.Instance.ObjectId) = (trace, who);
+            (Trace.Out, UserManager.Instance.ObjectId) = (trace, userId);
             app.Scenes.Load(scene = new GameScene(session));
         }, null);
         game = own!;
@@ -55,15 +55,15 @@ sealed class Onlooker : IDisposable
 
     public int Tick => Session.Predicted.Tick;
 
-    public void Run(int pictures = 1) => ExecutionContext.Run(game, _ =>
+    public void Run(int frames = 1) => ExecutionContext.Run(game, _ =>
     {
-        for (; pictures > 0; pictures--) app.Update(1 / 60f);
+        for (; frames > 0; frames--) app.Update(1 / 60f);
     }, null);
 
-    /// <summary>He does something in his game.</summary>
+    /// <summary>Does something in the viewer's client.</summary>
     public void Do(Action<GameScene> what) => ExecutionContext.Run(game, _ => what(scene), null);
 
-    /// <summary>The sounds that have begun since the last time.</summary>
+    /// <summary>Returns the sounds that have started since the last call.</summary>
     public string[] Hear()
     {
         string[] heard = [.. trace.ToString().Split('\n').Where(static line => line.StartsWith("sound ")).Select(static line => line[6..].Trim())];
@@ -71,7 +71,7 @@ sealed class Onlooker : IDisposable
         return heard;
     }
 
-    /// <summary>What the game has to tell him at this moment.</summary>
+    /// <summary>Returns the messages that are on the screen.</summary>
     public IEnumerable<string> Read()
     {
         var read = new List<string>();
@@ -79,7 +79,7 @@ sealed class Onlooker : IDisposable
         return read;
     }
 
-    /// <summary>All that is to be seen, by what shows it.</summary>
+    /// <summary>Returns everything that can be seen, with the unit or widget that shows it.</summary>
     public Dictionary<string, object> Look()
     {
         var seen = new Dictionary<string, object>();
@@ -90,7 +90,7 @@ sealed class Onlooker : IDisposable
             Add(seen, "world ", scene.World);
             foreach (var page in scene.Root.Kids)
                 if (page != scene.World) Add(seen, page, "");
-            // What has been told before somebody came isn't told to him; whoever sees it sees it in the colours of the same side.
+            // Viewers who come late miss earlier kill messages. All others must see them in the colours of the same team.
             if (scene.Root.Seek("KillMessage") is { IsShown: true } kill)
                 foreach (string part in (string[])["KillingContainer", "LeftPortrait", "RightPortrait"])
                     seen[$"{KillFeed} {part}"] = kill.Find<Widget>(part).Look;
@@ -103,7 +103,7 @@ sealed class Onlooker : IDisposable
         string look = clip.Look.Name.TrimEnd('!');
         if (EntityViews.Instance!.Find(view.Entity) != view)
         {
-            seen["loose " + look] = "seen";               // it stands for nothing in the match, or for nothing any more
+            seen["loose " + look] = "seen";               // not an entity of the match, or no longer
             return;
         }
         string unit = $"{view.Entity.Index} {view.Prototype?.Note("Look")} ";

@@ -15,7 +15,7 @@ public sealed class OverlayTests : IDisposable
         match.Tell(new EventChangesHealth { Target = target, Owner = match.Me, Amount = amount, Flags = flags, DamageType = type });
 
     [Fact]
-    public void Beats_of_one_effect_become_one_number()
+    public void Damage_numbers_combine_continuous_and_quick_damage()
     {
         match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
         match.Run(.1f);
@@ -31,13 +31,13 @@ public sealed class OverlayTests : IDisposable
         Hurt(match.Foe, 50);
         Hurt(match.Foe, -70, type: DamageType.Physical);
         match.Run(.1f);
-        Hurt(match.Foe, -30, type: DamageType.Physical);                 // two quick blows, too
+        Hurt(match.Foe, -30, type: DamageType.Physical);                 // two quick hits are combined, too
         match.Run(.1f);
         Assert.Equal(["Health 50", "PhysicalDamage -70", "PhysicalDamage -100"], match.Told("number"));
     }
 
     [Fact]
-    public void A_number_can_be_read_below_the_bar_until_it_fades()
+    public void Damage_numbers_stay_readable_below_the_health_bar_until_they_fade()
     {
         match.Frame.Get<Transform2D>(match.Foe).Position = new(-48, 5);
         match.Run(.1f);
@@ -54,7 +54,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void What_the_own_hero_loses_adds_up_beside_his_bar_and_shows_when_it_is_serious()
+    public void Damage_to_the_local_hero_adds_up_beside_its_bar_and_low_health_reddens_the_screen()
     {
         var (plate, edge) = (match.Scene.Root.Find<Widget>("taken"), match.Scene.Root.Find("danger"));
         ref var health = ref match.Frame.Get<CharacterData>(match.Me).BaseStats.Health;
@@ -74,7 +74,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void What_happens_to_a_hero_runs_out_over_his_bar_and_is_no_wider_in_any_language()
+    public void Hero_state_runs_down_above_the_health_bar_and_fits_in_every_language()
     {
         match.Frame.Get<Transform2D>(match.Foe).Position = new(-47, 5);
         foreach (var hero in (EntityRef[])[match.Me, match.Foe])
@@ -102,7 +102,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void In_a_crowd_every_bar_is_right_over_its_head_hides_no_face_and_says_who_strikes_the_own_hero()
+    public void Health_bars_in_a_crowd_stay_near_their_heads_cover_no_face_and_mark_the_attacker()
     {
         var own = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (var hero in match.Heroes.Where(h => h != match.Me))
@@ -127,27 +127,27 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void No_bar_lies_on_another_one_or_on_a_name_also_while_heroes_walk_past_each_other()
+    public void Health_bars_never_overlap_while_heroes_walk_past_each_other()
     {
         var own = match.Frame.Get<Transform2D>(match.Me).Position;
         EntityRef[] others = [.. match.Heroes.Where(h => h != match.Me)];
-        for (int picture = 0; picture < 240; picture++)
+        for (int frame = 0; frame < 240; frame++)
         {
             for (int i = 0; i < others.Length; i++)
             {
-                float way = (picture / 240f * 12 - 6) * (i % 2 == 0 ? 1 : -1) + i * .4f;
+                float way = (frame / 240f * 12 - 6) * (i % 2 == 0 ? 1 : -1) + i * .4f;
                 match.Frame.Get<Transform2D>(others[i]).Position = own + new FpVec2((Fp)(double)way, (Fp)0.4 * (i - 2));
             }
             match.Run(1 / 60f);
             var bars = match.Heroes.ConvertAll(hero => match.Part<CharacterUIMain>(hero)).FindAll(static over => over.Bar is { IsShown: true, Alpha: > 0 })
                 .ConvertAll(static over => over.Seen);
             for (int i = 0; i < bars.Count; i++)
-                for (int k = 0; k < i; k++) Assert.True(bars[i].Inside(1, 1, 1, 1).Meet(bars[k]).IsEmpty, $"picture {picture}: {bars[i]} on {bars[k]}");
+                for (int k = 0; k < i; k++) Assert.True(bars[i].Inside(1, 1, 1, 1).Meet(bars[k]).IsEmpty, $"frame {frame}: {bars[i]} on {bars[k]}");
         }
     }
 
     [Fact]
-    public void Who_fights_at_the_upper_edge_has_his_bar_beside_the_map()
+    public void Health_bar_at_the_upper_edge_stays_clear_of_the_minimap()
     {
         match.Scene.Root.Find("minimap").Visible = true;
         var map = match.Scene.Root.Find("minimap").Place;
@@ -162,7 +162,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void In_a_bush_foes_who_meet_show_their_faces_and_who_hides_is_pale_all_over()
+    public void Heroes_in_a_bush_show_their_heads_only_when_opponents_meet_there()
     {
         var bushes = new List<FpVec2>();
         foreach (var bush in match.Frame.With<Sim.Grass, Transform2D>()) bushes.Add(match.Frame.Get<Transform2D>(bush).Position);
@@ -181,7 +181,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void Who_has_grown_is_given_more_room_so_that_he_hides_nobody()
+    public void Hero_that_has_grown_is_drawn_farther_away_from_others()
     {
         match.Dispose();
         match = new("shidun");
@@ -198,28 +198,28 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void The_bar_of_a_mouse_is_gone_while_it_would_cross_a_heros_face()
+    public void Minion_health_bar_disappears_while_it_would_cross_a_heros_face()
     {
         match.Dispose();
         match = new("shidun");
-        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;              // he grows with it: mice reach to his chin
-        var mouse = FindMouse();
-        for (; mouse.IsNone; mouse = FindMouse()) match.Run(1);
-        var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Part<CharacterUIMain>(mouse).Bar!);
+        match.Frame.Get<CharacterData>(match.Me).BaseStats.Health.MaxValue = 9000;  // the hero grows with it, so that minions reach up to its chin
+        var minion = FindMinion();
+        for (; minion.IsNone; minion = FindMinion()) match.Run(1);
+        var (hero, bar) = ((CharacterEntityView)match.View(match.Me), match.Part<CharacterUIMain>(minion).Bar!);
         foreach (Fp away in (Fp[])[0, 6, 0])
         {
             for (int i = 0; i < 10; i++)
             {
-                ref var unit = ref match.Frame.Get<CharacterData>(mouse);
+                ref var unit = ref match.Frame.Get<CharacterData>(minion);
                 unit.BaseStats.Health.Value = unit.BaseStats.Health.MaxValue / 2;
-                match.Frame.Get<Transform2D>(match.Me).Position = match.Frame.Get<Transform2D>(mouse).Position + new FpVec2(away, (Fp)(-0.5));
+                match.Frame.Get<Transform2D>(match.Me).Position = match.Frame.Get<Transform2D>(minion).Position + new FpVec2(away, (Fp)(-0.5));
                 match.Frame.Get<CharacterData>(match.Me).ForceTeleport();
                 match.Run(.1f);
             }
             Assert.Equal((true, away != 0, away == 0 ? 0f : 1), (bar.IsShown, bar.Place.Meet(hero.Face).IsEmpty, bar.Alpha));
         }
 
-        EntityRef FindMouse()
+        EntityRef FindMinion()
         {
             foreach (var unit in match.Frame.With<CharacterData>()) if (match.Frame.Get<CharacterData>(unit).Type == UnitType.Minion) return unit;
             return default;
@@ -227,7 +227,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void A_blow_is_seen_on_the_body_at_once_and_the_harder_one_more()
+    public void Hit_reaction_starts_at_once_and_is_stronger_for_harder_hits()
     {
         var (view, most) = (match.View(match.Foe), match.Frame.Get<CharacterData>(match.Foe).BaseStats.Health.MaxValue);
         float Strike(Fp share)
@@ -239,14 +239,14 @@ public sealed class OverlayTests : IDisposable
             Assert.Equal("face_hurt", view.Player.Face);
             var (blow, flash) = (Math.Abs(view.Blow), view.Flash);
             match.Run(.1f);
-            Assert.Equal((true, 0f), (flash > 0, view.Flash));                 // from here on his own colours tell who he is
+            Assert.Equal((true, 0f), (flash > 0, view.Flash));                 // the hero's own colours are visible again
             return blow;
         }
         Assert.InRange(Strike((Fp)0.01), .2f, Strike((Fp)0.08) - .2f);
     }
 
     [Fact]
-    public void A_bar_runs_to_the_health_that_is_left_and_makes_room_for_a_shield()
+    public void Health_bar_shows_the_remaining_health_and_makes_room_for_a_shield()
     {
         var bar = match.Scene.Root.Find("HealthBarPrefab");
         ref var stats = ref match.Frame.Get<CharacterData>(match.Me).BaseStats;

@@ -21,7 +21,7 @@ public sealed class PanelTests : IDisposable
     int Slot(int index) => match.Frame.Open(match.Frame.Get<Inventory>(match.Me).Items)[index].Index;
 
     [Fact]
-    public void Buying_and_selling_leave_the_gold_that_the_simulation_holds()
+    public void Shop_shows_the_gold_of_the_simulation_after_buying_and_selling()
     {
         Me.Coins = 300;
         match.Run(.1f);
@@ -47,7 +47,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void What_the_own_hero_gets_comes_out_of_something_and_arrives()
+    public void Level_ups_and_purchases_fly_between_the_hero_and_their_buttons()
     {
         Widget? Flying(string look) => match.Scene.Canvas.Kids.OfType<Widget>().FirstOrDefault(widget => widget.Look == look);
         var hero = ((CharacterEntityView)match.View(match.Me)).Figure;
@@ -72,7 +72,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void A_tap_on_the_clock_tells_what_everybody_has_done_until_the_next()
+    public void Clock_shows_all_results_when_tapped_and_hides_them_at_the_next_tap()
     {
         match.App.Stage.Tap("clockBtn");
         match.Run(.1f);
@@ -85,7 +85,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void Slow_pictures_are_counted_too()
+    public void Frame_rate_is_correct_when_slow_frames_skip_ticks()
     {
         while (match.Frame.Tick % 2 == 0) match.App.Update(1 / 60f);
         for (int i = 0; i < 70; i++) match.App.Update(1 / 30f);
@@ -95,7 +95,7 @@ public sealed class PanelTests : IDisposable
     [Theory]
     [InlineData("mainViewShopItem1")]
     [InlineData("purchaseBtn")]
-    public void A_double_click_buys_once(string button)
+    public void Shop_buys_once_on_a_double_click(string button)
     {
         Me.Coins = 9000;
         if (button == "purchaseBtn") match.App.Stage.Tap("shopBtn");
@@ -106,18 +106,18 @@ public sealed class PanelTests : IDisposable
             match.Run(gap);
         }
         Assert.Equal((true, -1), (Slot(0) > 0, Slot(1)));
-        if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");          // it was a pair of boots, and another is of little use
+        if (button == "purchaseBtn") match.App.Stage.Tap("physicsToggle");          // those were boots, and a second pair is of little use
         match.App.Stage.Tap(button);
         match.Run(.1f);
         Assert.True(Slot(1) > 0);
     }
 
     [Fact]
-    public void What_has_just_taken_another_place_is_not_bought()
+    public void Quick_buy_ignores_a_tap_just_after_its_offer_has_changed()
     {
         Me.Coins = 300;
         match.Run(1);
-        Me.Coins = 9000;                                                            // now the whole piece is offered, not its part
+        Me.Coins = 9000;                                                            // now the button offers the whole piece instead of a part
         match.Run(.1f);
         match.App.Stage.Tap("mainViewShopItem1");
         match.Run(.9f);
@@ -128,7 +128,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void What_was_pressed_is_bought_whatever_stands_there_when_the_finger_lifts()
+    public void Quick_buy_buys_what_it_offered_when_the_finger_came_down()
     {
         Me.Coins = 300;
         match.Run(1);
@@ -148,7 +148,7 @@ public sealed class PanelTests : IDisposable
     [InlineData(.2f, false, 1101, 1102)]
     [InlineData(.2f, false, 1101, 1102, 1101)]
     [InlineData(.6f, false, 1101, 1101)]
-    public void Only_two_quick_taps_on_one_piece_plan_it(float gap, bool isPlanned, params int[] pieces)
+    public void Shop_plans_a_purchase_only_on_a_double_tap(float gap, bool isPlanned, params int[] pieces)
     {
         match.App.Stage.Tap("shopBtn");
         match.App.Stage.Tap("physicsToggle");
@@ -163,7 +163,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void Who_wears_boots_is_shown_what_helps_him_and_told_what_another_pair_lacks()
+    public void Shop_suggests_other_equipment_and_warns_when_the_hero_has_boots()
     {
         Me.Coins = 9000;
         match.App.Stage.Tap("shopBtn");
@@ -203,7 +203,7 @@ public sealed class PanelTests : IDisposable
     int[] Chosen => [.. Goods.Where(static item => item.Node.Find("aperture").IsShown).Select(static item => item.Index)];
 
     [Fact]
-    public void What_was_planned_and_bought_can_be_planned_again()
+    public void Shop_can_plan_equipment_again_after_buying_it()
     {
         Me.Coins = 5000;
         match.App.Stage.Tap("shopBtn");
@@ -216,7 +216,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void A_streak_of_five_that_ends_is_told_in_order()
+    public void Kill_streak_of_five_and_its_end_are_announced_in_order()
     {
         var said = new List<string>();
         UEventListener.EventListenerDelegate hear = e => said.Add((string)e.eventParams!);
@@ -246,7 +246,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void The_scoreboard_adds_up_what_the_heroes_have()
+    public void Scoreboard_adds_up_the_gold_and_kills_of_each_team()
     {
         int gold = 0;
         foreach (var hero in match.Heroes)
@@ -267,7 +267,7 @@ public sealed class PanelTests : IDisposable
     }
 
     [Fact]
-    public void A_hero_is_as_strong_on_his_own_page_as_among_the_others()
+    public void Scoreboard_shows_the_same_attributes_on_both_pages()
     {
         ref var stats = ref match.Frame.Get<CharacterData>(match.Me).BaseStats;
         (stats.PhysicalResistance.Value, stats.MagicResistance.Value) = ((Fp)271.7, (Fp)229.9);
@@ -281,11 +281,11 @@ public sealed class PanelTests : IDisposable
             root.Find("numbers").FindAll<Widget>("statValue").Take(4).Select(static value => value.Text));
     }
 
-    /// <summary>Some are broad, with a tail like a bush.</summary>
+    /// <summary>Some cats are broad or have a bushy tail, and could hide a face.</summary>
     [Fact]
-    public void No_cat_of_a_team_hides_the_face_of_another_at_the_end()
+    public void End_screen_shows_the_faces_of_all_team_mates()
     {
-        const float Cheek = 45;                                            // canvas units, a third of a face
+        const float MaxHidden = 45;                                            // canvas units, a third of a face
         var hiding = new HashSet<string>();
         foreach (string screen in (string[])["victory", "defeat"])
             foreach (var own in GameData.Heroes)
@@ -301,7 +301,7 @@ public sealed class PanelTests : IDisposable
                     Figure[] cats = [.. places.Kids.OfType<Figure>()];
                     for (int i = 0; i < cats.Length; i++)
                         for (int k = i + 1; k < cats.Length; k++)
-                            if (ResultUI.Hidden(cats[i], cats[k]) is >= Cheek and var hidden)
+                            if (ResultUI.Hidden(cats[i], cats[k]) is >= MaxHidden and var hidden)
                                 hiding.Add($"{screen}: {cats[k].Player.Look.Name} hides {hidden} of {cats[i].Player.Look.Name}");
                 }
         Assert.Empty(hiding);
@@ -310,7 +310,7 @@ public sealed class PanelTests : IDisposable
     [Theory]
     [InlineData(0, "victory")]
     [InlineData(1, "defeat")]
-    public void The_end_is_announced_and_leads_by_the_numbers_home(int winner, string screen)
+    public void Match_end_is_announced_and_leads_via_the_results_to_the_main_menu(int winner, string screen)
     {
         match.Tell(new EventGameEnded { VictoriousTeam = winner });
         match.Run(2.6f);                                                   // the palace falls first
@@ -322,16 +322,16 @@ public sealed class PanelTests : IDisposable
         foreach (string beside in (string[])["hero0", "hero1", "hero2", winner == 0 ? "WinLogo" : "DefeatLogo"])
             Assert.True(match.Scene.Root.Find(beside).Place.Meet(palace.Figure).IsEmpty, beside + " covers the palace as it falls");
         match.RunUntil(() => match.Told("sound").Any(s => s.EndsWith("announce_" + screen)));
-        if (winner == 0) match.RunUntil(() => match.Told("sound").Any(static s => s.Contains("match/Cheer")));       // who sings is heard
+        if (winner == 0) match.RunUntil(() => match.Told("sound").Any(static s => s.Contains("match/Cheer")));  // the cats sing
         match.App.Stage.Tap("backButton");
         match.Run(.5f);
         Assert.Equal(6, match.Scene.Root.Find("overview").Kids.Count(static row => row.IsShown));
         match.Run(1);
-        match.App.Sound.Listener = static heard => Assert.NotEqual("match/Cheer", heard.Source.Clip);           // they have gone
+        match.App.Sound.Listener = static heard => Assert.NotEqual("match/Cheer", heard.Source.Clip);           // the cats have gone
         match.Run(.1f);
         match.App.Sound.Listener = null;
         match.App.Stage.Tap("backLobbyBtn");
-        match.Run(.3f);                                                    // the light comes first
+        match.Run(.3f);                                                    // after the transition
         Assert.Equal("MainMenu", Assert.Single(match.App.Scenes.All).Name);
         Assert.Null(MatchSimulation.Session);
     }
@@ -340,7 +340,7 @@ public sealed class PanelTests : IDisposable
 public sealed class BuildTests
 {
     [Fact]
-    public void The_own_build_comes_before_the_heros_and_skips_what_the_shop_lacks()
+    public void Quick_buy_prefers_the_players_build_and_skips_unknown_equipment()
     {
         string hero = GameData.Heroes.First(h => h.Folder == "dianmao").HeroName;
         UserManager.Instance.preparation[hero] = "/1101//x/9999/4203/4204/1102";
@@ -364,7 +364,7 @@ public sealed class BuildTests
     }
 
     [Fact]
-    public void Who_has_emptied_his_build_is_offered_nothing()
+    public void Quick_buy_offers_nothing_for_an_empty_build()
     {
         UserManager.Instance.preparation[GameData.Heroes.First(static hero => hero.Folder == "dianmao").HeroName] = "";
         using var match = new TestMatch();
@@ -374,7 +374,7 @@ public sealed class BuildTests
     }
 
     [Fact]
-    public void Who_presses_again_while_the_line_is_down_buys_once()
+    public void Quick_buy_buys_once_when_pressed_repeatedly_without_a_connection()
     {
         using var match = new TwoClients(otherTeam: 0);
         var (frame, me) = (MatchSimulation.Verified!, GameManager.GetLocalPlayer());
@@ -393,7 +393,7 @@ public sealed class BuildTests
     }
 
     [Fact]
-    public void Every_ware_is_told_in_every_language()
+    public void Equipment_is_described_in_every_language()
     {
         using var match = new TestMatch();
         var missing = new List<string>();
@@ -417,7 +417,7 @@ public sealed class PinTests
     [Theory]
     [InlineData(0, -25, PinedMessageType.Attack, -65)]
     [InlineData(1, 25, PinedMessageType.Defend, 43)]
-    public void A_pin_comes_to_the_place_that_was_pressed(int team, float pull, PinedMessageType type, float palaceX)
+    public void Map_pin_marks_the_place_that_was_pressed(int team, float pull, PinedMessageType type, float palaceX)
     {
         using var match = new TestMatch(team: team);
         match.Run(.3f);
@@ -428,7 +428,7 @@ public sealed class PinTests
         match.Run(.3f);
         stage.Lay();
         var map = match.Scene.Root.Find("bigmap");
-        var palace = map.Find("leftPalace").Place.Middle;                            // on the left for both sides
+        var palace = map.Find("leftPalace").Place.Middle;                            // on the left for both teams
         void Drag(float y)
         {
             stage.Pointer(1, Phase.Down, palace * stage.K);

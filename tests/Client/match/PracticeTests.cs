@@ -25,7 +25,7 @@ public sealed class PracticeTests : IDisposable
     }
 
     [Fact]
-    public void Gifts_and_help_come_from_the_match_itself()
+    public void Practice_settings_change_the_hero_through_the_simulation()
     {
         int coins = (int)Me.Coins;
         Tap("addCoins");
@@ -52,7 +52,7 @@ public sealed class PracticeTests : IDisposable
     }
 
     [Fact]
-    public void Another_cat_takes_over_with_her_own_skills_and_shop()
+    public void Practice_exchanges_the_hero_together_with_its_skills_and_shop()
     {
         var before = match.Me;
         Tap("addCoins");
@@ -74,13 +74,13 @@ public sealed class PracticeTests : IDisposable
     }
 
     [Fact]
-    public void Two_heroes_have_two_portraits_beside_the_score() =>
+    public void Portraits_of_two_heroes_are_next_to_the_score() =>
         Assert.Equal(["miniHero2", "miniHero3"],
             Enumerable.Range(0, 6).Select(i => "miniHero" + i)
                 .Where(id => match.Scene.Root.Find(id).Visible && !match.Scene.Root.Find(id).Find("defaultAvatar").Visible));
 
     [Fact]
-    public void What_is_switched_off_is_gone_until_it_is_switched_on()
+    public void Practice_settings_hide_parts_of_the_screen_until_they_are_switched_on_again()
     {
         var root = match.Scene.Root;
         Node Bars(OverlayLayer layer) => root.Find("CanvasHealthBar").Kids[(int)layer];

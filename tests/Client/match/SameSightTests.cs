@@ -5,14 +5,19 @@ using Velmora.Trials;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>Whoever looks at a match sees the same, however he has come to it.</summary>
+/// <summary>A match looks the same to everybody, however they have come to it.</summary>
 [Trait("Long", "")]
 public sealed class SameSightTests
 {
-    /// <summary>Pictures until whatever somebody saw begin has ended, and for which he then looks.</summary>
+    /// <summary>
+    /// Rendered frames after which everything has ended that only one viewer saw begin, frames
+    /// for which they then look, and frames between two looks.
+    /// </summary>
     const int Settling = 90, Looking = 60, Pause = 6;
 
-    /// <summary>Four in a row show all heroes. VELMORA_MATCHES names others, such as 4-39: each has other teams, and goes another way.</summary>
+    /// <summary>
+    /// Four matches in a row show all heroes. VELMORA_MATCHES selects others, such as 4-39: each has other teams and takes another course.
+    /// </summary>
     public static TheoryData<int> Matches(int step)
     {
         int[] range = [.. (Environment.GetEnvironmentVariable("VELMORA_MATCHES") ?? "0-3").Split('-').Select(int.Parse)];
@@ -26,7 +31,7 @@ public sealed class SameSightTests
         return config;
     }
 
-    /// <summary>Six of the heroes, from this one on, play over it.</summary>
+    /// <summary>Returns a relay with six of the heroes. The number of the match selects them.</summary>
     static Relay NewRelay(int match)
     {
         HeroInfo[] heroes = [.. GameData.Heroes];
@@ -37,8 +42,8 @@ public sealed class SameSightTests
         return relay;
     }
 
-    /// <summary>Three heroes are steered by bots, the others by people who press whatever they like.</summary>
-    /// <param name="after">so many seconds more are seen when the first team has given up</param>
+    /// <summary>Plays a match. Bots control three of the heroes, random input the others.</summary>
+    /// <param name="after">seconds to go on after the first team has surrendered</param>
     static (RuntimeConfig Config, TickLog Log) Play(int match, int seconds, int after = 0)
     {
         var relay = NewRelay(match);
@@ -59,7 +64,7 @@ public sealed class SameSightTests
         if (player.NextCommand() is { } command) relay.Command(slot, command);
     }
 
-    /// <summary>A player's seat on a perfect line. Who comes back to it goes through what he has missed at once.</summary>
+    /// <summary>A player's session with a perfect connection. After a return, it runs through all missed ticks at once.</summary>
     sealed class Seat(MatchSetup setup, TickLog log, int slot, int from = 0) : Session(setup, slot)
     {
         const int AtOnce = 250;
@@ -78,7 +83,7 @@ public sealed class SameSightTests
             }
         }
 
-        /// <summary>Others know the match better: it is run again from its first tick.</summary>
+        /// <summary>Runs the match again from its first tick, as a client does when its state turns out to be wrong.</summary>
         public void StartAgain()
         {
             from = Verified.Tick;
@@ -88,7 +93,7 @@ public sealed class SameSightTests
         }
     }
 
-    /// <summary>What has looked different for as long as they looked.</summary>
+    /// <summary>The differences that are there whenever two viewers look.</summary>
     sealed class Differences
     {
         Dictionary<string, string>? found;
@@ -108,15 +113,15 @@ public sealed class SameSightTests
     static IEnumerable<string> Compare(Onlooker one, params Onlooker[] others)
     {
         Onlooker[] all = [one, .. others];
-        foreach (var who in all)
+        foreach (var viewer in all)
         {
-            who.Do(static scene =>
+            viewer.Do(static scene =>
             {
                 Panel.Of<StatisticsView>(scene).Open();
                 if (!MatchSimulation.IsWatching) Panel.Of<Client.Match.Shop>(scene).Open();
             });
-            who.Hear();
-            who.Run(Settling);
+            viewer.Hear();
+            viewer.Run(Settling);
         }
         string[] heard = one.Hear();
         foreach (var other in others)
@@ -127,23 +132,23 @@ public sealed class SameSightTests
         {
             one.Run(Pause);
             var look = one.Look();
-            foreach (var (other, his) in differences)
+            foreach (var (other, difference) in differences)
             {
                 other.Run(Pause);
                 Assert.Equal(one.Tick, other.Tick);
-                his.Add(look, other.Look());
+                difference.Add(look, other.Look());
             }
         }
-        foreach (var who in all)
-            who.Do(static scene =>
+        foreach (var viewer in all)
+            viewer.Do(static scene =>
             {
                 Panel.Of<StatisticsView>(scene).Close();
                 if (!MatchSimulation.IsWatching) Panel.Of<Client.Match.Shop>(scene).Close();
             });
-        foreach (string fault in differences.Values.SelectMany(static his => his.All)) yield return fault;
+        foreach (string fault in differences.Values.SelectMany(static difference => difference.All)) yield return fault;
     }
 
-    /// <summary>Music plays on, and a blow that had begun before is still heard.</summary>
+    /// <summary>Returns whether a sound is new. Music goes on, and attacks that had begun before are still heard.</summary>
     static bool IsNews(string sound) => !sound.StartsWith("music/") && !sound.EndsWith("/attack");
 
     static bool IsSame(object? one, object? other) => (one, other) switch
@@ -155,7 +160,7 @@ public sealed class SameSightTests
 
     [Theory]
     [MemberData(nameof(Matches), 1)]
-    public void Who_jumps_in_a_replay_sees_what_he_would_have_seen(int match)
+    public void Replay_looks_the_same_after_a_jump(int match)
     {
         var (config, log) = Play(match, 240);
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
@@ -167,7 +172,7 @@ public sealed class SameSightTests
             while (always.Tick < second * 60) always.Run();
             jumping.Hear();
             bool isSmoky = jumping.Look().ContainsKey("loose fx/death_puff");
-            // He looks for the place: too far back, and there.
+            // The viewer first jumps too far back, then to the right place.
             foreach (int away in (int[])[-1000, 0])
             {
                 jumping.Hear();
@@ -176,28 +181,30 @@ public sealed class SameSightTests
                 while (jumping.Tick < always.Tick + away);
             }
             foreach (string sound in jumping.Hear().Where(IsNews)) faults.Add($"{second} s: hears {sound}");
-            if (!isSmoky && jumping.Look().ContainsKey("loose fx/death_puff")) faults.Add($"{second} s: sees mice go up in smoke");
+            if (!isSmoky && jumping.Look().ContainsKey("loose fx/death_puff")) faults.Add($"{second} s: sees the smoke of dead minions");
             always.Run(jumping.Tick - always.Tick);
-            foreach (var who in (Onlooker[])[always, jumping]) who.Do(static _ => Setting.Instance!.OnChangePlayer());
+            foreach (var viewer in (Onlooker[])[always, jumping]) viewer.Do(static _ => Setting.Instance!.OnChangePlayer());
             foreach (string fault in Compare(always, jumping)) faults.Add($"{second} s: {fault}");
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
-    /// <summary>Towers have come down on the way, and the palace falls for both. One match is seen with the eyes of who wins.</summary>
+    /// <summary>
+    /// Towers have fallen on the way, and the palace falls before both viewers' eyes. In one match, they follow a hero of the winning team.
+    /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 2)]
-    public void Who_jumps_past_the_end_sees_how_it_has_ended(int match)
+    public void Replay_looks_the_same_after_a_jump_past_the_end(int match)
     {
         const int Begun = 10, End = 300, After = 20;
         bool hasWon = match % 4 == 0;
         var (config, log) = Play(match, End, After);
         using var always = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), log));
         using var jumping = new Onlooker(new ReplaySession(GameData.Content.NewMatch(config), log));
-        foreach (var who in (Onlooker[])[always, jumping])
+        foreach (var viewer in (Onlooker[])[always, jumping])
         {
-            JumpTo(who, Begun);
-            for (int i = 0; hasWon && i < 3; i++) who.Do(static _ => Setting.Instance!.OnChangePlayer());
+            JumpTo(viewer, Begun);
+            for (int i = 0; hasWon && i < 3; i++) viewer.Do(static _ => Setting.Instance!.OnChangePlayer());
         }
         JumpTo(always, End - 10);
         always.Run((End + 2) * 60 - always.Tick);
@@ -210,16 +217,16 @@ public sealed class SameSightTests
         Assert.True(faults.Length == 0, string.Join('\n', faults));
         jumping.Do(scene => Assert.True(scene.Root.Seek(hasWon ? "WinLogo" : "DefeatLogo") is { IsShown: true }));
 
-        void JumpTo(Onlooker who, int second)
+        void JumpTo(Onlooker viewer, int second)
         {
-            ((ReplaySession)who.Session).JumpTo(second / (double)(End + After));
-            while (who.Tick < second * 60) who.Run();
+            ((ReplaySession)viewer.Session).JumpTo(second / (double)(End + After));
+            while (viewer.Tick < second * 60) viewer.Run();
         }
     }
 
-    /// <summary>In practice he takes another one whatever he is just doing.</summary>
+    /// <summary>In practice, players can exchange their hero at any time, whatever it is doing.</summary>
     [Fact]
-    public void Who_takes_another_hero_sees_nothing_more_of_the_last_one()
+    public void Replay_shows_nothing_of_a_hero_that_was_exchanged()
     {
         const int Second = 60, Begun = 20 * Second;
         var config = GameData.Content.NewConfig();
@@ -253,9 +260,9 @@ public sealed class SameSightTests
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
-    /// <summary>One after the other takes a hero, and makes sure of him two seconds later.</summary>
+    /// <summary>The players choose their heroes one after the other, and lock each two seconds later.</summary>
     [Fact]
-    public void Who_comes_while_heroes_are_chosen_sees_who_has_whom()
+    public void Hero_selection_looks_the_same_to_players_who_join_late()
     {
         var config = Settings(0);
         config.LobbyTime = 30;
@@ -282,10 +289,10 @@ public sealed class SameSightTests
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
-    /// <summary>Another one never left, but his game has to run the match again from its first tick.</summary>
+    /// <summary>A third player has never left, but their client has to run the match again from its first tick.</summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
-    public void Who_comes_back_sees_what_he_would_have_seen(int match)
+    public void Match_looks_the_same_to_players_who_return(int match)
     {
         var (config, log) = Play(match, 240);
         Seat NewSeat(int from = 0) => new(GameData.Content.NewMatch(config), log, slot: 0, from);
@@ -294,17 +301,17 @@ public sealed class SameSightTests
         var faults = new List<string>();
         for (int second = 60; second < 236; second += 60)
         {
-            foreach (var who in (Onlooker[])[always, again]) who.Run(second * 60 - who.Tick);
+            foreach (var viewer in (Onlooker[])[always, again]) viewer.Run(second * 60 - viewer.Tick);
             again.Do(static scene => Panel.Of<StatisticsView>(scene).Open());
             ((Seat)again.Session).StartAgain();
             using var back = new Onlooker(NewSeat(from: always.Tick));
-            foreach (var (name, who) in (ReadOnlySpan<(string, Onlooker)>)[("back", back), ("again", again)])
+            foreach (var (name, viewer) in (ReadOnlySpan<(string, Onlooker)>)[("back", back), ("again", again)])
             {
-                string[] known = [.. who.Read()];
-                who.Hear();
-                while (who.Tick < always.Tick) who.Run();
-                foreach (string told in (string[])[.. who.Hear().Where(IsNews), .. who.Read().Except(known)])
-                    faults.Add($"{second} s, {name}: is told {told}");
+                string[] known = [.. viewer.Read()];
+                viewer.Hear();
+                while (viewer.Tick < always.Tick) viewer.Run();
+                foreach (string told in (string[])[.. viewer.Hear().Where(IsNews), .. viewer.Read().Except(known)])
+                    faults.Add($"{second} s, {name}: shows or plays {told}");
             }
             again.Do(static scene => Panel.Of<StatisticsView>(scene).Close());
             foreach (string fault in Compare(always, back, again)) faults.Add($"{second} s: {fault}");
@@ -312,14 +319,16 @@ public sealed class SameSightTests
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
-    /// <summary>Two see the same replay. One follows his own hero all the time; the other comes to him from the others, again and again.</summary>
+    /// <summary>
+    /// Two viewers watch the same replay. One follows the same hero all the time. The other one switches to it from other heroes, again and again.
+    /// </summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
-    public void Who_turns_to_a_hero_sees_and_hears_what_he_would_have_seen_and_heard_with_him(int match)
+    public void Replay_looks_and_sounds_the_same_after_switching_to_a_hero(int match)
     {
-        const int Step = 30, Glance = 12, Gazing = 30, Echo = 3;            // in so many ticks no sound begins twice
+        const int Step = 30, Glance = 12, Gazing = 30, Echo = 3;            // ticks within which no sound starts twice
         var (config, log) = Play(match, 240);
-        int own = match % 2 == 0 ? 3 : 0;               // bots, who go where there is trouble
+        int own = match % 2 == 0 ? 3 : 0;               // bots, which look for fights
         ReplaySession Replay() => new(GameData.Content.NewMatch(config), log);
         using var always = new Onlooker(Replay(), "P" + own);
         using var turning = new Onlooker(Replay());
@@ -331,7 +340,7 @@ public sealed class SameSightTests
             always.Run(Echo);
             turning.Run(Step);
             string[] justNow = [.. always.Hear()];
-            if (!HasTrouble() && always.Tick % (20 * 60) >= Step) continue;
+            if (!IsAffected() && always.Tick % (20 * 60) >= Step) continue;
             int second = always.Tick / 60;
             turning.Hear();
             for (bool isThere = false; !isThere;)
@@ -356,15 +365,15 @@ public sealed class SameSightTests
         }
         Assert.True(faults.Count == 0, string.Join('\n', faults));
 
-        // He needn't see what has just passed: gold that springs, who has struck, how much life was lost, leaves that shake.
-        // Which of two blows somebody strikes is left to chance, and the bar of a mouse or a wild animal goes when it would cross a face.
+        // A viewer may miss what has just passed: jumping coins, the mark of an attacker, lost health, shaking leaves. Which of two attack clips is
+        // played is random, and the bars of minions and creatures disappear when they would cross a face.
         static bool IsOver(string fault) =>
             fault.StartsWith("loose ") || fault.Contains(" bush ") || fault.Contains("Sequence: attack") || fault.Contains(" minion_")
                 || fault.Contains(" neutral_") && fault.Contains(" bar/")
                 || fault.EndsWith("but nothing") && (fault.Contains("/strikes") || fault.Contains("/danger"));
 
-        // Then there is most to be mistaken.
-        bool HasTrouble()
+        // In these states, most can be shown wrongly.
+        bool IsAffected()
         {
             var frame = always.Session.Verified;
             foreach (var hero in frame.With<PlayerData, CharacterData>())
@@ -374,10 +383,10 @@ public sealed class SameSightTests
         }
     }
 
-    /// <summary>The others steer at random, and what they do is known late: much of what is shown at first never happens.</summary>
+    /// <summary>The other players' input is random and arrives late, so much of what is shown at first never happens.</summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
-    public void Who_plays_over_a_long_line_sees_in_the_end_what_is(int match)
+    public void Match_looks_right_in_the_end_over_a_slow_connection(int match)
     {
         const int Seconds = 60;
         var config = Settings(match);

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class SelectionTests
 {
     [Fact]
-    public void No_battlefield_is_seen_before_the_battle()
+    public void Hero_selection_hides_the_battlefield_until_play_begins()
     {
         using var test = new TestScene();
         var match = (GameScene)LocalMatch.Choose(MatchModeType.AIMatching, seed: 7);

@@ -11,7 +11,7 @@ public sealed class SoundTests : IDisposable
     public void Dispose() => match.Dispose();
 
     [Fact]
-    public void A_hero_says_one_thing_at_a_time_and_others_speak_half_as_often()
+    public void Heroes_say_one_line_at_a_time_and_others_speak_half_as_often_as_the_local_one()
     {
         var mine = match.Part<CharacterSound>(match.Me);
         for (int i = 0; i < 2; i++) match.Tell(new EventKillEnemy { Owner = match.Me, Enemy = match.Foe });
@@ -29,16 +29,16 @@ public sealed class SoundTests : IDisposable
             Assert.Equal(60, line.Feedbacks[0].Chance);
         }
         var mate = match.Heroes.Last(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
-        match.Frame.Get<Transform2D>(mate).Position = match.Frame.Get<Transform2D>(match.Me).Position;            // else he may be out of earshot
+        match.Frame.Get<Transform2D>(mate).Position = match.Frame.Get<Transform2D>(match.Me).Position;  // or the hero may be too far away to be heard
         match.RunUntil(() => !match.Part<CharacterSound>(mate).IsPlayVoiceover() && !line.IsPlaying);
         ObjectEventDispatcher.dispatcher.DispatchEvent(new(EventTypeName.PLAY_VOICEOVER, new PlayVoiceoverEventData(line, mate)), this);
-        Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));          // as likely the next time
+        Assert.Equal((true, 60), (line.IsPlaying || line.Feedbacks[0].MissedChance, line.Feedbacks[0].Chance));  // the sender's chance hasn't changed
     }
 
     [Theory]
     [InlineData(AbilityType.Skill_1)]
     [InlineData(AbilityType.Attack)]
-    public void A_hero_calls_now_and_then_as_he_casts_however_that_was_asked_for(AbilityType type) => match.RunUntil(() =>
+    public void Hero_sometimes_speaks_when_it_attacks_or_uses_a_skill(AbilityType type) => match.RunUntil(() =>
     {
         match.Tell(new EventAbilityTriggered { Owner = match.Me, Type = type });
         match.Run(.1f);
@@ -46,7 +46,7 @@ public sealed class SoundTests : IDisposable
     });
 
     [Fact]
-    public void One_speaks_after_the_other_and_a_friend_who_calls_before_the_herald()
+    public void Voices_play_one_at_a_time_and_calls_of_team_mates_before_announcements()
     {
         string[] Said() => [.. match.Told("sound").Where(s => s.StartsWith("announcer") || s.StartsWith("signals")).Select(s => s.Split('/')[^1])];
         var said = new List<string>();
@@ -65,7 +65,7 @@ public sealed class SoundTests : IDisposable
     }
 
     [Fact]
-    public void An_attack_is_heard_as_it_strikes_sooner_when_it_is_faster()
+    public void Attack_sound_plays_on_impact_at_any_attack_speed()
     {
         const string blow = "heroes/dianmao/attack";
         match.Read(blow);
@@ -80,7 +80,7 @@ public sealed class SoundTests : IDisposable
     }
 
     [Fact]
-    public void The_end_of_a_second_form_is_heard()
+    public void Second_form_plays_a_sound_when_it_ends()
     {
         match.Dispose();
         match = new("rongrong");

@@ -9,7 +9,7 @@ public sealed class TalkTests
     [Theory, Trait("Long", "")]
     [InlineData(0)]
     [InlineData(1)]
-    public void What_is_said_reaches_the_other_client_if_it_is_meant_for_it(int otherTeam)
+    public void Messages_reach_the_other_client_only_if_they_are_meant_for_its_team(int otherTeam)
     {
         using var match = new TwoClients(otherTeam);
         bool isMate = otherTeam == 0;
@@ -17,7 +17,7 @@ public sealed class TalkTests
         Assert.Equal(isMate ? ["没事不急", "zh/quick_3"] : [], match.Say(InputMessageType.QuickMessage, InputMessageTeamType.Same, 3));
         Assert.Equal(isMate ? [$"<color=#92CDFF>P1-{hero}(我方)：</color>hi"] : [], match.Say(InputMessageType.Message, InputMessageTeamType.Same, content: "hi"));
         Assert.Equal([isMate ? $"<color=#92CDFF>P1-{hero}(全体)：</color>gl ****" : $"<color=#FF5D3C>P1-{hero}：</color>gl ****"],
-            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));                  // his own game has let it pass
+            match.Say(InputMessageType.Message, InputMessageTeamType.All, content: "gl Shit"));  // the sender's client didn't filter it
         Assert.Equal(["cat"], match.Say(InputMessageType.Emoticon, InputMessageTeamType.All, 8));
 
         foreach (string button in (string[])["messageButton", "signalItem", "messageButton", "toggle1", "emoticonItem"])
@@ -28,9 +28,9 @@ public sealed class TalkTests
         Assert.Equal([(3, 0), (5, 8)], match.Heard.TakeLast(2).Select(m => (m.Type, m.Index)));
     }
 
-    /// <summary>The relay lets them through one after the other, later than his own game expects.</summary>
+    /// <summary>The relay delivers them one after the other, later than the sender's client predicts.</summary>
     [Fact]
-    public void Who_calls_many_times_at_once_sees_each_call_once()
+    public void Map_pins_sent_at_once_are_each_shown_once()
     {
         const int Calls = 12;
         using var match = new TwoClients(otherTeam: 0);
@@ -42,9 +42,9 @@ public sealed class TalkTests
     }
 
     [Fact]
-    public void A_stranger_who_becomes_a_friend_writes_during_the_match_and_gets_an_answer() => Device.Run(async device =>
+    public void Private_chat_works_during_a_match_with_strangers_and_friends() => Device.Run(async device =>
     {
-        // The match begins before there is a server, and so before its player is signed in.
+        // The match begins before the server can be reached, and so before the player is signed in.
         await Cloud.Connection.DisposeAsync();
         var server = new TaskCompletionSource<Uri[]>();
         Cloud.Connection = new(server.Task);
@@ -92,7 +92,7 @@ public sealed class TalkTests
         Tap("messageButton");
         var lines = Find("talkLines").Kids[0].Kids.Cast<Widget>().ToArray();
         Assert.Equal(["TA：<\u2060size=90>" + new string('喵', 40), "我：gl"], lines.Select(line => line.Text));
-        Assert.Equal((true, lines[0].Size.Y), (lines[0].Size.Y > lines[1].Size.Y * 1.5f, lines[1].At.Y));          // two rows of text, then the answer
+        Assert.Equal((true, lines[0].Size.Y), (lines[0].Size.Y > lines[1].Size.Y * 1.5f, lines[1].At.Y));  // two rows of text, and the reply below
         Tap("closeTalk");
         Assert.False(Find("friendContent").Kids[0].Find("redDot").Visible);
     });

@@ -6,7 +6,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>A match without a window, in which play has just begun. Bots stand still; what happens is told.</summary>
+/// <summary>A match without a window, in which play has just begun. Bots stand still. Clips, sounds and numbers are recorded.</summary>
 sealed class TestMatch : IDisposable
 {
     readonly string remembered = Path.Combine(Path.GetTempPath(), $"velmora-{Guid.NewGuid():N}.json");
@@ -26,7 +26,7 @@ sealed class TestMatch : IDisposable
         foreach (var e in Frame.With<PlayerData, CharacterData>()) Heroes.Add(e);
         if (mode == MatchModeType.NoviceGuidance) return;
         foreach (var e in Heroes) Frame.Get<PlayerData>(e).IsAiDisable = true;
-        // On the road, away from the milk that heals.
+        // On the lane, away from the fountain that heals.
         Frame.Get<Transform2D>(Me).Position = new(-50, 5);
         Frame.Get<CharacterData>(Me).ForceTeleport();
         Run(.1f);
@@ -48,10 +48,12 @@ sealed class TestMatch : IDisposable
         for (int i = (int)MathF.Round(seconds * 60); i > 0; i--) App.Update(1 / 60f);
     }
 
-    /// <summary>From now on this sound is heard at once.</summary>
+    /// <summary>Loads a sound, so that it can be heard at once.</summary>
     public void Read(string sound) => App.Sound.Read(sound).Wait();
 
-    /// <summary>Sounds are read beside the game, and time runs faster here than files are read.</summary>
+    /// <summary>
+    /// Runs the match until a condition is met. Sounds are loaded in the background, and time runs faster here than files are read.
+    /// </summary>
     public void RunUntil(Func<bool> isSo, [CallerArgumentExpression(nameof(isSo))] string what = "") => Wait.Here(() =>
     {
         if (isSo()) return true;
@@ -59,7 +61,7 @@ sealed class TestMatch : IDisposable
         return false;
     }, what: what);
 
-    /// <summary>Something has happened in the last tick.</summary>
+    /// <summary>Raises an event, as if it had happened in the last tick.</summary>
     public void Tell<T>(in T happened) where T : unmanaged, IFrameEvent
     {
         Frame.Raised.Clear();
@@ -67,7 +69,9 @@ sealed class TestMatch : IDisposable
         MatchSimulation.Session!.Events.Collect(Frame);
     }
 
-    /// <summary>What the game has told of itself since the last time: clips, sounds, numbers, or with "" everything.</summary>
+    /// <summary>
+    /// Returns what has been recorded since the last call: the lines of one kind, such as "clip", "sound" or "number", or all for "".
+    /// </summary>
     public string[] Told(string word)
     {
         var lines = trace.ToString().Split('\n').Where(l => word == "" ? l != "" : l.StartsWith(word + " "))

@@ -5,7 +5,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>A match of two clients at one relay: this one has all its screens, the other only speaks and listens.</summary>
+/// <summary>A match of two clients over one relay. This client has all its screens, the other only sends and receives.</summary>
 sealed class TwoClients : IDisposable
 {
     readonly Relay relay = new(new MatchRules());
@@ -28,12 +28,12 @@ sealed class TwoClients : IDisposable
         other = Client(1);
         App = new(new Preferences(Path.Combine(folder.FullName, "preferences.json")), silent: true) { Texts = { Language = "zh-CN" } };
         App.Preferences.SetText("local_emoticon_ids", "8&");
-        UserManager.Instance.matchData.totalField = 9;                           // newcomers don't hear all
-        App.Sound.Read("signals/zh/quick_3").Wait();                            // files are read beside the game, and time runs fast here
+        UserManager.Instance.matchData.totalField = 9;                           // new players don't see all messages
+        App.Sound.Read("signals/zh/quick_3").Wait();                            // files are read in the background, and time runs fast here
         LocalizationUtil.Use(App.Texts);
         App.Scenes.Load(Scene = new GameScene(own));
-        Come(own, 0, team: 0);
-        Come(other, 1, otherTeam);
+        Join(own, 0, team: 0);
+        Join(other, 1, otherTeam);
         while (own.Verified.Global.Status != GamePlayStatus.Game) Run(.1f);
         Run(1);
         Trace.Out = trace;
@@ -44,10 +44,10 @@ sealed class TwoClients : IDisposable
     public GameScene Scene { get; }
     public List<InputMessageData> Heard { get; } = [];
 
-    /// <summary>Nothing comes from the relay any more.</summary>
+    /// <summary>Whether the relay has stopped sending.</summary>
     public bool IsLineDown { get; set; }
 
-    static void Come(Session player, int slot, int team)
+    static void Join(Session player, int slot, int team)
     {
         var hero = GameData.Heroes[slot];
         player.SendRecord(slot, new RuntimePlayer
@@ -67,7 +67,7 @@ sealed class TwoClients : IDisposable
         }
     }
 
-    /// <summary>The other player says something; here is what this one gets of it.</summary>
+    /// <summary>Sends a message from the other player, and returns what this client shows and plays.</summary>
     public string[] Say(InputMessageType type, InputMessageTeamType scope, int index = -1, string content = "")
     {
         trace.GetStringBuilder().Clear();

@@ -15,7 +15,7 @@ public sealed class VoteTests
     static readonly Color green = new(62, 212, 62), red = new(255, 93, 60);
 
     [Fact]
-    public void A_match_can_be_left_through_the_settings()
+    public void Surrender_vote_starts_from_the_settings_and_ends_the_match()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;
@@ -24,7 +24,7 @@ public sealed class VoteTests
         match.Run(.3f);
         match.App.Stage.Tap("surrenderBtn");
         match.Run(.3f);
-        Assert.False(root.Find("resultCountDown").IsShown);                     // a slip of the finger asks nobody
+        Assert.False(root.Find("resultCountDown").IsShown);                     // the player has to confirm it first
         match.App.Stage.Tap("confirmLabel");
         match.Run(.1f);
         Assert.False(root.Find("settingContent").IsShown);
@@ -39,7 +39,7 @@ public sealed class VoteTests
     }
 
     [Fact]
-    public void Answers_are_packed_to_the_left_and_one_refusal_ends_the_vote()
+    public void Surrender_vote_lists_answers_from_the_left_and_ends_at_the_first_refusal()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;
@@ -60,10 +60,10 @@ public sealed class VoteTests
         foreach (string button in (string[])["shopBtn", "magicToggle", "closeBtn", "messageButton", "toggle0",
             "toggle1", "messageButton", "settingBtn", "layoutBtn", "determine"])
         {
-            match.App.Stage.Tap(button);                                        // no panel lies under the question
+            match.App.Stage.Tap(button);                                        // the question covers no panel
             match.Run(.3f);
         }
-        root.Find("hangUpPrompt").Visible = true;                               // "Still there?"
+        root.Find("hangUpPrompt").Visible = true;                               // the prompt for idle players
         match.Run(.1f);
         match.App.Stage.Tap("agree");
         match.Run(.1f);
@@ -73,11 +73,11 @@ public sealed class VoteTests
         Assert.Equal(GamePlayStatus.Game, match.Frame.Global.Status);
     }
 
-    /// <summary>One of three people has a window, the others only hear and answer.</summary>
+    /// <summary>One of the three clients has a screen. The others only receive events and answer.</summary>
     [Theory]
     [InlineData(0)]
     [InlineData(2)]
-    public void Three_clients_end_their_match_over_a_relay(int asker)
+    public void Surrender_vote_ends_the_match_on_three_clients(int asker)
     {
         using var test = new TestScene();
         var config = GameData.Content.NewConfig();
@@ -105,7 +105,7 @@ public sealed class VoteTests
         {
             for (int tick = 0; !until(); tick++)
             {
-                Assert.True(tick < 3000, "it never happens");
+                Assert.True(tick < 3000, "timed out");
                 relay.Close();
                 foreach (var mate in mates) mate.Update(1 / 60.0);
                 test.App.Update(1 / 60f);
@@ -129,7 +129,7 @@ public sealed class VoteTests
             mates[1].SendCommand(2, new SurrenderCommand { IsSurrender = true });
             Run(() => root.Find("agree").IsShown);
             Assert.Equal(1, Answers("initiateVote"));
-            Assert.Matches(@"\(\d+\)$", root.Find<Widget>("surrenderLabel").Text);      // he has to wait, too
+            Assert.Matches(@"\(\d+\)$", root.Find<Widget>("surrenderLabel").Text);      // this player has to wait, too
             test.App.Stage.Tap("agree");
             Run(() => Answers("resultVote") == 2);
         }
@@ -147,7 +147,7 @@ public sealed class VoteTests
     [InlineData(99, "")]
     [InlineData(150, "100")]
     [InlineData(500, "100 200 500")]
-    public void A_stake_can_be_raised_by_what_one_can_pay_for_30_seconds(int cash, string offered)
+    public void Ladder_stake_can_be_raised_for_30_seconds_by_what_the_player_can_pay(int cash, string offered)
     {
         UserManager.Instance.Account.cash = cash;
         using var match = new TestMatch(mode: MatchModeType.LadderMatching);
@@ -157,7 +157,7 @@ public sealed class VoteTests
         UserManager.Instance.Account.cash = 0;
         if (offered == "") return;
         Assert.Equal("30", root.Find<Widget>("countdownTxt").Text);
-        match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;                 // from before he had to join again
+        match.Frame.Get<PlayerData>(match.Me).RaiseCount = 200;                 // from before a reconnection
         if (cash == 150)
         {
             match.App.Stage.Tap("raise100Btn");
@@ -173,7 +173,7 @@ public sealed class VoteTests
     }
 
     [Fact]
-    public void A_stake_in_a_match_of_this_machine_alone_costs_no_tickets() => Device.Play(async device =>
+    public void Ladder_stake_costs_no_tickets_in_a_local_match() => Device.Play(async device =>
     {
         await device.Have((Account account) => account.cash = 250);
         _ = Panel.AddTo(device.Screen.Scene, new RaiseView()).OnRaise(100);                      // there is no match
@@ -191,9 +191,9 @@ public sealed class VoteTests
         Assert.Equal(250, UserManager.Instance.Cash);
     });
 
-    /// <summary>Requests and answers are lost, and some arrive twice.</summary>
+    /// <summary>Some requests and responses are lost, others arrive twice.</summary>
     [Fact]
-    public void A_stake_that_was_raised_over_a_bad_line_is_paid_once() => Device.Play(async device =>
+    public void Ladder_stake_is_paid_once_over_an_unreliable_connection() => Device.Play(async device =>
     {
         string who = UserManager.Instance.ObjectId;
         await device.Server.Seat("m", who);
@@ -203,7 +203,7 @@ public sealed class VoteTests
             Assert.Equal(Outcome.Done, await TapDataStorage.Instance.Raise("m", 100));
             Assert.Equal(1000 - 100 * raised, UserManager.Instance.Cash);
         }
-        // Nobody ever judges this match, so all that he has paid into it is his again.
+        // This match never gets a result, so the player gets the whole stake back.
         Assert.True(await TapDataStorage.Instance.ComeIn());
         Assert.Equal(1000, UserManager.Instance.Cash);
     }, isBadRoad: true);

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Match;
 
 public sealed class WatchTests
 {
-    /// <summary>The first seconds of a match among bots, seen again.</summary>
+    /// <summary>Returns a replay of the first seconds of a match between bots.</summary>
     static GameScene Replay(MatchModeType mode = MatchModeType.CreateRoom)
     {
         var config = GameData.Content.NewConfig();
@@ -23,7 +23,7 @@ public sealed class WatchTests
     }
 
     [Fact]
-    public void Who_watches_his_first_match_again_is_not_taught()
+    public void Replay_of_the_tutorial_shows_no_lessons()
     {
         using var test = new TestScene();
         var scene = Replay(MatchModeType.NoviceGuidance);
@@ -38,7 +38,7 @@ public sealed class WatchTests
     }
 
     [Fact]
-    public void Who_watches_goes_from_hero_to_hero_and_leaves_when_he_likes()
+    public void Replay_lets_the_viewer_switch_between_all_heroes_and_leave()
     {
         using var test = new TestScene();
         var scene = Replay();
@@ -55,7 +55,7 @@ public sealed class WatchTests
         test.Run(.1f, 1 / 60f);
         for (int i = 0; i < 8; i++)
         {
-            // Whose eyes he borrows, that one's side is on the left: in the score, among the portraits, on the board.
+            // The followed hero's team is on the left in the score, among the portraits and on the minimap.
             int team = GameManager.GetLocalEntityTeamID();
             Assert.Equal(team == 0 ? "3:5" : "5:3", root.Find<Widget>("ScoreUITeamA").Text + ":" + root.Find<Widget>("ScoreUITeamB").Text);
             Assert.All(GameManager.EnemyHeroes, hero => Assert.NotEqual(team, MatchSimulation.Verified!.Get<CharacterData>(hero).TeamID));

@@ -7,18 +7,18 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>From "match found" to its results: whoever has no line gets home without one.</summary>
+/// <summary>From the ready check to the results, players without a connection can go home.</summary>
 public sealed class WayHomeTests
 {
-    /// <summary>Seconds: he is asked by then, and more than layers that a player ever has before him.</summary>
-    const int Deepest = 20;
+    /// <summary>Maximum seconds to get home. They cover the time until the player is asked, and more open panels than there can be.</summary>
+    const int MaxSeconds = 20;
 
     sealed class Home : Scene
     {
         protected override void OnCreate() => Root.Attach(new MenuManager());
     }
 
-    /// <summary>A match for one, which can be joined again and again.</summary>
+    /// <summary>A match for one player, who can join again and again.</summary>
     sealed class Server
     {
         static readonly RuntimePlayer own = new()
@@ -37,7 +37,7 @@ public sealed class WayHomeTests
 
         public RelaySession Join() => new(new UnsteadyLink(relay, settings, seed: 1), GameData.Content.NewMatch, 0);
 
-        /// <summary>His game does what leads on from each.</summary>
+        /// <summary>Plays until a status is reached, and does what each earlier one requires.</summary>
         public void PlayUntil(GamePlayStatus status)
         {
             using var player = Join();
@@ -57,10 +57,10 @@ public sealed class WayHomeTests
         }
     }
 
-    /// <summary>Whatever is added to a match is found here: another part of it, or a panel.</summary>
+    /// <summary>New phases and panels of a match are covered automatically.</summary>
     [Theory, Trait("Long", "")]
     [InlineData(false), InlineData(true)]
-    public void Every_screen_of_a_match_is_left_without_a_line(bool usesKeys)
+    public void Match_can_be_left_from_every_screen_without_a_connection(bool usesKeys)
     {
         using var test = new TestScene();
         var (server, kept, seen) = (new Server(), new List<string>(), 0);
@@ -79,37 +79,37 @@ public sealed class WayHomeTests
                 if (!Leaves(test, usesKeys)) kept.Add($"{status} {table}");
             }
         }
-        Assert.True(seen > 10 && kept.Count == 0, $"{seen} screens were seen, and there is no way out of: {string.Join(", ", kept)}");
+        Assert.True(seen > 10 && kept.Count == 0, $"no way out of these of {seen} screens: {string.Join(", ", kept)}");
     }
 
     [Fact]
-    public void Who_declines_a_match_without_a_line_is_home()
+    public void Declining_a_match_without_a_connection_returns_home()
     {
         using var test = new TestScene();
         var server = new Server();
         server.PlayUntil(GamePlayStatus.ConfirmStartGame);
         Enter(test, server, seconds: 2);
         BreakLine();
-        test.App.Stage.Tap("refuseBtn");                        // the line has just gone, and he can't know it yet
+        test.App.Stage.Tap("refuseBtn");                        // the client doesn't know yet that the connection is lost
         test.Run(3, 1 / 60f);
         Assert.IsType<Home>(Assert.Single(test.App.Scenes.All));
     }
 
     [Fact]
-    public void Who_hears_nothing_more_of_his_match_is_asked_though_his_line_stands()
+    public void Match_offers_to_go_home_when_its_ticks_stop_on_a_working_connection()
     {
         using var test = new TestScene();
         var server = new Server();
         server.PlayUntil(GamePlayStatus.Game);
-        var match = Enter(test, server, seconds: 2);            // from here on nobody closes a tick
+        var match = Enter(test, server, seconds: 2);            // from here on there are no more ticks
         Assert.False(((RelaySession)MatchSimulation.Session!).Link.IsAway);
         test.Run(10, 1 / 60f);
         Assert.True(match.Root.Find("wayHome").IsShown);
     }
 
-    /// <summary>He has closed the settings with the second one, had there been a line.</summary>
+    /// <summary>With a connection, the second press would have closed the settings.</summary>
     [Fact]
-    public void Two_quick_presses_of_a_key_leave_no_match()
+    public void Pressing_Esc_twice_without_a_connection_does_not_leave_the_match()
     {
         using var test = new TestScene();
         var server = new Server();
@@ -129,7 +129,7 @@ public sealed class WayHomeTests
     }
 
     [Fact, Trait("Needs", "server")]
-    public void Who_has_gone_home_can_play_again_as_soon_as_his_line_is_back() => Device.Play(async device =>
+    public void New_match_can_start_when_the_connection_is_back_after_going_home() => Device.Play(async device =>
     {
         using var line = device.MatchLine = new();
         await Open(device);
@@ -148,7 +148,7 @@ public sealed class WayHomeTests
 
     [Theory, Trait("Needs", "server")]
     [InlineData(false), InlineData(true)]
-    public void Also_who_has_not_come_into_his_match_yet_can_go_home(bool usesKeys) => Device.Play(async device =>
+    public void Entering_a_match_can_be_cancelled_without_a_connection(bool usesKeys) => Device.Play(async device =>
     {
         await Open(device);
         var silence = new TaskCompletionSource();
@@ -159,7 +159,7 @@ public sealed class WayHomeTests
         };
         Menu.AIMatchPlay();
         await device.Until(() => device.IsShown("goHomeBtn"));
-        Assert.True(device.IsShown("noLineTxt"));                                       // what it costs him
+        Assert.True(device.IsShown("noLineTxt"));                                       // says what leaving costs
         if (usesKeys) device.Press(Key.Escape);
         else device.Tap("goHomeBtn");
         Assert.True(Menu.IsAtHome);
@@ -169,7 +169,7 @@ public sealed class WayHomeTests
         Assert.Equal((true, null), (Menu.IsAtHome, RunningMatches.Current));
     });
 
-    /// <summary>Over the menu, as always.</summary>
+    /// <summary>Enters a match on top of the menu, as the client does.</summary>
     static GameScene Enter(TestScene test, Server server, float seconds)
     {
         GameScene.Next = static () => new Home();
@@ -185,7 +185,7 @@ public sealed class WayHomeTests
 
     static bool Leaves(TestScene test, bool usesKeys)
     {
-        for (int i = 0; i < Deepest && test.App.Scenes.All is not [Home]; i++)
+        for (int i = 0; i < MaxSeconds && test.App.Scenes.All is not [Home]; i++)
         {
             if (usesKeys) test.App.Keys.Down(Key.Escape);
             else if (WayOut(test.App.Stage, test.App.Scenes.All[^1].Root) is { } way) test.App.Stage.Tap(way);

@@ -18,7 +18,7 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void A_short_swipe_looks_a_little_farther_and_a_long_one_sees_the_end_of_the_garden()
+    public void Camera_moves_a_little_with_a_short_swipe_and_to_the_end_of_the_map_with_a_long_one()
     {
         var (world, stage) = (match.Scene.World, match.App.Stage);
         match.Run(1);
@@ -35,23 +35,23 @@ public sealed class WorldTests : IDisposable
         stage.Pointer(1, Phase.Up, from * stage.K);
     }
 
-    /// <summary>So it looks when a tick was guessed wrongly: another unit has the place of the one that was seen there.</summary>
+    /// <summary>After a misprediction, another unit may have the reference of the expected one.</summary>
     [Fact]
-    public void A_mouse_wears_the_colour_of_its_side_also_when_another_was_expected()
+    public void Minion_has_the_colour_of_its_team_after_a_misprediction()
     {
-        var mouse = First(static unit => unit.Type == UnitType.Minion);
-        for (; mouse.IsNone; mouse = First(static unit => unit.Type == UnitType.Minion)) match.Run(1);
+        var minion = First(static unit => unit.Type == UnitType.Minion);
+        for (; minion.IsNone; minion = First(static unit => unit.Type == UnitType.Minion)) match.Run(1);
         for (int i = 0; i < 2; i++)
         {
             match.Run(.1f);
-            ref var unit = ref match.Frame.Get<CharacterData>(mouse);
-            Assert.Equal(unit.TeamID == 1, match.View(mouse).Player!.Look.Name.EndsWith('!'));
+            ref var unit = ref match.Frame.Get<CharacterData>(minion);
+            Assert.Equal(unit.TeamID == 1, match.View(minion).Player!.Look.Name.EndsWith('!'));
             unit.TeamID = 1 - unit.TeamID;
         }
     }
 
     [Fact]
-    public void The_fog_hides_foes_but_no_buildings()
+    public void Fog_hides_opponents_but_not_buildings()
     {
         match.Run(.5f);
         EntityView tower = match.View(First(unit => unit is { Type: UnitType.Tower, TeamID: 1 })), hero = match.View(match.Foe);
@@ -64,7 +64,7 @@ public sealed class WorldTests : IDisposable
     [InlineData(1024, 768)]
     [InlineData(2400, 1000)]
     [InlineData(700, 1200)]
-    public void However_far_one_looks_around_there_is_only_garden(int width, int height)
+    public void Camera_stays_inside_the_map_in_windows_of_any_shape(int width, int height)
     {
         match.App.Stage.Resize(width, height);
         match.Run(6);
@@ -83,7 +83,7 @@ public sealed class WorldTests : IDisposable
         }
     }
 
-    /// <summary>The middle of both lanes, and their outer edges.</summary>
+    /// <summary>Both heroes stand in the middle of their lanes, or at the outer edges.</summary>
     [Theory]
     [InlineData(0, 10)]
     [InlineData(10, 0)]
@@ -93,7 +93,7 @@ public sealed class WorldTests : IDisposable
     [InlineData(10, 0, 2520)]
     [InlineData(0, 10, 3840)]
     [InlineData(10, 0, 3840)]
-    public void From_either_lane_one_sees_who_fights_in_the_other(double own, double other, int width = 1920)
+    public void Camera_shows_fighters_on_the_other_lane_with_nothing_in_front_of_their_faces(double own, double other, int width = 1920)
     {
         match.App.Stage.Resize(width, 1080);
         foreach (double aside in (double[])[-11, -4, 1, 4, 11])
@@ -111,24 +111,24 @@ public sealed class WorldTests : IDisposable
                 for (Node? part = root.Find(id); part != null; part = part.Parent) part.Visible = true;
             match.App.Stage.Lay();
             foreach (string id in asking)
-                Assert.True(root.Find(id).Place is { IsEmpty: false } place && place.Meet(me.Face).IsEmpty, $"{id} lies on the own {me.Face}");
-            Assert.True(root.Find("KillMessage").Place.Meet(foe.Face).IsEmpty, $"the herald lies on {foe.Face}");
+                Assert.True(root.Find(id).Place is { IsEmpty: false } place && place.Meet(me.Face).IsEmpty, $"{id} covers the local hero's face");
+            Assert.True(root.Find("KillMessage").Place.Meet(foe.Face).IsEmpty, $"the announcement covers {foe.Face}");
             foreach (string id in asking) root.Find(id).Visible = false;
             Assert.True(new Box(default, match.Scene.World.Inner).Contains(foe.Face.At) && foe.Face.Bottom < 1080, $"{foe.Face}");
             string[] screen =
                 ["minimap", "miniHeroItems", "own", "shopBtn", "attackSignal", "defendSignal", "gatherSignal", "UiSkill0", "UiSkill1", "UiSkill2"];
             var head = foe.Face.Inside(0, -foe.Face.Height * .4f, 0, 0);
-            Assert.True(root.Find("top").Place.Meet(head).IsEmpty, $"the band lies on {head}");
+            Assert.True(root.Find("top").Place.Meet(head).IsEmpty, $"the band covers {head}");
             foreach (string id in screen)
             {
-                var part = match.Scene.Root.Find(id).Seek("button") ?? match.Scene.Root.Find(id);       // a skill's picture gives way, its seconds stay
-                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Place.Meet(foe.Face).IsEmpty, $"{id} lies on {foe.Face}");
+                var part = match.Scene.Root.Find(id).Seek("button") ?? match.Scene.Root.Find(id);  // a skill's picture fades, but its seconds stay
+                Assert.True(part is { IsShown: false } or { Alpha: < .5f } || part.Place.Meet(foe.Face).IsEmpty, $"{id} covers {foe.Face}");
             }
         }
     }
 
     [Fact]
-    public void Who_waits_to_come_back_sees_the_fight_near_by_until_he_looks_around()
+    public void Camera_shows_a_fight_nearby_while_the_hero_is_dead_until_the_player_looks_around()
     {
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         match.Run(1);
@@ -140,7 +140,7 @@ public sealed class WorldTests : IDisposable
             match.Frame.Get<CharacterData>(hero).ForceTeleport();
         }
         match.Run(1);
-        Assert.InRange(match.Scene.World.Center.X, -51, -49);              // his own fall comes first
+        Assert.InRange(match.Scene.World.Center.X, -51, -49);              // the hero's own death is shown first
         match.Run(3);
         Assert.InRange(match.Scene.World.Center.X, -39, -36);
         var camera = TopDownCameraController.Instance!;
@@ -153,17 +153,17 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void Two_mice_in_one_spot_are_seen_as_two()
+    public void Minions_in_the_same_spot_are_drawn_apart()
     {
-        var mice = new List<EntityRef>();
-        while (mice.Count < 2)
+        var minions = new List<EntityRef>();
+        while (minions.Count < 2)
         {
             match.Run(1);
-            mice.Clear();
+            minions.Clear();
             foreach (var unit in match.Frame.With<CharacterData>())
-                if (match.Frame.Get<CharacterData>(unit) is { Type: UnitType.Minion, TeamID: 0 }) mice.Add(unit);
+                if (match.Frame.Get<CharacterData>(unit) is { Type: UnitType.Minion, TeamID: 0 }) minions.Add(unit);
         }
-        var (one, other) = (mice[0], mice[1]);
+        var (one, other) = (minions[0], minions[1]);
         for (int i = 0; i < 60; i++)
         {
             match.Frame.Get<Transform2D>(other).Position = match.Frame.Get<Transform2D>(one).Position;
@@ -173,7 +173,7 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void Whom_the_own_hero_has_leapt_at_is_seen_before_him()
+    public void Opponent_in_the_local_heros_spot_is_drawn_in_the_direction_that_the_hero_faces()
     {
         var at = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (bool faceRight in (bool[])[true, false])
@@ -191,7 +191,7 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void A_hero_behind_a_building_is_seen_through_it_and_one_before_it_covers_it()
+    public void Building_only_hides_heroes_that_stand_behind_it()
     {
         match.Run(1);
         var palace = (CharacterEntityView)match.View(First(unit => unit is { Type: UnitType.Base, TeamID: 0 }));
@@ -204,7 +204,7 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void Nobody_who_stands_before_the_own_hero_covers_him()
+    public void Local_hero_is_drawn_in_front_of_heroes_that_would_cover_it()
     {
         var (hero, foe) = ((CharacterEntityView)match.View(match.Me), match.View(match.Foe));
         foe.LookAlpha = 1;
