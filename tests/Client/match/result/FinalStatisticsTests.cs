@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class FinalStatisticsTests
 {
     [Fact]
-    public void The_panel_shows_one_banner_and_the_star_of_who_has_felled_somebody()
+    public void Final_statistics_show_one_banner_and_a_star_for_the_hero_with_kills()
     {
         using var match = new TestMatch();
         string[] cells = [.. from side in (string[])["A",
@@ -26,7 +26,7 @@ public sealed class FinalStatisticsTests
         Assert.Equal(["BG", "TeamBDefeat", "StarsB", "Teams"], panel.Kids.Where(part => part.Visible).Select(part => part.Name));
         Assert.True(panel.FindAll<Node>("StarsB")[1].Visible);
         Assert.Equal(("3", "4"), (teams.Find<Widget>("killsB1").Text, teams.Find<Widget>("assistsB1").Text));
-        panel.Visible = true;                                    // the usual end of a match has hidden everything
+        panel.Visible = true;                                    // the usual end screen has hidden everything
         match.App.Keys.Down(Key.Space);
         match.Run(.1f);
         Assert.Equal(4, panel.Kids.Count(part => part.Visible && part.Name.StartsWith("Team") && part != teams));

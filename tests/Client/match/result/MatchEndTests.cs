@@ -4,14 +4,14 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>What is in the records after a match, and what isn't.</summary>
+/// <summary>What a match changes in a player's records, and what it doesn't.</summary>
 [Trait("Needs", "server")]
 public sealed class MatchEndTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>Ten minutes, won by the player's team. He was the best of it.</summary>
+    /// <summary>Returns a match of ten minutes that the player's team has won, with the player as its best.</summary>
     static MatchResult Won(MatchModeType mode, bool sawEnd = true)
     {
         var heroes = Enumerable.Range(0, 6).Select(i => ScoreTests.Hero(i / 3, i == 0 ? Player.ObjectId : "123456"[i].ToString(), new() { HeroKills = 6 - i }))
@@ -23,14 +23,14 @@ public sealed class MatchEndTests
     [InlineData(MatchModeType.AIMatching)]
     [InlineData(MatchModeType.Qualifying)]
     [InlineData(MatchModeType.LadderMatching)]
-    public void What_is_shown_at_once_is_what_the_server_books_and_it_is_booked_once(MatchModeType mode) => Device.Play(async device =>
+    public void Match_rewards_are_shown_at_once_as_the_server_grants_them_and_granted_only_once(MatchModeType mode) => Device.Play(async device =>
     {
         var result = Won(mode);
         MatchEnd End(bool isWatching) => new(result.ScoresOf(Player.ObjectId), isWatching, device.Screen.App.Preferences, result.Match);
         await device.Server.Seat(result.Match, Player.ObjectId);
         End(isWatching: true).Settle();
         var ends = Enumerable.Range(0, 2).Select(_ => End(isWatching: false)).ToArray();
-        ends[0].Settle();                                           // the referee needs a moment more
+        ends[0].Settle();                                           // the server needs a moment more
         var shown = ends[0].Gains;
         await device.Server.End(result);
         await device.Server.End(result);
@@ -47,7 +47,7 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void A_ranked_match_that_was_left_moves_one_star_once_and_the_next_start_shows_it() => Device.Play(async device =>
+    public void Ranked_match_that_was_left_costs_one_star_once_and_shows_it_after_signing_in() => Device.Play(async device =>
     {
         await device.Server.Give(Player.ObjectId, (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         await device.SignIn.Out();
@@ -60,7 +60,7 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void Whose_line_was_away_at_the_end_isnt_told_that_it_doesnt_count() => Device.Play(async device =>
+    public void Match_end_says_that_a_disconnected_player_was_away_not_that_the_match_does_not_count() => Device.Play(async device =>
     {
         await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };
@@ -74,7 +74,7 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void Who_has_left_a_match_sees_at_home_what_it_has_cost_him() => Device.Play(async device =>
+    public void Main_menu_updates_the_rank_after_a_match_that_the_player_has_left() => Device.Play(async device =>
     {
         await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         device.Show(new Velmora.Client.Lobby.MainMenu());
@@ -84,7 +84,7 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void The_first_lesson_gives_its_present_once_also_when_the_line_breaks_at_its_end() => Device.Play(async device =>
+    public void Tutorial_reward_is_granted_once_even_if_the_connection_breaks_at_the_end() => Device.Play(async device =>
     {
         device.Loses = nameof(FinishLesson);
         for (int i = 0; i < 2; i++)
@@ -102,7 +102,7 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void Who_gets_nothing_reads_why() => Device.Play(device =>
+    public void Match_end_explains_why_there_are_no_rewards() => Device.Play(device =>
     {
         MatchResult won = Won(MatchModeType.AIMatching), quick = Won(MatchModeType.Matching);
         static HeroResult Idle(int seconds) => ScoreTests.Hero(0, Player.ObjectId, new() { HangUpTime = seconds });
@@ -119,9 +119,9 @@ public sealed class MatchEndTests
         return Task.CompletedTask;
     });
 
-    /// <summary>As after an update of the server.</summary>
+    /// <summary>A match has no result if the server was updated during it, for example.</summary>
     [Fact]
-    public void A_match_that_nobody_could_judge_says_so_in_place_of_what_was_expected_and_takes_nothing() => Device.Play(async device =>
+    public void Match_without_a_result_says_so_and_costs_nothing() => Device.Play(async device =>
     {
         await device.Server.Seat("the match", Player.ObjectId, paid: 200);
         await device.Server.Grant("the match",

@@ -5,11 +5,11 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>What lies between the last tower and the way home.</summary>
+/// <summary>The pages between the end of a match and the main menu.</summary>
 public sealed class ResultPagesTests
 {
     [Fact]
-    public void After_a_ladder_match_the_stakes_come_first_and_then_tickets_and_buttons_take_turns()
+    public void Ladder_results_show_the_stakes_first_and_then_tickets_or_report_buttons()
     {
         using var match = End(MatchModeType.LadderMatching);
         match.App.Stage.Tap("backButton");
@@ -17,18 +17,18 @@ public sealed class ResultPagesTests
         Assert.Equal(["cashview", "continueBtn"], Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "overviewBtn"));
         match.App.Keys.Down(Key.Escape);
         match.Run(.5f);
-        // bots make no friends
+        // bots can't be added as friends
         Assert.Equal(["overview", "backLobbyBtn", "accusationBtnBtn"],
             Shown("cashview", "overview", "continueBtn", "backLobbyBtn", "backRoomBtn", "accusationBtnBtn", "addFriendSwitch"));
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
         match.App.Stage.Tap("accusationBtnBtn");
-        Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));                 // nobody reports himself
+        Assert.Equal((0, 5), (Count("cashObj"), Count("accusationBtn")));                 // players can't report themselves
         match.App.Stage.Tap(Numbers().Find("overview").FindAll<Widget>("accusationBtn").First(static button => button.IsShown));
         var dialog = Panel.Of<AccusationView>(match.Scene);
         Assert.Contains("：", dialog.Widgets.Find("accusationView").Find<Widget>("titleTxt").Text);
         match.App.Stage.Tap(dialog.Widgets.Find<Widget>("accusationBtn"));
         match.Run(.1f);
-        Assert.Equal((false, 4), (dialog.IsOpen, Count("accusationBtn")));                // once is enough
+        Assert.Equal((false, 4), (dialog.IsOpen, Count("accusationBtn")));                // each player can only be reported once
         match.App.Stage.Tap("accusationBtnBtn");
         Assert.Equal((6, 0), (Count("cashObj"), Count("accusationBtn")));
 
@@ -38,7 +38,7 @@ public sealed class ResultPagesTests
     }
 
     [Fact]
-    public void From_whom_the_ladder_takes_nothing_reads_no_loss_among_the_stakes()
+    public void Ladder_results_show_no_loss_of_score_for_a_player_who_is_spared_it()
     {
         using var match = End(MatchModeType.LadderMatching, winner: 1, static match =>
         {
@@ -50,9 +50,9 @@ public sealed class ResultPagesTests
         Assert.Contains("(0)", Panel.Of<FinishView>(match.Scene).Widgets.Find("cashview").Kids[0].Find<Widget>("ladderPointsTxt").Text);
     }
 
-    /// <summary>Without an answer there is no badge to show, and nobody is held up.</summary>
+    /// <summary>Without a response, there is no badge to show, and the player can go on.</summary>
     [Fact]
-    public void A_ranked_match_without_a_server_leads_to_the_numbers()
+    public void Ranked_match_shows_its_results_without_a_server()
     {
         using var match = End(MatchModeType.Qualifying);
         match.App.Stage.Tap("backButton");
@@ -60,9 +60,9 @@ public sealed class ResultPagesTests
         Assert.True(Panel.Of<FinishView>(match.Scene).Widgets.Find("backRoomBtn").IsShown);
     }
 
-    /// <summary>Predicted ticks leave out what is far from there, his own hero, too.</summary>
+    /// <summary>Predicted ticks leave out whatever is far from the camera, even the player's own hero.</summary>
     [Fact]
-    public void Who_looks_at_the_other_end_of_the_garden_when_it_is_over_still_knows_his_side()
+    public void Local_team_is_known_while_the_players_hero_is_not_predicted()
     {
         using var match = new TestMatch(team: 1);
         match.Frame.PredictionArea = (new(100, 5), 10);

@@ -4,13 +4,13 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Match;
 
-/// <summary>How good everybody was, and what follows from that for prizes, the pot and credit.</summary>
+/// <summary>How well everybody has played, and what follows from it for rewards, the pot and fair play.</summary>
 public sealed class ScoreTests
 {
     internal static HeroResult Hero(int team, string user, Score did = default, int raise = 0) =>
         new(new EntityRef(user[0], 1), team, user, user, 0, 0, 1, did, 100, raise, [], IsRemote: true);
 
-    /// <summary>Team 0 has won. Scores are as given, in the order a, b, c against d, e, f.</summary>
+    /// <summary>Returns a match that team 0 has won, with the given scores, in the order a, b, c against d, e, f.</summary>
     static MatchScores Match(float[] scores, int own = 0, int[]? raises = null, int[]? kills = null, Score did = default)
     {
         var heroes = scores.Select((_, i) => Hero(i / 3, ((char)('a' + i)).ToString(), i == own ? did : default, raises?[i] ?? 0)).ToArray();
@@ -20,12 +20,12 @@ public sealed class ScoreTests
     }
 
     [Theory]
-    [InlineData(0, 0, 0, 3, 0f)]                     // below 0 is 0
-    [InlineData(20_000, 0, 0, 0, 1.8187f)]           // two thirds of the damage count most
+    [InlineData(0, 0, 0, 3, 0f)]                     // never below 0
+    [InlineData(20_000, 0, 0, 0, 1.8187f)]           // from two thirds of the team's damage on, a larger share counts no more
     [InlineData(25_000, 0, 0, 0, 1.9009f)]
     [InlineData(10_000, 0, 0, 0, .7801f)]
     [InlineData(0, 5, 4, 2, 3.7916f)]
-    public void Kills_deaths_and_the_share_of_the_damage_make_a_score(int damage, int kills, int assists, int deaths, float score)
+    public void Score_depends_on_kills_deaths_assists_and_the_share_of_the_teams_damage(int damage, int kills, int assists, int deaths, float score)
     {
         var hero = Hero(1, "a", new() { TotalDamage = damage, HeroKills = kills, HeroAssists = assists, Deaths = deaths });
         var mate = Hero(1, "b", new() { TotalDamage = 30_000 - damage });
@@ -35,7 +35,7 @@ public sealed class ScoreTests
     }
 
     [Fact]
-    public void Equals_share_a_rank_and_the_first_of_them_the_medal()
+    public void Equal_scores_share_a_rank_and_the_first_player_gets_the_medal()
     {
         var match = Match([9, 9, 0, 5, 7, 7]);
         Assert.Equal([1, 1, 3, 3, 1, 1], match.Heroes.Select(match.GetScoreRanking));
@@ -47,14 +47,14 @@ public sealed class ScoreTests
     [InlineData(9, 5, 6, true)]
     [InlineData(9, 6, 7, false)]
     [InlineData(5, 6, 7, false)]
-    public void Who_lost_through_others_is_spared(float own, float mate, float other, bool isSpared) =>
+    public void Ladder_spares_a_loser_who_played_far_better_than_the_team(float own, float mate, float other, bool isSpared) =>
         Assert.Equal(isSpared, Match([8, 8, 8, own, mate, other], own: 3).IsScoreImpunity());
 
     [Theory]
     [InlineData("0 0 0 0 0 0", "100 90 90 -80 -100 -100")]
-    [InlineData("0 0 0 0 500 0", "100 100 100 -20 -240 -40")]           // winners double at most, the rest goes back
+    [InlineData("0 0 0 0 500 0", "100 100 100 -20 -240 -40")]           // winners at most double their stake, and the rest is paid back
     [InlineData("200 0 0 0 0 0", "180 50 50 -80 -100 -100")]
-    public void The_pot_is_split_by_the_stakes(string raises, string incomes)
+    public void Ladder_pot_is_split_by_the_stakes(string raises, string incomes)
     {
         var match = Match([10, 9, 8, 7, 6, 5], raises: [.. raises.Split(' ').Select(int.Parse)]);
         Assert.Equal(incomes, string.Join(' ', match.Heroes.Select(match.GetCashIncome)));
@@ -69,7 +69,7 @@ public sealed class ScoreTests
     [InlineData(1200, true, 91, 9f, 0, null)]
     [InlineData(120, true, 60, 1f, 15, 50)]
     [InlineData(121, true, 60, 1f, 0, null)]
-    public void Coins_and_experience_go_by_time_and_score(int seconds, bool isWin, int idle, float score, int coin, int? xp) =>
+    public void Match_coins_and_experience_depend_on_time_and_score(int seconds, bool isWin, int idle, float score, int coin, int? xp) =>
         Assert.Equal((coin, xp), Prizes.OfMatch(seconds, isWin, idle, score));
 
     [Theory]
@@ -78,7 +78,7 @@ public sealed class ScoreTests
     [InlineData(false, 7f, 1, 3.75f, 3f, false, 15)]
     [InlineData(false, 5.9f, 1, 0f, 0f, false, 5)]
     [InlineData(false, 9f, 1, float.NaN, 10f, false, 7)]
-    public void Keys_go_by_what_he_did_for_his_team(bool isWin, float score, int rank, float mean, float lowest, bool isFirst, int keys) =>
+    public void Match_keys_depend_on_the_players_performance(bool isWin, float score, int rank, float mean, float lowest, bool isFirst, int keys) =>
         Assert.Equal(keys, Prizes.Keys(isWin, score, rank, mean, lowest, isFirst));
 
     [Theory]
@@ -86,14 +86,14 @@ public sealed class ScoreTests
     [InlineData(12, false, 45)]
     [InlineData(0, true, 60)]
     [InlineData(25, true, 120)]
-    public void Ranked_matches_bring_tickets(int level, bool isWin, int cash) => Assert.Equal(cash, Prizes.RankedCash(level, isWin));
+    public void Ranked_tickets_depend_on_level_and_result(int level, bool isWin, int cash) => Assert.Equal(cash, Prizes.RankedCash(level, isWin));
 
     [Theory]
     [InlineData(7, 10, -10, -6, true)]
     [InlineData(8, 14, -5, -3, true)]
     [InlineData(9, 18, 0, 0, false)]
     [InlineData(6, 8, -8, -5, false)]
-    public void Feeding_costs_credit_by_its_share(int deaths, int kills, int single, int several, bool isSeen)
+    public void Fair_play_penalty_depends_on_the_players_share_of_the_opponents_kills(int deaths, int kills, int single, int several, bool isSeen)
     {
         var match = Match([9, 9, 9, 9, 9, 9], kills: [5, kills], did: new() { Deaths = deaths });
         Assert.Equal((single, several), (FairPlay.GetMultipleDeathsScore(match, match.Own!, true), FairPlay.GetMultipleDeathsScore(match, match.Own!, false)));
@@ -101,7 +101,7 @@ public sealed class ScoreTests
     }
 
     [Fact]
-    public void A_report_costs_only_what_the_match_has_shown()
+    public void Fair_play_reports_only_count_if_the_match_confirms_them()
     {
         var match = Match([9, 8, 4, 5, 5, 5]);
         var seen = FairPlay.Watch(match, new Dictionary<string, int> { ["a"] = 4, ["b"] = 3 });
@@ -113,7 +113,7 @@ public sealed class ScoreTests
     }
 
     [Fact]
-    public void A_result_is_the_same_after_a_way_through_the_wire()
+    public void Match_result_is_unchanged_by_serialization()
     {
         Score did = new() { TotalDamage = Fp.FromRaw(123_456_789), HeroKills = 3, HangUpTime = (Fp)1.5 };
         HeroResult[] heroes = [Hero(0, "a", did), Hero(1, "b", new() { TotalSufferDamage = 7, Deaths = 2 }, raise: 40)];
@@ -129,6 +129,6 @@ public sealed class ScoreTests
     [InlineData(8.9f, "8.9")]
     [InlineData(8.99f, "8.9")]
     [InlineData(12f, "12.0")]
-    public void A_score_is_cut_to_one_decimal(float score, string shown) =>
+    public void Score_is_truncated_to_one_decimal(float score, string shown) =>
         Assert.Equal(shown, new ResultLine(new() { score = score }, true, true, true).Score);
 }

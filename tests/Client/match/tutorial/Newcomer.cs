@@ -1,15 +1,15 @@
 namespace Velmora.Client.Tests.Match;
 
 /// <summary>
-/// Knows nothing of the game: presses what a hole shows, moves a finger as the paw does, and where a line only tells what to
-/// do follows the arrow, or attacks when there is none.
+/// A player who doesn't know the game. It taps what a hole in the mask shows, and swipes like the paw. If there
+/// is only a text, it follows the arrow, or attacks if there is none.
 /// </summary>
 sealed class Newcomer
 {
     const int Stick = 1, Tap = 2;
     static readonly Key[] all = [Key.Right, Key.Left, Key.D1, Key.Space, Key.Q];
 
-    /// <summary>What he presses where a paw points at it without a hole.</summary>
+    /// <summary>The buttons to tap when a paw points at them without a mask.</summary>
     static readonly (string Paw, string Button)[] pointed = [("lesson4", "Skill0"), ("lesson6", "lessonSpot"), ("lesson8", "statisticsBtn")];
 
     readonly App app;
@@ -23,17 +23,17 @@ sealed class Newcomer
         app.Calls.Every(scene.Root, .01f, Act);
     }
 
-    /// <summary>Seconds that a finger stays on a stick, and those between two taps.</summary>
+    /// <summary>Seconds for which a finger stays on a stick, and seconds between two taps.</summary>
     public float SwipeTime = 1.2f, Pause = .5f;
 
-    /// <summary>He walks, learns and fights with the keys that stand on the buttons.</summary>
+    /// <summary>Whether it walks, learns and fights with the keys that the buttons show.</summary>
     public bool UsesKeys;
     public bool Skips;
 
-    /// <summary>Once he has been taught to strike he never stops.</summary>
+    /// <summary>Whether it never stops attacking once it has learned how.</summary>
     public bool KeepsStriking;
 
-    /// <summary>What he was told, in order.</summary>
+    /// <summary>All texts that it has read, in order.</summary>
     public List<string> Heard { get; } = [];
 
     void Act()

@@ -22,7 +22,7 @@ public sealed class TutorialMatchTests : IDisposable
     [InlineData("patient")]
     [InlineData("hasty")]
     [InlineData("keys")]
-    public void A_newcomer_who_does_as_he_is_told_hears_all_lessons_and_wins(string kind)
+    public void Tutorial_teaches_all_lessons_to_a_player_who_follows_them_and_is_won(string kind)
     {
         var newcomer = new Newcomer(match.Scene) { UsesKeys = kind == "keys" };
         if (kind == "hasty") (newcomer.SwipeTime, newcomer.Pause, newcomer.Skips) = (.3f, .1f, true);
@@ -30,30 +30,30 @@ public sealed class TutorialMatchTests : IDisposable
         while (match.Frame.Global.Status == GamePlayStatus.Game && match.Frame.Global.GameTime < Longest)
         {
             match.App.Update(1 / 20f);
-            Assert.False(nextBtn.IsShown, $"\"{newcomer.Heard.LastOrDefault()}\" doesn't find what it speaks of");
+            Assert.False(nextBtn.IsShown, $"\"{newcomer.Heard.LastOrDefault()}\" can't find its button");
         }
         match.Run(6);
         Assert.NotNull(match.Scene.Root.Seek("WinLogo"));
-        // the last one comes with the button that skips it
+        // The last lesson appears together with the button that skips it.
         string[] told = [.. (newcomer.Skips ? lessons[..^1] : lessons).Select(MenuManager.Localization)];
         Assert.Equal(told, newcomer.Heard.Where(told.Contains).Distinct());
     }
 
     [Fact]
-    public void Who_never_stops_striking_is_taught_on_within_seconds_and_not_told_to_strike()
+    public void Tutorial_goes_on_within_seconds_when_the_player_never_stops_attacking()
     {
-        const int patience = 10;
+        const int maxDelay = 10;
         var newcomer = new Newcomer(match.Scene) { KeepsStriking = true };
         while (match.Frame.Global.NoviceGuidance.KillMinionCount < 4) match.App.Update(1 / 20f);
         int known = newcomer.Heard.Count;
         foreach (string lesson in lessons[6..9].Select(MenuManager.Localization))
             for (double since = match.App.Time; !newcomer.Heard.Contains(lesson); match.App.Update(1 / 20f))
-                Assert.True(match.App.Time - since < patience, $"he waits for \"{lesson}\" and reads \"{newcomer.Heard[^1]}\"");
+                Assert.True(match.App.Time - since < maxDelay, $"waits for \"{lesson}\" but reads \"{newcomer.Heard[^1]}\"");
         Assert.DoesNotContain("消灭敌方单位获得金币和经验", newcomer.Heard[known..]);
     }
 
     [Fact]
-    public void Who_only_strikes_is_told_what_his_gold_is_for_all_the_same()
+    public void Tutorial_explains_gold_to_a_player_who_never_uses_the_skill()
     {
         Learn(4);
         match.Frame.Global.NoviceGuidance.KillMinionCount = 4;
@@ -68,7 +68,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Who_has_looked_round_by_himself_is_not_told_to()
+    public void Tutorial_skips_lessons_that_the_player_has_already_done()
     {
         var newcomer = new Newcomer(match.Scene);
         Node[] masks = [.. ((string[])["softMask", "step3Mask"]).Select(match.Scene.Root.Find)];
@@ -101,9 +101,9 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void A_blow_wakes_nobody_in_the_garden_before_a_tower_has_fallen()
+    public void Tutorial_keeps_attacks_off_neutral_creatures_until_a_tower_has_fallen()
     {
-        EntityRef sleeper = default;                                   // the one farthest from the foe's towers
+        EntityRef sleeper = default;                                   // the one farthest from the opponents' towers
         match.RunUntil(FindSleeper);
         var place = match.Frame.Get<Transform2D>(sleeper).Position;
         Place(match.Me, new Vector2(place.X.ToFloat(), place.Y.ToFloat()) - new Vector2(2, 0));
@@ -126,7 +126,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Nobody_is_taught_to_strike_while_a_tower_strikes_him()
+    public void Tutorial_delays_the_attack_lesson_while_a_tower_reaches_the_hero()
     {
         Learn(3);
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
@@ -135,7 +135,7 @@ public sealed class TutorialMatchTests : IDisposable
         Place(match.Foe, under);
         Place(match.Me, under);
         match.RunUntil(() => back.IsShown);
-        match.Run(5);                                                  // the warning itself is over
+        match.Run(5);                                                  // until the warning itself is over
         Assert.Equal((true, false), (back.IsShown, asks.IsShown));
         Place(match.Foe, away);
         Place(match.Me, away);
@@ -144,7 +144,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Esc_closes_the_score_also_while_the_teacher_points_at_its_cross()
+    public void Tutorial_lets_Esc_close_the_scoreboard_while_the_teacher_explains_it()
     {
         Learn(8);
         match.RunUntil(() => match.Scene.Root.Find("lesson8").IsShown && match.Scene.Root.Find("hiddenBtn").IsShown);
@@ -158,19 +158,19 @@ public sealed class TutorialMatchTests : IDisposable
     [Theory]
     [InlineData(1.2f)]
     [InlineData(12)]
-    public void Who_is_in_the_middle_before_the_mice_waits_for_them(float swipeTime)
+    public void Tutorial_stops_the_hero_in_the_middle_until_the_minions_arrive(float swipeTime)
     {
         var newcomer = new Newcomer(match.Scene) { SwipeTime = swipeTime };
         while (!newcomer.Heard.Contains("攻击敌方单位"))
         {
             match.App.Update(1 / 60f);
-            Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower, "he has been led to a tower before he could fight");
+            Assert.False(match.Frame.Global.NoviceGuidance.CarefulTower, "the hero was led to a tower before the lesson about attacking");
             Assert.True(match.Frame.Global.GameTime < 60);
         }
     }
 
     [Fact]
-    public void Nobody_walks_past_the_first_purchase()
+    public void Tutorial_holds_the_hero_until_the_first_purchase()
     {
         match.Run(4);
         var place = match.Frame.Get<Transform2D>(match.Me).Position;
@@ -184,7 +184,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void The_teacher_hides_neither_the_hero_nor_what_he_speaks_of()
+    public void Tutorial_teacher_covers_neither_the_hero_nor_the_explained_button()
     {
         var popup = match.Scene.Root.Find("TutorialPopup");
         match.Run(3);
@@ -201,7 +201,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Paw_teacher_and_the_way_out_lie_side_by_side()
+    public void Tutorial_hints_never_cover_each_other()
     {
         Learn(8);
         match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = 10 });
@@ -213,7 +213,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Nothing_great_happens_behind_a_lesson()
+    public void Tutorial_lesson_becomes_a_line_of_text_during_fights_and_announcements()
     {
         Learn(8);
         var (teacher, paw, line) = (match.Scene.Root.Find("TutorialPopup"), match.Scene.Root.Find("lesson8"), match.Scene.Root.Find<Widget>("tipsTxt"));
@@ -246,7 +246,7 @@ public sealed class TutorialMatchTests : IDisposable
     [Theory]
     [InlineData(-60)]
     [InlineData(60)]
-    public void Any_swipe_is_a_look_around_also_where_the_garden_ends(float way)
+    public void Tutorial_accepts_any_swipe_as_looking_around_even_at_the_edge_of_the_map(float way)
     {
         Learn(7);
         var paw = match.Scene.Root.Find("lesson7");
@@ -264,22 +264,22 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Nobody_looks_around_under_a_tower()
+    public void Tutorial_delays_the_camera_lesson_near_a_tower()
     {
         Learn(7);
         var tower = match.Frame.LanePaths.GetTowerPoint(1, 0);
-        Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));           // out of its reach, but a step too far is dangerous
+        Place(match.Me, new Vector2(tower.X.ToFloat(), tower.Y.ToFloat()) - new Vector2(8, 0));           // out of range, but only just
         var (warning, paw) = (match.Scene.Root.Find("handMoveLeft"), match.Scene.Root.Find("lesson7"));
         match.RunUntil(() => warning.IsShown);
         match.RunUntil(() => !warning.IsShown);
         match.Run(2);
-        Assert.Equal((false, true), (paw.IsShown, match.Scene.Root.Find("tipsObj").IsShown));          // he isn't left without a word
+        Assert.Equal((false, true), (paw.IsShown, match.Scene.Root.Find("tipsObj").IsShown));          // the player still gets a hint
         Place(match.Me, new(-70, 5));
         match.RunUntil(() => paw.IsShown);
     }
 
     [Fact]
-    public void A_minion_that_falls_beside_him_teaches_nobody_to_strike()
+    public void Tutorial_still_teaches_attacking_after_minions_have_died_by_themselves()
     {
         Learn(3);
         match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = 4 });
@@ -288,9 +288,9 @@ public sealed class TutorialMatchTests : IDisposable
         match.RunUntil(() => match.Scene.Root.Find("lesson3").IsShown);
     }
 
-    /// <summary>He will be taught to cast it.</summary>
+    /// <summary>A later lesson is about using the first skill.</summary>
     [Fact]
-    public void Nobody_learns_another_skill_before_the_first()
+    public void Tutorial_lets_the_player_learn_only_the_first_skill_at_first()
     {
         match.Run(4);
         foreach (var (key, knows) in ((Key, bool)[])[(Key.D2, false), (Key.D1, true)])
@@ -301,7 +301,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Esc_leads_out_of_the_lesson_while_the_teacher_speaks()
+    public void Tutorial_can_be_left_with_Esc_while_the_teacher_speaks()
     {
         match.Run(4);
         Press(Key.Escape);
@@ -316,7 +316,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void The_heart_heals_whatever_is_being_taught()
+    public void Tutorial_healing_button_works_during_any_lesson()
     {
         match.Run(4);
         Assert.True(match.Scene.Root.Find("TutorialPopup").IsShown);
@@ -328,7 +328,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void A_skill_is_asked_for_when_it_is_ready()
+    public void Tutorial_asks_for_a_skill_only_when_it_is_ready()
     {
         match.Run(.3f);
         foreach (var key in (Key[])[Key.D1, Key.Q])
@@ -351,7 +351,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Who_is_spared_a_blow_is_told_why()
+    public void Tutorial_explains_why_the_hero_survived_a_deadly_hit()
     {
         match.Run(.5f);
         var tip = match.Scene.Root.Find<Widget>("tipsTxt");
@@ -365,7 +365,7 @@ public sealed class TutorialMatchTests : IDisposable
         match.Tell(new EventKillMessage { Owner = match.Me, Target = match.Foe });
         match.Run(.5f);
         var kill = match.Scene.Root.Find("KillMessage");
-        Assert.True(kill.IsShown && kill.Place.Meet(tip.Place).IsEmpty, "news of a kill lies on it");
+        Assert.True(kill.IsShown && kill.Place.Meet(tip.Place).IsEmpty, "the kill message covers it");
         match.Run(5);
         Assert.False(tip.IsShown);
     }
