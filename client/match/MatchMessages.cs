@@ -32,7 +32,7 @@ public sealed partial class GameManager
         if (!IsDestroyed) await TapChatAPI.Instance.AddListener(OnOthersMessage);
     }
 
-    /// <summary>Shows a private message from a friend. Also called after the match, until another subscriber takes over.</summary>
+    /// <summary>Shows a private message. Also called after the match, until another subscriber takes over.</summary>
     public void OnOthersMessage(string talk, FriendRecord friend, string content, long timestamp)
     {
         if (ChatRoom.Of(talk) != null || IsDestroyed || UserManager.Instance.HasBlocked(friend.User.Id)) return;
@@ -115,7 +115,7 @@ public sealed partial class GameManager
             || !IsThere(frame, GetLocalPlayer()) || TeamOf(frame, GetLocalPlayer()) != e.TeamID)
             return;
         if (!IsThere(frame, e.Owner)) return;
-        // The paws on the panel only show how many agree.
+        // The paws on the panel show how many agree, but not who.
         bool agrees = frame.Global.Vote(e.TeamID).Results[(int)frame.Get<PlayerData>(e.Owner).Index] == 1;
         signalView?.ShowMessage(
             $"<color={Mate}>{NameOf(frame, e.Owner)}-{HeroNameOf(frame, e.Owner)}</color>: {MenuManager.Localization(agrees ? "投降" : "继续战斗")}");

@@ -6,7 +6,7 @@ namespace Velmora.Client.Match;
 /// <summary>The components of a match and its units, one per line.</summary>
 static class MatchParts
 {
-    /// <summary>Whether the match teaches the player. A replay of the tutorial doesn't.</summary>
+    /// <summary>Whether the match has tutorial lessons. A replay of the tutorial has none.</summary>
     public static bool HasLessons => MatchSimulation.ModeType == MatchModeType.NoviceGuidance && !MatchSimulation.IsWatching;
 
     /// <summary>
@@ -55,7 +55,7 @@ static class MatchParts
 
         void By(Action<GameScene> add) => Faults.Spare(add.Method.DeclaringType!.Name, () => add(scene));
         void On(string widget, Component part) => Faults.Spare(part, () => canvas.Find(widget).Attach(part));
-        // Attached from the start: their buttons are on the battle screen, and most of them also work while closed.
+        // Panels are attached from the start: their buttons are on the battle screen, and most also work while they are closed.
         void Add(Panel panel, string host = "Canvas") => Faults.Spare(panel, () => Panel.AddTo(scene, panel, canvas.Find(host)));
     }
 

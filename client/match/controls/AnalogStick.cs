@@ -8,7 +8,7 @@ public sealed class AnalogStick : UniversalButton
     const float ArrowFrom = .01f;
 
     /// <summary>
-    /// Least distance for a full swing of a stick without a base, in canvas units. With less, a
+    /// Minimum distance for a full deflection of a stick without a base, in canvas units. With less, a
     /// short swipe would move the camera across the whole map.
     /// </summary>
     const float LeastReach = 480;

@@ -12,7 +12,7 @@ public sealed partial class InputManager : Component
     public const int Attack = 3, None = -1;
     const float WalkFrom = .02f, DragFrom = .1f;
 
-    /// <summary>Seconds between the attacks that a held button requests. It requests none while the hero goes on by itself.</summary>
+    /// <summary>Seconds between the attacks that a held button requests. It requests none while the hero keeps attacking by itself.</summary>
     const float StrikePause = .3f;
 
     static readonly Living<InputManager> own = new();

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Sends the player's input of each tick, and all commands, to the simulation. Nothing else in the client does.</summary>
+/// <summary>Sends the player's input of each tick, and their commands, to the simulation.</summary>
 public sealed class LocalInputNew : Component
 {
     const float MessagePause = .5f;

@@ -91,7 +91,7 @@ public sealed class MatchSucceededView()
             return;
         }
         ShowButton();
-        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Line.IsMatchAway;           // would be outdated
+        headline.Visible = timeTxt.Visible = readyTxt.Visible = !Cloud.Line.IsMatchAway;           // outdated without a connection
         if (check.Ready != shownReady) readyTxt.Text = $"{MenuManager.Localization("已就绪")}  {shownReady = check.Ready}/{check.Players}";
         int left = Math.Max(0, (int)check.Left);
         if (left != shownTime) timeTxt.Text = Numbers.Of(shownTime = left);

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Match;
 
-/// <summary>Warns the players of a team when their palace is attacked, wherever they are.</summary>
+/// <summary>Warns the player when their palace is attacked, wherever their hero is.</summary>
 public sealed class PalaceAlarm : Component
 {
     const float Pause = 12;

@@ -25,7 +25,7 @@ public sealed unsafe class StatisticsView()
     (int Blue, int Red) shownCoins = (-1, -1);
     int localTeamID = -1, shownPot = -1;
 
-    /// <summary>The first portrait that the viewer's team uses. Small teams are placed next to the score, too.</summary>
+    /// <summary>Index of the first portrait that the viewer's team uses. Small teams are placed next to the score in the middle.</summary>
     int firstOwn;
 
     protected override void OnCreate()

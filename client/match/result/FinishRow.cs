@@ -57,7 +57,7 @@ public abstract class FinishRow
     internal static string NameOf(string name, bool isOwn, bool isMate) => $"<color={HeroRow.ColourOf(isOwn, isMate)}>{Typed.Line(name)}</color>";
     internal static string SideOf(bool isMate) => isMate ? Blue : Red;
 
-    /// <summary>Shows buttons in place of the medal, the score and the tickets, or these again.</summary>
+    /// <summary>Shows the buttons for an action in place of the medal, the score and the tickets. None brings those back.</summary>
     public void Show(FinishAction action)
     {
         this.action = action;

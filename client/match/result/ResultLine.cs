@@ -1,9 +1,9 @@
 namespace Velmora.Client.Match;
 
 /// <summary>A player's row in the results of a match.</summary>
-/// <param name="IsOwn">the player whose results are shown</param>
-/// <param name="IsMate">a team mate of that player</param>
-/// <param name="IsWinner">the player's team has won</param>
+/// <param name="IsOwn">whether this is the player whose results are shown</param>
+/// <param name="IsMate">whether the player is on the same team as that player</param>
+/// <param name="IsWinner">whether the player's team has won</param>
 public sealed record ResultLine(PlayerInfo Player, bool IsOwn, bool IsMate, bool IsWinner)
 {
     /// <summary>Drawing of the hero in its skin; "" for the usual one.</summary>

@@ -126,7 +126,7 @@ public sealed partial class CharacterSelectionManager() : Panel("picker", closes
         ref var global = ref frame.Global;
         tryTxt.Visible = mayTry && MessagesUI.AddTo(Scene).Toasts.Count == 0;          // both have the same place
         bool isLast = global.Status == GamePlayStatus.Prepare;
-        TimeLeft.Visible = HintTitle.Visible = !Cloud.Line.IsMatchAway;          // would be outdated
+        TimeLeft.Visible = HintTitle.Visible = !Cloud.Line.IsMatchAway;          // outdated without a connection
         if (Hint(isLast ? LastTouch : isLock || isBanPickMatch && !isBanPick ? "等待其他玩家选择英雄" : "选择您的英雄") && hint == LastTouch)
             GUISoundManager.Instance?.PlayFinalAdjustmentSound();
         int left = isLast ? Math.Min(LastTouches, (int)(LastTouches + 1 - global.GameTime)) : Math.Max(0, (int)(frame.Config.LobbyTime - global.GameTime));

@@ -24,7 +24,7 @@ public sealed partial class CharacterSelectionManager
 
     void UpdateInheritPageInfo()
     {
-        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;          // there is nothing to choose without heirlooms
+        inheritPageObj.Visible = Player.Gear.inheritPageInfos.Count > 0 && Player.Gear.infos.Count > 0;  // without heirlooms, all sets are empty
         if (!inheritPageObj.Visible) return;
         var page = Player.Gear.inheritPageInfos[records.PageOf(HeroName)];
         (inheritPageLevelTxt.Text, inheritPageNameTxt.Text) = (InheritPageItems.LevelOf(page), GearPage.NameOf(page));

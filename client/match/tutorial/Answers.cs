@@ -88,7 +88,8 @@ public sealed partial class NoviceGuidanceGameView
     /// <summary>
     /// Whether the current lesson has to wait: general ones until the hero is safe, those about attacking until no tower reaches it.
     /// </summary>
-    bool MustWait => (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower) && App.Time < stepTime + MaxDelay;
+    bool MustWait =>
+        (step is >= BuyMore and <= Score && isInDanger && !isBeside || step is Attack or Cast && isUnderTower) && App.Time < stepTime + MaxDelay;
 
     /// <summary>Whether an opponent is near and the skill to practise is ready.</summary>
     bool CanTry => isFoeNear && (step != Cast || controls.skillButtons[0].GetActiveState());

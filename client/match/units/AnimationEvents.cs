@@ -34,7 +34,7 @@ public sealed unsafe partial class AnimationSystem
         events.ToAll<AnimationSystem, EventGameEnded>((me, e) => me.OnGameEnded(e.VictoriousTeam));
     }
 
-    // ---- blows
+    // ---- hits
 
     void OnStrike(StrikeEffectType type)
     {

@@ -127,7 +127,7 @@ public sealed class CharacterEntityView(EntityRef entity, EntityPrototype protot
             if (view is not CharacterEntityView { Type: UnitType.Hero, BodyAlpha: > 0, HasFallen: false } other || other == this) continue;
             float his = other.Depth;
             if (isOwn ? his <= mine && other.Covering(this) > Math.Max(.15f, Covering(other) / 2) : his > mine && Covering(other) > .15f)
-                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);       // clears the effects on both, too
+                place = isOwn ? Math.Min(place ?? mine, his - .02f) : Math.Max(place ?? mine, his + .02f);  // effects sort .01 beside their unit
         }
     }
 

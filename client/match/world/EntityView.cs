@@ -33,7 +33,7 @@ public class EntityView(EntityRef entity, EntityPrototype? prototype) : Node, IS
     public EntityRef Entity { get; internal set; } = entity;
     public EntityPrototype? Prototype => prototype;
 
-    /// <summary>Views with the same value can replace each other.</summary>
+    /// <summary>ID of the prototype or effect that is shown. Views with the same ID can be reused for each other.</summary>
     public long AssetId { get; init; } = prototype?.Id ?? 0;
 
     /// <summary>Team ID; -1 for none.</summary>

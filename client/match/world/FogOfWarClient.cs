@@ -19,10 +19,10 @@ public sealed class FogOfWarClient : Component
     public bool IsVisible { get; private set; } = true;
 
     /// <summary>Hides units after the end of the match, to clear the stage for the closing scene.</summary>
-    public static void Dismiss(Func<CharacterEntityView, bool> filter)
+    public static void Dismiss(Func<CharacterEntityView, bool> hides)
     {
         for (int i = 0; i < EntityViews.Instance!.Count; i++)
-            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && filter(unit) && unit.Component<FogOfWarClient>() is { } seen)
+            if (EntityViews.Instance[i] is CharacterEntityView unit && unit.Has<KCC>() && hides(unit) && unit.Component<FogOfWarClient>() is { } seen)
                 seen.isDismissed = true;
     }
 
@@ -44,7 +44,7 @@ public sealed class FogOfWarClient : Component
         }
         else if (View.Has<ItemData>()) teamID = View.Get<ItemData>().TeamID;
         IsVisible = !isDismissed && IsVisibleForLocals();
-        // Units fade in and out. A new view starts as it should be.
+        // Units fade in and out. A new view is shown or hidden at once.
         float goal = IsVisible ? 1 : 0, step = hasLooked ? time / Fade : 1;
         View.LookAlpha += Math.Clamp(goal - View.LookAlpha, -step, step);
         hasLooked = true;

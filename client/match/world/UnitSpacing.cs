@@ -14,8 +14,8 @@ public sealed class UnitSpacing : Component
     /// </summary>
     const float HeroRoom = 1.7f, MixedRoom = 1.15f, MinionRoom = .9f, CatchUpRate = 12;
 
-    /// <summary>In a crowd, each hero after the second within CrowdRadius adds this distance, so that players can tell them apart.</summary>
-    const float MoreRoom = .2f, CrowdRadius = 5;
+    /// <summary>Extra distance for each hero after the second within Nearby units, so that players can tell heroes in a crowd apart.</summary>
+    const float MoreRoom = .2f, Nearby = 5;
 
     /// <summary>Factor for distances in depth: seen from above, a unit in front would still cover the face of the one behind.</summary>
     const float Depth = 1.4f;
@@ -72,7 +72,7 @@ public sealed class UnitSpacing : Component
             int others = 0;
             if (unit.Type == UnitType.Hero)
                 foreach (var other in units)
-                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.Spot, other.Spot) < CrowdRadius) others++;
+                    if (other.Type == UnitType.Hero && other != unit && IsSeen(other) && Vector2.Distance(unit.Spot, other.Spot) < Nearby) others++;
             crowd.Add(Math.Max(0, others - 1) * MoreRoom);
         }
     }

@@ -81,7 +81,7 @@ public sealed class World : Node
     /// <summary>Returns where a sound comes from for the viewer, who may see the map mirrored.</summary>
     public Vector2 Heard(Vector2 ground) => IsMirrored ? ground with { X = -ground.X } : ground;
 
-    /// <summary>Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, only its end is.</summary>
+    /// <summary>Returns whether a sound at this point is near enough to be heard. While the match fast-forwards, only its end can be.</summary>
     public bool IsHeard(Vector2 ground) =>
         (MatchSimulation.Session is { IsHurrying: false } || MatchSimulation.Verified?.Global.Status == GamePlayStatus.Finished)
             && Vector2.DistanceSquared(ground, Center) < Scene!.App.Sound.Far * Scene.App.Sound.Far;

@@ -10,7 +10,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class DuelTests
 {
     [Fact, Trait("Long", "")]
-    public void Duel_keeps_inputs_apart_and_ends_the_same_for_both_when_one_surrenders() => Device.Play(async host =>
+    public void Duel_ends_the_same_for_both_players_when_one_surrenders() => Device.Play(async host =>
     {
         var (room, ends) = (new TaskCompletionSource<string>(), new HashSet<ulong>());
         var other = host.Beside(async guest =>

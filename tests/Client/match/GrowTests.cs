@@ -5,7 +5,7 @@ namespace Velmora.Client.Tests.Match;
 public sealed class GrowTests
 {
     [Fact]
-    public void Hero_that_grows_with_its_health_is_drawn_larger_but_giants_at_half_the_rate()
+    public void Growing_hero_is_drawn_larger_but_giants_at_half_the_rate()
     {
         using var match = new TestMatch("shidun");
         float Size() => match.View(match.Me).LookScale / .3f;

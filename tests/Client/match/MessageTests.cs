@@ -42,7 +42,7 @@ public sealed class MessageTests : IDisposable
     }
 
     [Fact]
-    public void Message_panel_offers_the_messages_and_emoticons_that_the_player_has_chosen()
+    public void Message_panel_offers_what_the_player_has_chosen()
     {
         Start(remember: device =>
         {

@@ -54,7 +54,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void Damage_to_the_local_hero_adds_up_beside_its_bar_and_low_health_reddens_the_screen()
+    public void Local_hero_damage_adds_up_and_low_health_reddens_the_screen()
     {
         var (plate, edge) = (match.Scene.Root.Find<Widget>("taken"), match.Scene.Root.Find("danger"));
         ref var health = ref match.Frame.Get<CharacterData>(match.Me).BaseStats.Health;
@@ -102,7 +102,7 @@ public sealed class OverlayTests : IDisposable
     }
 
     [Fact]
-    public void Health_bars_in_a_crowd_stay_near_their_heads_cover_no_face_and_mark_the_attacker()
+    public void Health_bars_in_a_crowd_stay_readable_and_mark_the_attacker()
     {
         var own = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (var hero in match.Heroes.Where(h => h != match.Me))

@@ -80,7 +80,7 @@ public sealed class PracticeTests : IDisposable
                 .Where(id => match.Scene.Root.Find(id).Visible && !match.Scene.Root.Find(id).Find("defaultAvatar").Visible));
 
     [Fact]
-    public void Practice_settings_hide_parts_of_the_screen_until_they_are_switched_on_again()
+    public void Practice_settings_hide_and_show_parts_of_the_screen()
     {
         var root = match.Scene.Root;
         Node Bars(OverlayLayer layer) => root.Find("CanvasHealthBar").Kids[(int)layer];

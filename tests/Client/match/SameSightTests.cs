@@ -289,7 +289,7 @@ public sealed class SameSightTests
         Assert.True(faults.Count == 0, string.Join('\n', faults));
     }
 
-    /// <summary>A third player has never left, but their client has to run the match again from its first tick.</summary>
+    /// <summary>One player has left and returns. Another never left, but their client has to run the match again from its first tick.</summary>
     [Theory]
     [MemberData(nameof(Matches), 1)]
     public void Match_looks_the_same_to_players_who_return(int match)

@@ -11,7 +11,7 @@ public sealed class SoundTests : IDisposable
     public void Dispose() => match.Dispose();
 
     [Fact]
-    public void Heroes_say_one_line_at_a_time_and_others_speak_half_as_often_as_the_local_one()
+    public void Heroes_say_one_line_at_a_time_and_others_half_as_often()
     {
         var mine = match.Part<CharacterSound>(match.Me);
         for (int i = 0; i < 2; i++) match.Tell(new EventKillEnemy { Owner = match.Me, Enemy = match.Foe });

@@ -39,7 +39,7 @@ public sealed class VoteTests
     }
 
     [Fact]
-    public void Surrender_vote_lists_answers_from_the_left_and_ends_at_the_first_refusal()
+    public void Surrender_vote_shows_the_answers_and_ends_at_the_first_refusal()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;

@@ -18,7 +18,7 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void Camera_moves_a_little_with_a_short_swipe_and_to_the_end_of_the_map_with_a_long_one()
+    public void Camera_moves_as_far_as_the_player_swipes()
     {
         var (world, stage) = (match.Scene.World, match.App.Stage);
         match.Run(1);
@@ -93,7 +93,7 @@ public sealed class WorldTests : IDisposable
     [InlineData(10, 0, 2520)]
     [InlineData(0, 10, 3840)]
     [InlineData(10, 0, 3840)]
-    public void Camera_shows_fighters_on_the_other_lane_with_nothing_in_front_of_their_faces(double own, double other, int width = 1920)
+    public void Camera_keeps_fighters_on_the_other_lane_in_view(double own, double other, int width = 1920)
     {
         match.App.Stage.Resize(width, 1080);
         foreach (double aside in (double[])[-11, -4, 1, 4, 11])
@@ -128,7 +128,7 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void Camera_shows_a_fight_nearby_while_the_hero_is_dead_until_the_player_looks_around()
+    public void Camera_shows_a_nearby_fight_while_the_players_hero_is_dead()
     {
         var mate = match.Heroes.First(hero => hero != match.Me && match.Frame.Get<CharacterData>(hero).TeamID == 0);
         match.Run(1);
@@ -173,7 +173,7 @@ public sealed class WorldTests : IDisposable
     }
 
     [Fact]
-    public void Opponent_in_the_local_heros_spot_is_drawn_in_the_direction_that_the_hero_faces()
+    public void Opponent_in_the_same_spot_is_drawn_where_the_local_hero_faces()
     {
         var at = match.Frame.Get<Transform2D>(match.Me).Position;
         foreach (bool faceRight in (bool[])[true, false])

@@ -29,7 +29,7 @@ public sealed unsafe partial class Shop()
     /// <summary>Whether something has changed that the shop shows.</summary>
     bool isStale = true;
 
-    /// <summary>Nothing more is bought until then, so that a double click doesn't buy twice, or the next offer on the same button.</summary>
+    /// <summary>Purchases are ignored until then. A double click must neither buy twice nor buy the next offer on the same button.</summary>
     double restsUntil;
     bool isResting;
 

@@ -45,7 +45,7 @@ public sealed class ItemBezierCurve : Component
 }
 
 /// <summary>
-/// Throws an object, which lands at its target on time, each with a little variation. Seen from above, it is drawn lower than it is.
+/// Throws an object in an arc that varies a little, and ends at its target on time. Seen from above, the object looks lower than it is.
 /// </summary>
 public unsafe class ItemGravity : LookComponent
 {

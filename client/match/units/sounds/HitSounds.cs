@@ -9,7 +9,7 @@ public sealed unsafe class HitSounds : Component
 {
     const float Heavy = .08f;
 
-    /// <summary>Pitch of hits on the local hero, in octaves. Players hear whether they are hit or hit somebody.</summary>
+    /// <summary>Pitch of hits on the local hero, in octaves. It tells players whether they are hit or hit somebody else.</summary>
     const float Taken = -.4f;
 
     /// <summary>Volume of a tower's shots at other targets. Towers shoot all the time.</summary>

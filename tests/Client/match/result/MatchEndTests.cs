@@ -23,7 +23,7 @@ public sealed class MatchEndTests
     [InlineData(MatchModeType.AIMatching)]
     [InlineData(MatchModeType.Qualifying)]
     [InlineData(MatchModeType.LadderMatching)]
-    public void Match_rewards_are_shown_at_once_as_the_server_grants_them_and_granted_only_once(MatchModeType mode) => Device.Play(async device =>
+    public void Match_rewards_are_granted_once_and_as_they_were_shown(MatchModeType mode) => Device.Play(async device =>
     {
         var result = Won(mode);
         MatchEnd End(bool isWatching) => new(result.ScoresOf(Player.ObjectId), isWatching, device.Screen.App.Preferences, result.Match);
@@ -47,7 +47,7 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void Ranked_match_that_was_left_costs_one_star_once_and_shows_it_after_signing_in() => Device.Play(async device =>
+    public void Ranked_match_costs_one_star_when_the_player_has_left_it() => Device.Play(async device =>
     {
         await device.Server.Give(Player.ObjectId, (PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         await device.SignIn.Out();
@@ -60,7 +60,7 @@ public sealed class MatchEndTests
     });
 
     [Fact]
-    public void Match_end_says_that_a_disconnected_player_was_away_not_that_the_match_does_not_count() => Device.Play(async device =>
+    public void Match_end_shows_a_disconnected_player_as_away() => Device.Play(async device =>
     {
         await device.Have((PlayerRank rank) => (rank.level, rank.stars, rank.integral) = (5, 2, 30));
         var lost = Won(MatchModeType.Qualifying, sawEnd: false) with { Winner = 1 };

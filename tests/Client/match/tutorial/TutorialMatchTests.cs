@@ -22,7 +22,7 @@ public sealed class TutorialMatchTests : IDisposable
     [InlineData("patient")]
     [InlineData("hasty")]
     [InlineData("keys")]
-    public void Tutorial_teaches_all_lessons_to_a_player_who_follows_them_and_is_won(string kind)
+    public void Tutorial_teaches_all_lessons_and_is_won_by_following_them(string kind)
     {
         var newcomer = new Newcomer(match.Scene) { UsesKeys = kind == "keys" };
         if (kind == "hasty") (newcomer.SwipeTime, newcomer.Pause, newcomer.Skips) = (.3f, .1f, true);
@@ -213,7 +213,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Tutorial_lesson_becomes_a_line_of_text_during_fights_and_announcements()
+    public void Tutorial_lesson_steps_aside_during_fights_and_announcements()
     {
         Learn(8);
         var (teacher, paw, line) = (match.Scene.Root.Find("TutorialPopup"), match.Scene.Root.Find("lesson8"), match.Scene.Root.Find<Widget>("tipsTxt"));
@@ -246,7 +246,7 @@ public sealed class TutorialMatchTests : IDisposable
     [Theory]
     [InlineData(-60)]
     [InlineData(60)]
-    public void Tutorial_accepts_any_swipe_as_looking_around_even_at_the_edge_of_the_map(float way)
+    public void Tutorial_accepts_any_swipe_for_looking_around(float way)
     {
         Learn(7);
         var paw = match.Scene.Root.Find("lesson7");
@@ -279,7 +279,7 @@ public sealed class TutorialMatchTests : IDisposable
     }
 
     [Fact]
-    public void Tutorial_still_teaches_attacking_after_minions_have_died_by_themselves()
+    public void Tutorial_still_teaches_attacking_when_minions_die_by_themselves()
     {
         Learn(3);
         match.Tell(new EventNoviceGuidanceStep { Owner = match.Me, Step = 4 });
