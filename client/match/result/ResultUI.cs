@@ -138,7 +138,7 @@ public sealed class ResultUI(GameScene match) : Component
             if (friend != own && Hidden(friend, own) > Hidden(own, friend)) friend.ToFront();
     }
 
-    /// <summary>Returns how much of a cat's face another one would hide in front of it, in canvas units.</summary>
+    /// <summary>Returns how much of a cat's face another cat would hide if it were drawn in front, in canvas units.</summary>
     internal static float Hidden(Figure cat, Figure other) => Cover(cat, "face").Meet(Cover(other)) is { IsEmpty: false } hidden ? hidden.Width : 0;
 
     static Box Cover(Figure cat, string parts = "")

@@ -58,7 +58,7 @@ public sealed class ClipTests : IDisposable
         match.Run(.1f);
         Assert.Equal("death", Clip);
         Assert.True(match.Scene.Root.Find("UI").Visible);                           // with the seconds until the respawn
-        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);                // it is in the same place
+        Assert.False(match.Scene.Root.Find("hangUpPrompt").IsShown);                // the prompt has the same place
         match.Run(1);
         Assert.Equal("idle", Clip);
         Assert.False(match.Scene.Root.Find("UI").Visible);
