@@ -5,30 +5,30 @@ using Velmora.Running;
 
 namespace Velmora.Online;
 
-/// <summary>What differs between the editions of the game; data/online/edition.json.</summary>
-/// <param name="Channel">Where it is sold, as "tap".</param>
+/// <summary>What differs between the editions of the game. Read from data/online/edition.json.</summary>
+/// <param name="Channel">Where this edition is sold, such as "tap".</param>
 /// <param name="Payment">How players pay: "empty" (not at all), "tap", "easy", "vesk", "oru" or "kestrane".</param>
-/// <param name="Region">"cn", or "global".</param>
-/// <param name="TestUsers">The row that names testers and streamers.</param>
-/// <param name="ChatManagers">The row that names who keeps order in the chat.</param>
-/// <param name="CommunityPages">Where players meet outside the game.</param>
-/// <param name="LeastVersion">Older versions are turned away.</param>
-/// <param name="TooOld">What they read then, a term of the texts.</param>
-/// <param name="HasStandIns">Signing in by name, and a shop that takes no money, to try things out.</param>
-/// <param name="GiftCodes">Who exchanges them.</param>
-/// <param name="Rooms">The room service.</param>
-/// <param name="UpdatePage">The web page that has the newest version.</param>
-/// <param name="UsePlatformSdk">Players choose how they sign in. Otherwise this device's account is signed in by itself.</param>
-/// <param name="IsTestUser">A build for testers: an account for each device, and none of the questions at the door.</param>
-/// <param name="PrivacyPage">The web page with the privacy policy; empty: nothing leads there.</param>
-/// <param name="Stores">The store platform's terms for this game, "cn" and "global".</param>
-/// <param name="Oru">The publisher of that name.</param>
-/// <param name="SupportReplay">Matches are kept on the device to be seen again.</param>
+/// <param name="Region">"cn" or "global".</param>
+/// <param name="TestUsers">ID of the row that lists testers and streamers.</param>
+/// <param name="ChatManagers">ID of the row that lists chat moderators.</param>
+/// <param name="CommunityPages">Web pages of the player community.</param>
+/// <param name="LeastVersion">The oldest version that may play.</param>
+/// <param name="TooOld">Key of the text that players of older versions see.</param>
+/// <param name="HasStandIns">Enables sign-in by name and a shop that takes no money, for trials.</param>
+/// <param name="GiftCodes">The service that redeems gift codes.</param>
+/// <param name="Rooms">Settings of the room service.</param>
+/// <param name="UpdatePage">Web page with the newest version.</param>
+/// <param name="UsePlatformSdk">Players choose how to sign in. Otherwise the device's own account signs in automatically.</param>
+/// <param name="IsTestUser">A build for testers: each device has an account, and the checks before sign-in are skipped.</param>
+/// <param name="PrivacyPage">Web page with the privacy policy; empty: the game shows no link.</param>
+/// <param name="Stores">The store platform's settings for this game, by region: "cn" and "global".</param>
+/// <param name="Oru">Settings of the publisher "oru".</param>
+/// <param name="SupportReplay">Saves matches on the device, so that players can watch them again.</param>
 /// <param name="Gateway">The web page where players pay.</param>
-/// <param name="TaskAddress">Where each day's tasks come from; empty: the game's data have them.</param>
-/// <param name="PictureHosts">Only from there players' pictures are fetched.</param>
-/// <param name="Server">Where the game plays, as after --server; empty: at one of its own.</param>
-/// <param name="Translator">Of the service that translates letters; empty: they stay as they are.</param>
+/// <param name="TaskAddress">Web address of the daily tasks; empty: the game uses those in its data.</param>
+/// <param name="PictureHosts">The only hosts from which players' avatars are loaded.</param>
+/// <param name="Server">The server to play on, written as for --server; empty: the game starts its own.</param>
+/// <param name="Translator">Web address of the service that translates mail; empty: mail isn't translated.</param>
 public sealed record Edition(string Channel, string Payment, string Region, string TestUsers, string ChatManagers, string[] CommunityPages,
     string LeastVersion, string TooOld, bool HasStandIns, GiftCodeService GiftCodes, RoomSettings Rooms,
     string UpdatePage = "", bool UsePlatformSdk = false, bool IsTestUser = false, string PrivacyPage = "", Dictionary<string, StoreTerms>? Stores = null,
@@ -39,18 +39,18 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
 
     public StoreTerms Store => Stores?.GetValueOrDefault(IsRegionCN ? "cn" : "global") ?? new("", "", "");
 
-    /// <summary>Null: the game brings its own.</summary>
+    /// <summary>Null if the game starts its own server.</summary>
     public Uri[]? Servers => Server.Length == 0 ? null : ServerAddress.ReadAll(Server);
 
     public static JsonSerializerOptions Comments { get; } =
         new(CloudJson.Options) { ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true, RespectRequiredConstructorParameters = true };
 
-    /// <summary>What is a part of it, as where an operator only says what differs.</summary>
+    /// <summary>Accepts incomplete files, because operators write only what differs.</summary>
     static readonly JsonSerializerOptions part = new(Comments) { RespectRequiredConstructorParameters = false };
 
     static readonly string[] names = [.. typeof(Edition).GetConstructors()[0].GetParameters().Select(static field => field.Name!)];
 
-    /// <summary>With what is set on this machine in place of what came with the game.</summary>
+    /// <summary>Reads the edition that came with the game and replaces what is set on this machine.</summary>
     public static Edition Read(string data)
     {
         const string File = "edition.json";
@@ -60,18 +60,18 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
         return all.Deserialize<Edition>(Comments)!;
     }
 
-    /// <param name="called">for who has to mend it</param>
+    /// <param name="called">The file's name in error messages.</param>
     static JsonObject Parse(string file, string called)
     {
         string text = File.ReadAllText(file);
         try
         {
             var all = JsonNode.Parse(text, null, new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true }) as JsonObject
-                ?? throw new JsonException("this begins with { and ends with }");
+                ?? throw new JsonException("the file must begin with { and end with }");
             if (all.Select(static field => field.Key).Except(names).FirstOrDefault() is { } odd)
             {
                 int line = text.Split($"\"{odd}\"")[0].Count(static c => c == '\n');
-                throw new JsonException($"there is no {odd}; there are {string.Join(", ", names)}", null, line, 0);
+                throw new JsonException($"unknown setting {odd}. Known settings: {string.Join(", ", names)}", null, line, 0);
             }
             _ = JsonSerializer.Deserialize<Edition>(text, part)!.Servers;
             return all;
@@ -81,20 +81,20 @@ public sealed record Edition(string Channel, string Payment, string Region, stri
     }
 }
 
-/// <summary>What the store's platform knows a game by.</summary>
-/// <param name="ClientId">the game's number there</param>
-/// <param name="ClientToken">a secret of the build</param>
-/// <param name="Address">of its service</param>
+/// <summary>The game's registration with the store platform.</summary>
+/// <param name="ClientId">The game's ID there.</param>
+/// <param name="ClientToken">A secret that only the build contains.</param>
+/// <param name="Address">The platform's service.</param>
 public sealed record StoreTerms(string ClientId, string ClientToken, string Address);
 
-/// <summary>A publisher who knows its own users.</summary>
-/// <param name="AppId">The game's number there.</param>
-/// <param name="Host">Of the publisher's service, which is asked whether its user is who he says; empty: our own server.</param>
-/// <param name="AppKey">A secret: requests are signed with it, and never carry it.</param>
+/// <summary>The game's registration with a publisher that manages its own users.</summary>
+/// <param name="Host">The publisher's service, which verifies users; empty: the game's own server does.</param>
+/// <param name="AppId">The game's ID there.</param>
+/// <param name="AppKey">A secret that signs requests and is never sent.</param>
 public sealed record OruChannel(string Host, int AppId, string AppKey);
 
-/// <summary>The service that exchanges gift codes.</summary>
-/// <param name="Address">Of the service's host; empty: our own server.</param>
+/// <summary>The service that redeems gift codes.</summary>
+/// <param name="Address">The service's host; empty: the game's own server.</param>
 /// <param name="ClientId">The game's name there.</param>
-/// <param name="Nonce">A word that each request carries, and its signature with it.</param>
+/// <param name="Nonce">A word that each request contains and its signature covers.</param>
 public sealed record GiftCodeService(string Address, string ClientId, string Nonce);

@@ -4,8 +4,8 @@ using Velmora.Running;
 namespace Velmora.Online;
 
 /// <summary>
-/// Brings every answer back to the thread that asked. What comes meanwhile waits in line until the thread calls
-/// <see cref="Update"/>, so an answer never arrives inside the call that asked for it.
+/// Runs continuations on the thread that awaits them. They queue up until that thread calls <see cref="Update"/>, so a
+/// response never arrives inside the call that requested it.
 /// </summary>
 public sealed class MainLoop : SynchronizationContext
 {
@@ -14,10 +14,10 @@ public sealed class MainLoop : SynchronizationContext
     readonly ConcurrentQueue<(SendOrPostCallback Call, object? State, ExecutionContext? Flow)> waiting = new();
     readonly AutoResetEvent arrived = new(false);
 
-    /// <summary>Writes down what an answer does wrong, and the others still arrive. Where nobody does, as in tests, it is thrown on.</summary>
+    /// <summary>Receives exceptions of continuations, so that the others still run. If it is null, as in tests, they are thrown.</summary>
     public static Action<Exception>? Faulted { get => own.Value; set => own.Value = value; }
 
-    /// <summary>Makes this the way back for everything that the current thread asks.</summary>
+    /// <summary>Installs a loop on the current thread, or returns the one that is there.</summary>
     public static MainLoop Install()
     {
         if (Current is MainLoop loop) return loop;
@@ -25,7 +25,7 @@ public sealed class MainLoop : SynchronizationContext
         return loop;
     }
 
-    /// <summary>It runs in the game of whoever brings it, not of whoever turns the loop.</summary>
+    /// <summary>Queues a call. It runs in the <see cref="Game"/> of the caller, not of the thread that runs the loop.</summary>
     public override void Post(SendOrPostCallback call, object? state)
     {
         waiting.Enqueue((call, state, ExecutionContext.Capture()));
@@ -34,7 +34,7 @@ public sealed class MainLoop : SynchronizationContext
 
     public override SynchronizationContext CreateCopy() => this;
 
-    /// <summary>Runs what has arrived; what that brings about waits for the next time.</summary>
+    /// <summary>Runs what is queued now. Calls that this adds wait for the next update.</summary>
     public void Update()
     {
         for (int n = waiting.Count; n > 0 && waiting.TryDequeue(out var next); n--)
@@ -46,7 +46,7 @@ public sealed class MainLoop : SynchronizationContext
             catch (Exception fault) when (Faulted != null) { Faulted(fault); }
     }
 
-    /// <summary>Keeps the loop turning until the work is done: for programs without pictures, their ends, and tests.</summary>
+    /// <summary>Runs the loop until the work is done, for tests and programs without a window.</summary>
     public static void Run(Func<Task> work) => Run(async () => { await work(); return true; });
 
     public static T Run<T>(Func<Task<T>> work)
@@ -57,7 +57,7 @@ public sealed class MainLoop : SynchronizationContext
         try
         {
             var task = work();
-            _ = task.ContinueWith(_ => loop.arrived.Set(), TaskContinuationOptions.ExecuteSynchronously);       // it may end on another thread
+            _ = task.ContinueWith(_ => loop.arrived.Set(), TaskContinuationOptions.ExecuteSynchronously);       // may run on another thread
             while (!task.IsCompleted)
             {
                 loop.Update();

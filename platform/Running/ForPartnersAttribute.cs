@@ -1,5 +1,5 @@
 namespace Velmora.Running;
 
-/// <summary>The game itself has no use for it. Partners know it by this name, so it stays.</summary>
+/// <summary>Marks members that the game itself doesn't use. Partners rely on their names, so they must stay.</summary>
 [AttributeUsage(AttributeTargets.All)]
 public sealed class ForPartnersAttribute : Attribute;

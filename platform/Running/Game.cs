@@ -1,8 +1,7 @@
 namespace Velmora.Running;
 
 /// <summary>
-/// A running game. What it awaits, its timers, threads and connection bring it along by themselves, so several games live in
-/// one process and never meet by accident.
+/// A running game. It flows with async calls, timers and threads, so several games can run in one process without sharing state.
 /// </summary>
 public sealed class Game
 {
@@ -12,17 +11,17 @@ public sealed class Game
     internal Shelf Owned { get; } = new();
     internal Shelf OwnedByPlayer { get; private set; } = new();
 
-    /// <summary>The game that asks. The program has just the one, and begins none.</summary>
+    /// <summary>The caller's game. The program itself has only one and never calls <see cref="Begin"/>.</summary>
     public static Game Current => running.Value ?? only;
 
-    /// <summary>Another game, for all that the caller does from here on. Inside an async method it ends with that method.</summary>
+    /// <summary>Starts another game for everything that the caller does from here on. Inside an async method it ends with that method.</summary>
     public static void Begin() => running.Value = new();
 
-    /// <summary>Who has played here has gone: the next one begins with nothing of what a <see cref="PerPlayer{T}"/> holds.</summary>
+    /// <summary>Resets every <see cref="PerPlayer{T}"/>, because another player signs in.</summary>
     public void ChangePlayer() => OwnedByPlayer = new();
 }
 
-/// <summary>What a game holds, each thing at a place of its own: every picture asks for hundreds of them.</summary>
+/// <summary>The values of one game, each at an index of its own. A plain array, because each rendered frame reads hundreds of them.</summary>
 sealed class Shelf
 {
     static int places;
@@ -32,7 +31,7 @@ sealed class Shelf
 
     public object? this[int place] => held is var all && place < all.Length ? all[place] : null;
 
-    /// <returns>what lies there from now on: another thread may have been sooner</returns>
+    /// <returns>The value that is stored now: another thread may have been faster.</returns>
     public object Put(int place, object first)
     {
         lock (this)
@@ -43,8 +42,8 @@ sealed class Shelf
     }
 }
 
-/// <summary>What each running game has for itself. It stands where a static field would.</summary>
-/// <param name="first">what a game begins with; none: nothing</param>
+/// <summary>Replaces a static field with one value for each running game.</summary>
+/// <param name="first">Creates the first value; null: the type's default.</param>
 public class PerGame<T>(Func<T>? first = null)
 {
     sealed class Held(T value)
@@ -74,8 +73,8 @@ public class PerGame<T>(Func<T>? first = null)
     T First() => first == null ? default! : first();
 }
 
-/// <summary>The same for what belongs to whoever is signed in: it ends with him, and the next one has his own.</summary>
-/// <param name="first">what he begins with; none: nothing</param>
+/// <summary>A value for the signed-in player. It is reset when another player signs in.</summary>
+/// <param name="first">Creates the first value; null: the type's default.</param>
 public sealed class PerPlayer<T>(Func<T>? first = null) : PerGame<T>(first)
 {
     private protected override Shelf On(Game game) => game.OwnedByPlayer;

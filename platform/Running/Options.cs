@@ -3,15 +3,15 @@ using System.Text;
 
 namespace Velmora.Running;
 
-/// <summary>Something that the person at the keyboard can mend: one line, exit code 2.</summary>
+/// <summary>A mistake that the user can correct. The program prints one line and exits with code 2.</summary>
 public class UsageException(string message) : Exception(message);
 
-/// <summary>Somebody has asked for --help: the options, for the screen.</summary>
+/// <summary>Thrown for --help, with the text to print.</summary>
 public sealed class HelpException(string text) : UsageException(text);
 
 /// <summary>
-/// What a program was started with: words, and options of the form --name value. Asking for one declares it, with a sentence for
-/// the help. What nobody has asked for is a mistake, see <see cref="End"/>.
+/// The command line of a program: words, and options of the form --name value. Reading an option declares it, with its description for the
+/// help. Options that the program hasn't read are errors, see <see cref="End"/>.
 /// </summary>
 public sealed class Options
 {
@@ -21,7 +21,7 @@ public sealed class Options
 
     readonly Func<string, string?> usual;
 
-    /// <param name="usual">what an option says that isn't given; without it, nothing</param>
+    /// <param name="usual">Returns the value of an option that isn't given; null: there is none.</param>
     public Options(IEnumerable<string> args, Func<string, string?>? usual = null)
     {
         this.usual = usual ?? (static _ => null);
@@ -29,17 +29,17 @@ public sealed class Options
         while (rest.TryDequeue(out var word))
             if (!word.StartsWith("--")) words.Enqueue(word);
             else if (!given.TryAdd(word[2..], rest.TryPeek(out var next) && !next.StartsWith("--") ? rest.Dequeue() : ""))
-                throw new UsageException($"{word} stands there twice");
+                throw new UsageException($"{word} is given twice");
     }
 
-    /// <param name="does">for the help, which is silent of options without it: programs of ours start each other with them</param>
+    /// <param name="does">The description for the help. Options without one are hidden, because only our own programs use them.</param>
     public string? Text(string name, string does = "")
     {
         known.Add(($"--{name} {name.ToUpperInvariant()}", does));
         return !given.Remove(name, out var value) ? usual(name) : value.Length > 0 ? value : throw new UsageException($"--{name} needs a value");
     }
 
-    /// <summary>A file that is written at the end; that it can't be shall be known before the work.</summary>
+    /// <summary>Reads the path of an output file, and fails at once if the file can't be written.</summary>
     public string? NewFile(string name, string does = "")
     {
         if (Text(name, does) is not { } path) return null;
@@ -69,13 +69,13 @@ public sealed class Options
         if (text == null) return otherwise;
         if (!int.TryParse(text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int value))
             throw new UsageException($"--{name} needs a whole number, not {text}");
-        if (value < least || value > most) throw new UsageException($"--{name} goes from {least} to {most}, not {value}");
+        if (value < least || value > most) throw new UsageException($"--{name} must be from {least} to {most}, not {value}");
         return value;
     }
 
     public string? Word() => words.TryDequeue(out var word) ? word : null;
 
-    /// <summary>All words that are left.</summary>
+    /// <summary>Returns all remaining words.</summary>
     public string[] Words()
     {
         string[] all = [.. words];
@@ -83,12 +83,12 @@ public sealed class Options
         return all;
     }
 
-    /// <summary>Call it when all options have been asked for.</summary>
+    /// <summary>Reports unknown arguments, or prints the help. Call it after reading all options.</summary>
     public void End()
     {
         if (given.ContainsKey("help")) throw new HelpException(Help);
-        if (words.TryPeek(out var word)) throw new UsageException($"nobody knows what to do with {word}");
-        if (given.Count > 0) throw new UsageException($"there is no option --{given.Keys.First()}; there are\n{Help}");
+        if (words.TryPeek(out var word)) throw new UsageException($"unexpected argument: {word}");
+        if (given.Count > 0) throw new UsageException($"unknown option --{given.Keys.First()}. Options:\n{Help}");
     }
 
     string Help

@@ -4,8 +4,8 @@ using System.Text.RegularExpressions;
 namespace Velmora.Running;
 
 /// <summary>
-/// Every text of the game in its five languages, from the tab-separated files of some folders. The simplified Chinese source
-/// is the key; where its readers see something else, that stands in the last column behind " = ".
+/// All texts of the game in five languages, read from the tab-separated files of some folders. The key is the simplified Chinese source
+/// text. If Chinese players see another text, it follows " = " in the last column.
 /// </summary>
 public sealed partial class TextTable
 {
@@ -33,38 +33,38 @@ public sealed partial class TextTable
         set => column = Math.Max(0, Array.IndexOf(Languages, value));
     }
 
-    /// <summary>The language has letters, not characters: longer lines, smaller type.</summary>
+    /// <summary>Whether the language uses the Latin alphabet, which needs longer lines and smaller type.</summary>
     public bool IsLatin => column > 1;
 
     internal IReadOnlyCollection<string> Terms => texts.Keys;
 
-    /// <summary>Numbers that texts have by their names, as "{cardDays}". Null: there is no such.</summary>
+    /// <summary>Returns the value of a named placeholder, such as "{cardDays}"; null: there is none of that name.</summary>
     public Func<string, string?> Number { get; set; } = static _ => null;
 
-    /// <summary>How its readers write numbers: 5,5 in Portuguese.</summary>
+    /// <summary>The number format of the current language: 5,5 in Portuguese.</summary>
     public NumberFormatInfo Digits => Language == "pt" ? withComma : NumberFormatInfo.InvariantInfo;
 
     static readonly NumberFormatInfo withComma = new() { NumberDecimalSeparator = "," };
 
-    /// <summary>The text of the current language, empty when there is none.</summary>
+    /// <summary>Returns the text in the current language, or an empty one if it is missing.</summary>
     public string Find(string term) => !texts.TryGetValue(term, out var text) ? "" : !text[column].Contains('{') ? text[column]
         : Named.Replace(text[column], name => Number(name.Groups[1].Value) ?? name.Value);
 
-    /// <summary>What isn't {0}, {1} and so on.</summary>
+    /// <summary>Matches named placeholders, but not {0}, {1} and so on.</summary>
     [GeneratedRegex(@"\{([a-z]\w*)\}")] public static partial Regex Named { get; }
 
-    /// <summary>The same in each language.</summary>
+    /// <summary>Returns the text in all languages.</summary>
     public IReadOnlyList<string> FindAll(string term) => texts.GetValueOrDefault(term) ?? [];
 
-    /// <summary>Finds every text also under what this makes of its term.</summary>
+    /// <summary>Makes each text available under a second key as well.</summary>
     public void AddKeys(Func<string, string> key)
     {
         foreach (var (term, text) in texts.ToArray()) texts.TryAdd(key(term), text);
     }
 
     /// <summary>
-    /// A text as the tables write it: terms joined by "|"; 'quoted' what is no term, and [in brackets] a sample; {0} takes the
-    /// first of the values.
+    /// Builds a text from the notation of the data tables: "|" joins keys, 'quotes' enclose literal text, and [brackets] a sample. {0} becomes
+    /// the first of the values.
     /// </summary>
     public string Say(string text, params ReadOnlySpan<string> values)
     {

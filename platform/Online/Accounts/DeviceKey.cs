@@ -3,7 +3,7 @@ using System.Text;
 
 namespace Velmora.Online;
 
-/// <summary>What this device proves an account with. The secret half never leaves it.</summary>
+/// <summary>The key pair that identifies this device's account. The private key never leaves the device.</summary>
 public sealed class DeviceKey : IDisposable
 {
     readonly ECDsa key;
@@ -12,7 +12,7 @@ public sealed class DeviceKey : IDisposable
 
     public static DeviceKey Make() => new(ECDsa.Create(ECCurve.NamedCurves.nistP256));
 
-    /// <summary>Null when the text is no key.</summary>
+    /// <summary>Returns null if the text isn't a valid key.</summary>
     public static DeviceKey? Read(string text)
     {
         var key = ECDsa.Create();
@@ -28,7 +28,7 @@ public sealed class DeviceKey : IDisposable
         }
     }
 
-    /// <summary>To be kept where nobody else reads it.</summary>
+    /// <summary>The private key, to be stored where no other user of the device can read it.</summary>
     public string Secret => Convert.ToBase64String(key.ExportPkcs8PrivateKey());
 
     public byte[] Public => key.ExportSubjectPublicKeyInfo();

@@ -1,17 +1,17 @@
 namespace Velmora.Online;
 
-/// <summary>Signing in and out over a connection.</summary>
+/// <summary>Signs players in and out over a connection.</summary>
 public static class SigningIn
 {
     const int Attempts = 3;
 
     extension(Connection connection)
     {
-        /// <summary>With this device's key; one that the server doesn't know gets a new account, if wanted.</summary>
+        /// <summary>Signs in with this device's key. If <paramref name="isNew"/>, the server creates an account for an unknown key.</summary>
         public async Task<User> SignIn(DeviceKey key, bool isNew = false) =>
             (await connection.Enter(key, signature => new SignInWithKey(key.Public, signature, isNew))).User;
 
-        /// <summary>With an account of a platform. The key alone serves from then on.</summary>
+        /// <summary>Signs in with a platform account. Afterwards the key alone is enough.</summary>
         public Task<SignedIn> SignIn(DeviceKey key, string platform, Dictionary<string, string> proof, string name = "") =>
             connection.Enter(key, signature => new SignInWithPlatform(platform, proof, key.Public, signature, name));
 
@@ -23,16 +23,16 @@ public static class SigningIn
                     string challenge = await connection.Ask(new AskChallenge());
                     var signed = await connection.Ask(ask(key.Sign(challenge, await connection.Address())));
                     connection.SignedIn = signed;
-                    connection.Key = DeviceKey.Read(key.Secret);            // the caller's may not last
+                    connection.Key = DeviceKey.Read(key.Secret);            // a copy: the caller may dispose of its own
                     return signed;
                 }
-                // The connection has broken in between.
+                // The connection broke after the challenge was issued, so try again with a new one.
                 catch (CloudException refusal) when (refusal.Code == Refused.StaleChallenge && attempt < Attempts) { }
         }
 
         /// <summary>
-        /// From this moment on nobody is signed in, and whatever is still asked for this account is refused. The session ends when
-        /// the server hears of it, or by age.
+        /// Signs the player out at once: requests of this account that are still pending fail. The session ends when the server
+        /// receives the request, or when it expires.
         /// </summary>
         public Task SignOut()
         {

@@ -1,18 +1,18 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// The signed-in player's messages. Each is handed on once and in its order: what a broken connection has swallowed is
-/// asked for. Lives on the thread that made it.
+/// The signed-in player's chat. It delivers each message once and in order, and fetches those that a broken connection lost.
+/// Use it only on the thread that created it.
 /// </summary>
 public sealed class ChatClient
 {
     const int Page = 100;
 
-    /// <summary>What is known of a conversation: up to which number its messages have come, and were taken in by who listens.</summary>
-    sealed class Inbox(Conversation conversation, long heard)
+    /// <summary>Message numbers of a conversation: the last one received, the last one that the listener has handled, and the newest known.</summary>
+    sealed class Inbox(Conversation conversation, long received)
     {
         public readonly Conversation Conversation = conversation;
-        public long Heard = heard, Taken = heard, Newest = heard;
+        public long Received = received, Handled = received, Newest = received;
         public bool IsAsking;
     }
 
@@ -30,13 +30,13 @@ public sealed class ChatClient
         connection.Resumed += () => loop.Post(_ => _ = Resume(), null);
     }
 
-    /// <summary>Gets every message of others. Without it they wait.</summary>
+    /// <summary>Receives each message of other players. While it is null, messages wait.</summary>
     public Func<ChatMessage, Task>? OnMessage { get; set; }
 
-    /// <summary>After opening: conversations with messages that the player hasn't read or heard, and how many.</summary>
+    /// <summary>Receives, after opening, the conversations with unread messages and how many there are.</summary>
     public Func<IReadOnlyList<(Conversation Conversation, int Count)>, Task>? OnUnread { get; set; }
 
-    /// <summary>The connection was broken and stands again.</summary>
+    /// <summary>Called when a broken connection has been restored.</summary>
     public Action? OnResumed { get; set; }
 
     public Task Open() => Hold(async () =>
@@ -46,15 +46,15 @@ public sealed class ChatClient
         foreach (var (conversation, last, read) in await connection.Ask(new OpenChat()))
         {
             var inbox = Box(conversation, read);
-            long first = Math.Max(inbox.Heard, read);
+            long first = Math.Max(inbox.Received, read);
             if (OnUnread != null && last > first) unread.Add((conversation, (int)Math.Min(last - first, Page)));
-            inbox.Heard = inbox.Newest = OnUnread != null ? Math.Max(inbox.Heard, last) : first;
+            inbox.Received = inbox.Newest = OnUnread != null ? Math.Max(inbox.Received, last) : first;
         }
         if (unread.Count > 0) await OnUnread!(unread);
-        foreach (var inbox in inboxes.Values) inbox.Taken = inbox.Heard;
+        foreach (var inbox in inboxes.Values) inbox.Handled = inbox.Received;
     });
 
-    /// <summary>Messages that come meanwhile are handed on afterwards, those that this hasn't brought already.</summary>
+    /// <summary>Runs the work and holds back messages that arrive meanwhile. Afterwards it delivers those that the work hasn't fetched.</summary>
     public async Task Hold(Func<Task> work)
     {
         opening++;
@@ -70,7 +70,7 @@ public sealed class ChatClient
         }
     }
 
-    /// <summary>From now on nobody hears here.</summary>
+    /// <summary>Stops delivering messages.</summary>
     public void Close()
     {
         isOpen = false;
@@ -88,12 +88,12 @@ public sealed class ChatClient
 
     public Task<Conversation> MakeConversation(string with) => connection.Ask(new MakeConversation(with));
 
-    /// <returns>the number of the last message before that</returns>
+    /// <returns>The number of the last message before the player joined.</returns>
     public async Task<long> Join(Conversation room)
     {
         long last = await connection.Ask(new JoinRoom(room.Id));
         var inbox = Box(room, last);
-        inbox.Heard = inbox.Newest = Math.Max(inbox.Heard, last);
+        inbox.Received = inbox.Newest = Math.Max(inbox.Received, last);
         return last;
     }
 
@@ -104,37 +104,37 @@ public sealed class ChatClient
         return message;
     }
 
-    /// <summary>His own message has arrived.</summary>
+    /// <summary>Registers the player's own message, so that it counts neither as missing nor as unread.</summary>
     public void HasSaid(ChatMessage message)
     {
         var inbox = Box(message.Conversation, Before(message));
-        if (message.Number == inbox.Heard + 1) inbox.Heard++;
-        if (message.Number == inbox.Taken + 1) inbox.Taken++;
+        if (message.Number == inbox.Received + 1) inbox.Received++;
+        if (message.Number == inbox.Handled + 1) inbox.Handled++;
     }
 
-    /// <summary>The newest messages below a number; the oldest first.</summary>
+    /// <summary>Returns the newest messages below a number, oldest first.</summary>
     public Task<ChatMessage[]> Messages(Conversation conversation, int limit, long before) =>
         connection.Ask(new ListMessages(conversation.Id, limit, before));
 
-    /// <summary>Those that <see cref="OnUnread"/> has counted; what has come since is handed on by itself.</summary>
+    /// <summary>Returns the messages that <see cref="OnUnread"/> has counted. Later ones are delivered as usual.</summary>
     public Task<ChatMessage[]> Unread(Conversation conversation, int count) =>
-        connection.Ask(new ListMessages(conversation.Id, count, Before: inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Heard + 1 : null));
+        connection.Ask(new ListMessages(conversation.Id, count, Before: inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Received + 1 : null));
 
-    /// <summary>He sees it now, so it can be marked as read, also before <see cref="OnMessage"/> comes back.</summary>
+    /// <summary>Marks a message as seen, so that it can be marked as read while <see cref="OnMessage"/> is still running.</summary>
     public void Take(ChatMessage message)
     {
-        if (inboxes.TryGetValue(message.Conversation.Id, out var inbox)) inbox.Taken = Math.Max(inbox.Taken, message.Number);
+        if (inboxes.TryGetValue(message.Conversation.Id, out var inbox)) inbox.Handled = Math.Max(inbox.Handled, message.Number);
     }
 
-    /// <summary>What is still on its way to him stays unread.</summary>
+    /// <summary>Marks as read what the player has seen. Messages that are still on their way stay unread.</summary>
     public Task MarkRead(Conversation conversation) =>
-        connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Taken : null));
+        connection.Ask(new MarkRead(conversation.Id, inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox.Handled : null));
 
-    /// <summary>What had been heard before the first message that this client knows: of a crowd everything, of a friend nothing.</summary>
+    /// <summary>Returns where a new inbox begins: in a room just before this message, with a friend at the first message of all.</summary>
     static long Before(ChatMessage message) => message.Conversation.IsTransient ? message.Number - 1 : 0;
 
-    Inbox Box(Conversation conversation, long heard) =>
-        inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox : inboxes[conversation.Id] = new(conversation, heard);
+    Inbox Box(Conversation conversation, long received) =>
+        inboxes.TryGetValue(conversation.Id, out var inbox) ? inbox : inboxes[conversation.Id] = new(conversation, received);
 
     async Task Arrived(ChatMessage message)
     {
@@ -142,11 +142,11 @@ public sealed class ChatClient
         if (opening > 0 || !isOpen || OnMessage == null) return;
         var inbox = Box(message.Conversation, Before(message));
         inbox.Newest = Math.Max(inbox.Newest, message.Number);
-        if (inbox.IsAsking || message.Number <= inbox.Heard) return;
-        if (message.Number > inbox.Heard + 1 && !message.Conversation.IsTransient) await CatchUp(inbox);
-        else                                // of what a large crowd says everybody hears a part
+        if (inbox.IsAsking || message.Number <= inbox.Received) return;
+        if (message.Number > inbox.Received + 1 && !message.Conversation.IsTransient) await CatchUp(inbox);
+        else                                // busy rooms drop messages, so a gap is normal
         {
-            inbox.Heard = message.Number;
+            inbox.Received = message.Number;
             await OnMessage(message);
             Take(message);
         }
@@ -154,20 +154,20 @@ public sealed class ChatClient
 
     async Task CatchUp(Inbox inbox)
     {
-        if (inbox.IsAsking) return;         // it goes on until the newest one
+        if (inbox.IsAsking) return;         // the running loop continues up to the newest one
         inbox.IsAsking = true;
         try
         {
-            while (isOpen && inbox.Heard < inbox.Newest && OnMessage is { } hand)
+            while (isOpen && inbox.Received < inbox.Newest && OnMessage is { } hand)
             {
-                var missing = await connection.Ask(new ListMessages(inbox.Conversation.Id, Page, After: inbox.Heard));
+                var missing = await connection.Ask(new ListMessages(inbox.Conversation.Id, Page, After: inbox.Received));
                 foreach (var message in missing)
                 {
-                    inbox.Heard = message.Number;
+                    inbox.Received = message.Number;
                     if (message.From != connection.SignedIn?.User.Id) await hand(message);
                     Take(message);
                 }
-                if (missing.Length == 0) inbox.Heard = inbox.Newest;
+                if (missing.Length == 0) inbox.Received = inbox.Newest;
             }
         }
         finally { inbox.IsAsking = false; }
@@ -184,10 +184,10 @@ public sealed class ChatClient
                 if (inbox.Conversation.IsTransient)
                 {
                     inbox.Newest = await connection.Ask(new JoinRoom(inbox.Conversation.Id));
-                    inbox.Heard = Math.Max(inbox.Heard, inbox.Newest - Page);       // nobody reads what a crowd said in an hour
+                    inbox.Received = Math.Max(inbox.Received, inbox.Newest - Page);       // one page is enough: nobody reads an hour of room chat
                 }
                 await CatchUp(inbox);
             }
-            catch (CloudException refusal) when (!refusal.MayPass) { inboxes.Remove(inbox.Conversation.Id); }      // the others are still open to him
+            catch (CloudException refusal) when (!refusal.MayPass) { inboxes.Remove(inbox.Conversation.Id); }      // closed to this player
     }
 }

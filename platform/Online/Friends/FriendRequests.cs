@@ -1,10 +1,10 @@
 namespace Velmora.Online;
 
-/// <summary>A player as the signed-in one sees him.</summary>
-/// <param name="RichPresence">What he tells his friends, by key; null when he has told nothing.</param>
+/// <summary>A player as the signed-in player sees them.</summary>
+/// <param name="RichPresence">What the player shows to friends, by key; null: nothing.</param>
 public sealed record FriendRecord(User User, bool Online, Dictionary<string, string>? RichPresence);
 
-/// <summary>Somebody wants to be a friend.</summary>
+/// <summary>A pending request for friendship.</summary>
 public sealed record FriendRequest(string Id, User From)
 {
     public static string IdOf(string asked, string from) => asked + ":" + from;
@@ -12,26 +12,26 @@ public sealed record FriendRequest(string Id, User From)
     public static FriendRequest To(string asked, User from) => new(IdOf(asked, from.Id), from);
 }
 
-/// <summary>What somebody does with a request that he got.</summary>
+/// <summary>How a player answers a friend request.</summary>
 public enum FriendAnswer { Accept, Decline, Delete }
 
-/// <summary>Like all lists of players it comes in pages.</summary>
+/// <summary>Lists friends, page by page like all lists of players.</summary>
 public sealed record ListFriends([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>
 {
-    /// <summary>So many an answer has at most; a page with fewer is the last.</summary>
+    /// <summary>Maximum entries per response. A response with fewer is the last page.</summary>
     public const int Page = 100;
 }
 
 public sealed record ListBlocked([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>;
 
-/// <summary>Requests that wait for an answer.</summary>
+/// <summary>Lists requests that the player hasn't answered.</summary>
 public sealed record ListFriendRequests([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRequest[]>;
 
-/// <summary>Any players, friends or not: by nickname, short code or id.</summary>
+/// <summary>Finds any players by nickname, short ID or account ID.</summary>
 public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)] string? ShortId = null, [Most(Most.Id)] string? Id = null)
     : IRequest<FriendRecord[]>;
 
-/// <summary>People whom the player knows at the platform.</summary>
+/// <summary>Lists the player's friends on the platform.</summary>
 public sealed record ListPlatformFriends([Most(4000)] string AccessToken, [Most(4000)] string MacKey,
     [Most(1000)] string Cursor, [Most(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
@@ -41,11 +41,11 @@ public sealed record AnswerFriendRequest([Most(Most.Id)] string Request, FriendA
 public sealed record EndFriendship([Most(Most.Id)] string Friend) : IChange<bool>;
 public sealed record BlockPlayer([Most(Most.Id)] string Player, bool IsBlocked) : IChange<bool>;
 
-/// <summary>Online, or not; and what the friends get to know. Null as a value takes a key away.</summary>
+/// <summary>Sets whether the player is online and what friends see about them. A null value removes a key.</summary>
 public sealed record SetPresence(bool? Online = null, [Most(10, Each = 200)] Dictionary<string, string?>? Keys = null) : IRequest<bool>;
 
 public enum FriendEvent { Added, RequestCame, RequestAccepted, RequestDeclined, Online, Offline, Presence, Ended }
 
-/// <summary>Something about a friend, or somebody who would like to be one.</summary>
-/// <param name="Who">as he is now: whoever hears it needn't ask</param>
+/// <summary>News about a friend, or about a player who asks for friendship.</summary>
+/// <param name="Who">The other player's current data, so that clients needn't request it.</param>
 public sealed record FriendNotice(FriendEvent Event, FriendRecord Who);

@@ -1,17 +1,17 @@
 namespace Velmora.Online;
 
-/// <summary>The board from its top.</summary>
+/// <summary>Lists the leaderboard from the top.</summary>
 public sealed record ReadBoard([Most(1_000_000)] int Skip, [Most(1_000_000)] int Limit) : IRequest<RankingRow[]>
 {
-    /// <summary>So many an answer has at most, and so many are listed.</summary>
+    /// <summary>Maximum entries per response, and of the whole list.</summary>
     public const int Top = 200;
 }
 
-/// <summary>Only these players, ranked among themselves.</summary>
+/// <summary>Ranks only these players among themselves.</summary>
 public sealed record ReadGroup([Most(500, Each = Most.Id)] string[] Players) : IRequest<RankingRow[]>;
 
-/// <summary>One player's place on the whole board; nothing when he has none.</summary>
+/// <summary>Returns one player's place on the whole leaderboard, or nothing if they have none.</summary>
 public sealed record ReadPlace([Most(Most.Id)] string Player) : IRequest<RankingRow[]>;
 
-/// <param name="Rank">0 is the first</param>
+/// <param name="Rank">Counts from 0.</param>
 public sealed record RankingRow(int Rank, User User, double Value, Dictionary<string, double> Statistics);

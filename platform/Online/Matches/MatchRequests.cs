@@ -1,35 +1,35 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// The own seat in the match that a room has begun, or the same one again. All that it begins with the server knows: who plays,
-/// where, and by which settings.
+/// Requests the player's seat in the match that a room has begun, also after a lost connection. The server knows the players,
+/// their seats and the settings.
 /// </summary>
-/// <param name="Language">of bots' names, if he is the first to come</param>
-/// <param name="Watches">Sees everything and does nothing.</param>
-/// <param name="Has">ticks that he knows already: he may see the rest, also when all is decided</param>
+/// <param name="Language">Language of the bots' names. The first player to enter decides.</param>
+/// <param name="Watches">The player is a spectator.</param>
+/// <param name="Has">Number of ticks that the client already has. A client that has some may see the rest even if the match is decided.</param>
 /// <param name="Leaves">
-/// An account plays one match: this is the one that he knows to be over for him. While he sits in another he is refused with <see cref="Refused.Already"/>
-/// and its id. Null: an older game, which asks nobody before it ends that one.
+/// The match that is over for this player, because an account plays only one at a time. While the player has a seat in another match, the server
+/// responds with <see cref="Refused.Already"/> and that match's ID. Null comes from older clients, which can't ask the player first.
 /// </param>
 public sealed record EnterMatch(RoomGuest Guest, [Most(Most.Id)] string Room, [Most(20)] string Language = "en", bool Watches = false,
     [Most(1_000_000)] int Has = 0, [Most(Most.Id)] string? Leaves = null) : IRequest<MatchTicket>
 {
-    /// <summary>Why a match has ended that no server can go on with: older games read only that it is over.</summary>
+    /// <summary>Tells the player that no server can continue the match after an update. Older clients only show that it is over.</summary>
     public const string Outlived = "the server has been updated since this match began";
 
-    /// <summary>Why there is no way back into a match that runs.</summary>
+    /// <summary>Tells the player why they can't return to a match that is still running.</summary>
     public const string WentOn = "this player has gone on to another match";
 }
 
-/// <summary>The id of the match in which he still has a seat, on whichever device; empty: none runs.</summary>
+/// <summary>Returns the ID of the match in which the player still has a seat, on any device; empty: none.</summary>
 public sealed record AskSeat : IRequest<string>;
 
-/// <summary>Where a match runs and what opens it. Good for one connection, and not for long.</summary>
-/// <param name="Match">its id, under which its result is found</param>
-/// <param name="Host">Empty: where the server is.</param>
-/// <param name="Slot">-1: only watches.</param>
-/// <param name="Config">The settings that all players' programs start from.</param>
+/// <summary>Where a match runs, and the pass that opens it. Valid briefly and for one connection.</summary>
+/// <param name="Match">The match's ID, which also identifies its result.</param>
+/// <param name="Host">Empty: the server's own host.</param>
+/// <param name="Slot">-1 for spectators.</param>
+/// <param name="Config">The match settings, the same for all clients.</param>
 public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config);
 
-/// <summary>A match that the player has left before its end is in his books now.</summary>
+/// <summary>Tells a player who left a match early that its result has been recorded.</summary>
 public sealed record MatchNotice(string Match);

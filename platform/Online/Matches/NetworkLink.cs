@@ -5,8 +5,8 @@ using Velmora.Engine;
 namespace Velmora.Online;
 
 /// <summary>
-/// A client's way to the relay of its match. When the connection breaks, it asks for another ticket: perhaps another machine
-/// goes on with the match, and perhaps that one has to learn first what happened so far.
+/// A client's connection to the relay of its match. When it breaks, the client requests a new ticket: another server may continue
+/// the match, and may have to learn from the clients what has happened so far.
 /// </summary>
 public sealed class NetworkLink : IRelayLink, IDisposable
 {
@@ -22,14 +22,14 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     LiteNetManager net;
     readonly NetDataWriter packet = new();
     readonly Queue<(int Tick, UInt128 Input)> inputs = [];
-    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> waiting = [];   // commands and records, until they stand in a closed tick
-    readonly List<(ToRelay, IWire, byte, int)> closed = [];       // those that do
+    readonly List<(ToRelay Kind, IWire Thing, byte Type, int Tick)> waiting = [];   // commands and records that no closed tick contains yet
+    readonly List<(ToRelay, IWire, byte, int)> closed = [];       // those that one does
     byte[] signature = new byte[RelayPackets.SignatureBytes];
     LiteNetPeer? relay;
     int read, sent, welcomeAt = int.MaxValue;
     ulong number;
     InputPace pace;
-    bool isOver, isExpected, isNew;      // isNew: what was sent on an earlier connection may be lost
+    bool isOver, isExpected, isNew;      // isNew: packets of the previous connection may be lost
 
     NetworkLink(Connection server, EnterMatch match, MatchTicket ticket, Uri address, GameRules rules)
     {
@@ -42,11 +42,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         listener.NetworkReceiveEvent += (_, reader, way) =>
         {
             if (way != DeliveryMethod.Unreliable) pace.Hurry();
-            Arrive(reader);
+            Handle(reader);
         };
         listener.PeerDisconnectedEvent += (peer, why) =>
         {
-            if (peer == relay) _ = ComeBack();
+            if (peer == relay) _ = Reconnect();
         };
         net = Open();
         Connect();
@@ -63,7 +63,6 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     public static async Task<NetworkLink> Enter(Connection server, EnterMatch match, GameRules rules) =>
         new(server, match, await server.Ask(match), await server.Address(), rules);
 
-    /// <summary>The seat.</summary>
     public MatchTicket Ticket { get; private set; }
 
     public byte[] Config => Ticket.Config;
@@ -88,15 +87,15 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         relay = net.Connect(host, Ticket.Port, hello);
     }
 
-    async Task ComeBack()
+    async Task Reconnect()
     {
         relay = null;
-        try { await Retry.Run(EnterAgain, attempts: int.MaxValue, pause, fault => fault is CloudException refusal && !IsLastWord(refusal)); }
+        try { await Retry.Run(EnterAgain, attempts: int.MaxValue, pause, fault => fault is CloudException refusal && !IsFinal(refusal)); }
         catch (CloudException refusal) { Lost = refusal.Message; }
     }
 
-    /// <summary>The match is over, or not his.</summary>
-    bool IsLastWord(CloudException refusal) => refusal.Code is Refused.NotFound or Refused.Forbidden || server.SignedIn == null;
+    /// <summary>Whether the refusal is final: the match is over, or the player isn't in it.</summary>
+    bool IsFinal(CloudException refusal) => refusal.Code is Refused.NotFound or Refused.Forbidden || server.SignedIn == null;
 
     async Task EnterAgain()
     {
@@ -104,7 +103,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         (Ticket, address) = (await server.Ask(match with { Has = Math.Max(Log.Count, 1) }), await server.Address());
         if (isOver) return;
         var broken = net;
-        _ = Task.Run(broken.Stop);          // its thread may take a new connection to the same place for the old one, and drop it
+        _ = Task.Run(broken.Stop);          // its thread could mistake the new connection for the old one and drop it
         net = Open();
         Connect();
     }
@@ -115,19 +114,19 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         net.PollEvents();
     }
 
-    void Arrive(NetPacketReader packet)
+    void Handle(NetPacketReader packet)
     {
         switch ((FromRelay)packet.GetByte())
         {
             case FromRelay.Welcome:
-                if (packet.GetInt() < Log.Count) StartAgain();
+                if (packet.GetInt() < Log.Count) StartOver();
                 welcomeAt = packet.GetInt();
                 break;
             case FromRelay.Ticks when welcomeAt != int.MaxValue:
                 Take(packet);
                 break;
             case FromRelay.WhatWas:
-                TellHistory(relay!, from: packet.GetInt());
+                SendHistory(relay!, from: packet.GetInt());
                 break;
             case FromRelay.WhoIsThere:
                 number = packet.GetULong();
@@ -136,7 +135,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         }
     }
 
-    void TellHistory(LiteNetPeer relay, int from)
+    void SendHistory(LiteNetPeer relay, int from)
     {
         byte[] all = [.. signature, .. Log.Between(from, Log.Count)];
         int most = relay.GetMaxSinglePacketSize(DeliveryMethod.ReliableOrdered) - 2;
@@ -150,8 +149,8 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         }
     }
 
-    /// <summary>The match goes on from what others knew of it. Whatever he has said waits again until he sees it in a tick.</summary>
-    void StartAgain()
+    /// <summary>Starts over with the relay's ticks, because this client's were wrong. Its commands wait again until a tick contains them.</summary>
+    void StartOver()
     {
         waiting.InsertRange(0, closed);
         sent += closed.Count;
@@ -186,13 +185,13 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         if (read == Log.Count) return false;
         Log.Read(Log[read++], tick);
         if (Ticket.Slot < 0 || sent == 0) return true;
-        if (tick.Slots[Ticket.Slot].Command is { } command) Arrived(ToRelay.Command, Log.CommandType(command));
-        if (tick.Slots[Ticket.Slot].Record != null && read > 1) Arrived(ToRelay.Record, type: 0);          // in the first tick the server says who he is
+        if (tick.Slots[Ticket.Slot].Command is { } command) MarkClosed(ToRelay.Command, Log.CommandType(command));
+        if (tick.Slots[Ticket.Slot].Record != null && read > 1) MarkClosed(ToRelay.Record, type: 0);  // the server sent the first one
         return true;
     }
 
-    /// <summary>A raise that is looked up may be passed by others.</summary>
-    void Arrived(ToRelay kind, int type)
+    /// <summary>Notes that a tick contains a command. Finds it by type: others may overtake a raise, which the server checks first.</summary>
+    void MarkClosed(ToRelay kind, int type)
     {
         for (int i = 0; i < sent; i++)
             if (waiting[i].Kind == kind && waiting[i].Type == type)
@@ -219,7 +218,7 @@ public sealed class NetworkLink : IRelayLink, IDisposable
         if (relay is not { ConnectionState: ConnectionState.Connected }) return;
         if (pace.Take()) Tell(relay);
         if (welcomeAt == int.MaxValue) return;
-        if (read < welcomeAt) return;      // first see what of his has arrived
+        if (read < welcomeAt) return;      // first read which commands have arrived
         if (isNew) (isNew, sent) = (false, 0);
         for (; sent < Math.Min(waiting.Count, RelayPackets.MostSaid); sent++)
         {
@@ -235,11 +234,11 @@ public sealed class NetworkLink : IRelayLink, IDisposable
     void Tell(LiteNetPeer relay)
     {
         if (welcomeAt == int.MaxValue) relay.Send(RelayPackets.Here(number), DeliveryMethod.Unreliable);
-        else TellInputs(relay);
+        else SendInputs(relay);
         net.TriggerUpdate();
     }
 
-    void TellInputs(LiteNetPeer relay)
+    void SendInputs(LiteNetPeer relay)
     {
         packet.Reset();
         packet.Put((byte)ToRelay.Inputs);

@@ -1,66 +1,64 @@
 namespace Velmora.Online;
 
-/// <summary>
-/// What a client and the relay of its match send each other: a byte for the kind, then plain little-endian values.
-/// </summary>
+/// <summary>The packets between a client and the relay of its match: a byte for the kind, then plain little-endian values.</summary>
 public static class RelayPackets
 {
     public const int TicksPerSecond = 60, SignatureBytes = 16;
 
-    /// <summary>A client gets so many ticks together.</summary>
+    /// <summary>Ticks that the relay sends together.</summary>
     public const int TicksTogether = 2;
 
-    /// <summary>Of an early input: its slot, its tick and itself.</summary>
+    /// <summary>Bytes of an early input: its slot, its tick and the input.</summary>
     public const int EarlyBytes = 1 + 4 + 16;
 
-    /// <summary>So many inputs fit into a packet that is never cut.</summary>
+    /// <summary>Maximum inputs in a packet, so that it is never fragmented.</summary>
     public const int MostInputs = 48;
 
-    /// <summary>So many commands and records a client sends ahead of their ticks. What else it has to say waits with it, where nothing gets lost.</summary>
+    /// <summary>Maximum commands and records that a client sends ahead of their ticks. The others wait in the client, where none gets lost.</summary>
     public const int MostSaid = 20;
 
-    /// <summary>What a client says until it is welcome.</summary>
-    /// <param name="number">that the relay has told it; at first any</param>
+    /// <summary>The packet that a client repeats until the relay welcomes it.</summary>
+    /// <param name="number">The number that the relay sent; any number before that.</param>
     public static byte[] Here(ulong number) => [(byte)ToRelay.Here, .. BitConverter.GetBytes(number)];
 }
 
-/// <summary>From a client.</summary>
+/// <summary>Packets from a client.</summary>
 public enum ToRelay : byte
 {
-    /// <summary>How many closed ticks it has, then each input that isn't closed yet with the number of its tick.</summary>
+    /// <summary>The number of closed ticks that the client has, then each input that isn't closed yet, with its tick.</summary>
     Inputs,
 
-    /// <summary>The number of its kind and the first tick that may have it, then the command.</summary>
+    /// <summary>The number of the command's type and the first tick that may contain it, then the command.</summary>
     Command,
 
-    /// <summary>Likewise; any tick will do.</summary>
+    /// <summary>A record, in the same form. Any tick may contain it.</summary>
     Record,
 
     /// <summary>
-    /// Whether more of it follows, then a part of this: the signature of all ticks it has, and those that the relay hasn't. The answer
-    /// to <see cref="FromRelay.WhatWas"/>, in packets that are never cut.
+    /// Answers <see cref="FromRelay.WhatWas"/> in packets that are never fragmented: whether more follow, then a part of the history.
+    /// The history is the signature of all ticks that the client has, then the ticks that the relay lacks.
     /// </summary>
     History,
 
-    /// <summary>The number that it has got with <see cref="FromRelay.WhoIsThere"/>: whoever can say it is where his packets come from.</summary>
+    /// <summary>Returns the number from <see cref="FromRelay.WhoIsThere"/>, which proves that the client's address isn't forged.</summary>
     Here,
 }
 
-/// <summary>To a client.</summary>
+/// <summary>Packets to a client.</summary>
 public enum FromRelay : byte
 {
-    /// <summary>From which tick on the client gets them, and how many are closed. Below what it has: its own are wrong.</summary>
+    /// <summary>The first tick that the relay will send, and how many are closed. If the client has more than the first number, its ticks are wrong.</summary>
     Welcome,
-
-    /// <summary>
-    /// The number of ticks before, how early the last input came, the number of inputs that are known of the next ticks and those,
-    /// then ticks and the signature of all so far.
+/// <summary>
+/// The number of earlier ticks, how early the client's last input came, how many inputs of later ticks are known and those inputs,
+/// then ticks and the signature of all ticks so far.
+/// </summary>
     /// </summary>
     Ticks,
 
-    /// <summary>The server that ran this match is gone. How many ticks its relay knows; somebody has to say what happened after them.</summary>
+    /// <summary>The server that ran the match is gone. Tells how many ticks the new relay knows; a client must send the later ones.</summary>
     WhatWas,
 
-    /// <summary>A number. Before he has said it nobody is sent more than he sends.</summary>
+    /// <summary>A number to send back. Until then the relay sends no more than it receives, so nobody can flood a forged address with it.</summary>
     WhoIsThere,
 }

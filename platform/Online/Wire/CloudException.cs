@@ -1,11 +1,11 @@
 namespace Velmora.Online;
 
-/// <summary>The server refused a request, or it couldn't be reached.</summary>
+/// <summary>A request that the server refused, or a server that couldn't be reached.</summary>
 public sealed class CloudException(int code, string message) : Exception(message)
 {
     public int Code => code;
 
-    /// <summary>Asked again later, it may go well.</summary>
+    /// <summary>Whether the same request may succeed later.</summary>
     public bool MayPass => Passes(code);
 
     public static bool Passes(int code) => code is Refused.NoAnswer or Refused.NotSignedIn or Refused.TooOften or Refused.Later
@@ -13,8 +13,8 @@ public sealed class CloudException(int code, string message) : Exception(message
 }
 
 /// <summary>
-/// Codes of refusals. "Elsewhere" is the same as "Later", said by a server that can't do it while others may: whoever knows them goes there, and
-/// nobody who asks hears of it. "OtherName": whoever asks calls a server by a name that it hasn't.
+/// Error codes of refused requests. <see cref="Elsewhere"/> means <see cref="Later"/>, but another server may be able to help: clients that know
+/// one switch to it, and callers only see <see cref="Later"/>. <see cref="OtherName"/>: the client used a host name that the server doesn't have.
 /// </summary>
 public static class Refused
 {

@@ -7,7 +7,7 @@ using Velmora.Engine;
 
 namespace Velmora.Online;
 
-/// <summary>How everything is written that goes to the server: fields by their own names, times as they stand on the clock.</summary>
+/// <summary>The JSON format of everything that is sent to the server: C# field names, and times without a zone.</summary>
 public static class CloudJson
 {
     public static JsonSerializerOptions Options { get; } = Set(new() { TypeInfoResolver = new DefaultJsonTypeInfoResolver() });
@@ -27,21 +27,21 @@ public static class CloudJson
 
     public static T Read<T>(JsonElement json) => json.Deserialize<T>(Options)!;
 
-    /// <summary>To the last bit: all reckon on with it.</summary>
+    /// <summary>Written as raw bits: all clients must calculate with exactly the same value.</summary>
     sealed class FixedPoint : JsonConverter<Fp>
     {
         public override Fp Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) => new(reader.GetInt64());
         public override void Write(Utf8JsonWriter writer, Fp value, JsonSerializerOptions options) => writer.WriteNumberValue(value.Raw);
     }
 
-    /// <summary>No zone is written, and none is added when it is read: a time comes back as it was.</summary>
+    /// <summary>Writes no time zone and adds none when reading, so a time comes back unchanged.</summary>
     sealed class ClockTime : JsonConverter<DateTime>
     {
         const string Form = "yyyy-MM-dd'T'HH:mm:ss.FFFFFFF";
 
         public override DateTime Read(ref Utf8JsonReader reader, Type type, JsonSerializerOptions options) =>
             DateTime.TryParseExact(reader.GetString(), Form, CultureInfo.InvariantCulture, DateTimeStyles.None, out var time) ? time
-            : throw new JsonException("this is no time");
+            : throw new JsonException("not a valid time, expected yyyy-MM-ddTHH:mm:ss");
 
         public override void Write(Utf8JsonWriter writer, DateTime value, JsonSerializerOptions options) =>
             writer.WriteStringValue(value.ToString(Form, CultureInfo.InvariantCulture));

@@ -5,85 +5,84 @@ using System.Text.Json;
 namespace Velmora.Online;
 
 /// <summary>
-/// A client's way to the server. Whatever is lost on the way is asked again with the same number; what changes something is
-/// still done once. Questions of one kind wait for each other, so that a long list of them holds up nothing else. A
-/// connection that breaks is made anew, with the same session; with several servers that belong together, the next one
-/// takes over.
+/// A client's connection to the server. It repeats lost requests under the same number, so that the server carries out each change only
+/// once. It sends few requests of one kind at a time, so that a long series doesn't delay others. After a break it reconnects with the
+/// same session, if necessary to the next server of the cluster.
 /// </summary>
 public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
 {
-    const int OfOneKind = 6;
+    const int MaxOfOneKind = 6;
 
     static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
 
-    static readonly TimeSpan pause = TimeSpan.FromMilliseconds(100);
+    static readonly TimeSpan retryDelay = TimeSpan.FromMilliseconds(100);
 
     readonly ConcurrentDictionary<string, Action<JsonElement>> listeners = [];
     readonly ConcurrentDictionary<string, SemaphoreSlim> turns = [];
     readonly SemaphoreSlim opening = new(1);
     readonly CancellationTokenSource end = new();
     Line? line;
-    TimeSpan heard, quiet, beat, moved;
+    TimeSpan lastResponse, silentSince, lastHeartbeat, lastSwitch;
     int waiting;
 
-    /// <summary>Players who know several servers begin anywhere among them, and so spread over them.</summary>
+    /// <summary>Index of the current server. It starts at random, so that clients spread over all servers.</summary>
     int current = Random.Shared.Next(1 << 20);
 
     public Connection(params Uri[] servers) : this(Task.FromResult(servers)) { }
 
     /// <summary>
-    /// After so long without an answer a request has failed. A change that may have reached the server hasn't: it is asked
-    /// for until somebody knows what became of it, or the player signs out.
+    /// How long a request may go without a response before it fails. A change that may have reached the server doesn't fail: it is repeated
+    /// until its outcome is known or the player signs out.
     /// </summary>
     public TimeSpan Patience { get; init; } = TimeSpan.FromSeconds(8);
 
-    /// <summary>After so long without an answer another server is asked, if there is one.</summary>
+    /// <summary>How long a request may go without a response before the client considers another server.</summary>
     public TimeSpan SilentAfter { get; init; } = TimeSpan.FromSeconds(2);
 
-    /// <summary>Before that it is asked for so long whether it is there at all.</summary>
+    /// <summary>How long the current server then has to respond to a probe.</summary>
     public TimeSpan Doubt { get; init; } = TimeSpan.FromSeconds(1);
 
-    /// <summary>What happens to requests on their way, for tests: lost, doubled, answers that nobody hears.</summary>
+    /// <summary>Intercepts requests, so that tests can lose them, send them twice or drop the responses.</summary>
     public Func<Envelope, Func<Task<Answer>>, Task<Answer>> Road { get; init; } = (_, send) => send();
 
-    /// <summary>Where it comes from, as a program on the server's machine says it for others: one plays many, to measure.</summary>
+    /// <summary>The IP address that the client claims. A server accepts it only from its own machine, for load tests with many players.</summary>
     public IPAddress? From { get; init; }
 
-    /// <summary>Tells it from others, also from those of the same player.</summary>
+    /// <summary>Identifies this connection, also among those of the same player.</summary>
     public Guid Id { get; } = Guid.NewGuid();
 
-    /// <summary>For how long somebody has waited for an answer, and nothing has come.</summary>
-    public TimeSpan Silence => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : WakingTime.Now - quiet;
+    /// <summary>How long requests have been waiting without any response; zero if none is waiting.</summary>
+    public TimeSpan Silence => Volatile.Read(ref waiting) == 0 ? TimeSpan.Zero : WakingTime.Now - silentSince;
 
-    /// <summary>How long ago the server has last said anything, be it only that it is there.</summary>
-    public TimeSpan SinceHeard => WakingTime.Now - (heard > beat ? heard : beat);
+    /// <summary>Time since the last message from the server, heartbeats included.</summary>
+    public TimeSpan SinceHeard => WakingTime.Now - (lastResponse > lastHeartbeat ? lastResponse : lastHeartbeat);
 
-    /// <summary>Whether that comes through, for tests.</summary>
+    /// <summary>Whether heartbeats arrive, for tests.</summary>
     public Func<bool> HasPulse { get; init; } = static () => true;
 
-    /// <summary>Who is signed in; null: nobody.</summary>
+    /// <summary>The signed-in player; null: none.</summary>
     public SignedIn? SignedIn { get; internal set; }
 
-    /// <summary>What the player signed in with: it serves again when his session has ended by itself.</summary>
+    /// <summary>The key that the player signed in with. It signs them in again if their session has expired.</summary>
     internal DeviceKey? Key { get; set; }
 
-    /// <summary>So many questions are still on their way, or their answers.</summary>
+    /// <summary>The number of requests without a response.</summary>
     public int Unanswered => Volatile.Read(ref waiting);
 
-    /// <summary>A broken connection stands again.</summary>
+    /// <summary>Raised when a broken connection has been restored.</summary>
     public event Action? Resumed;
 
-    /// <summary>All that belong together, by the player's own word.</summary>
+    /// <summary>All servers of the cluster, as the player has entered them.</summary>
     public Task<Uri[]> Servers => servers;
 
-    /// <summary>The server as this device calls it: what it signs in at.</summary>
+    /// <summary>Returns the current server's address as this device calls it. Signatures for sign-in cover it.</summary>
     public async Task<Uri> Address()
     {
         var all = await servers.ConfigureAwait(false);
         return all[current % all.Length];
     }
 
-    /// <summary>The answer never comes inside this call, not even a refusal.</summary>
+    /// <summary>Sends a request. The task never completes inside this call, not even with a refusal.</summary>
     public Task<T> Ask<T>(IRequest<T> request)
     {
         var envelope = new Envelope(request.GetType().Name, Guid.NewGuid(), SignedIn?.User.Id,
@@ -91,14 +90,14 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         return Ask<T>(new Errand(envelope, request is IChange<T>));
     }
 
-    /// <summary>Whoever has it keeps it until there is an answer. So this may fail, also when it has arrived.</summary>
+    /// <summary>Sends a posted change. The caller must keep it until there is a response: this may fail although the change has arrived.</summary>
     public Task<JsonElement> Send(PostedChange posted) =>
         Ask<JsonElement>(new Errand(new(posted.Name, posted.Number, posted.Account, posted.Body), isChange: false));
 
-    /// <summary>It is unanswered until whoever has asked goes on, in the loop of his thread.</summary>
+    /// <summary>Counts the request as unanswered until its caller continues, in the loop of the caller's thread.</summary>
     async Task<T> Ask<T>(Errand errand)
     {
-        if (Interlocked.Increment(ref waiting) == 1) quiet = WakingTime.Now;
+        if (Interlocked.Increment(ref waiting) == 1) silentSince = WakingTime.Now;
         try { return await AnswerTo<T>(errand); }
         finally { Interlocked.Decrement(ref waiting); }
     }
@@ -111,22 +110,22 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         return answer.Code == 0 ? CloudJson.Read<T>(answer.Result) : throw new CloudException(answer.Code, answer.Message ?? "");
     }
 
-    /// <summary>Nobody waits any more for what a player has asked who has signed out.</summary>
+    /// <summary>Whether the player who sent the request is still signed in.</summary>
     bool IsWanted(Envelope envelope) => envelope.Account == null || envelope.Account == SignedIn?.User.Id;
 
     static CloudException SignedOut => new(Refused.NotSignedIn, "the player has signed out");
 
-    /// <summary>While others of its kind are answered, a question hasn't waited in vain.</summary>
+    /// <summary>Waits for a free slot among requests of the same kind. Every response extends the timeout.</summary>
     async Task<Answer> InTurn(Errand errand)
     {
-        var (turn, asked) = (turns.GetOrAdd(errand.Envelope.Name, _ => new(OfOneKind)), WakingTime.Now);
-        TimeSpan Last() => (heard > asked ? heard : asked) + Patience;
+        var (turn, asked) = (turns.GetOrAdd(errand.Envelope.Name, _ => new(MaxOfOneKind)), WakingTime.Now);
+        TimeSpan Last() => (lastResponse > asked ? lastResponse : asked) + Patience;
         while (!await turn.WaitAsync(silence, end.Token).ConfigureAwait(false))
-            if (WakingTime.Now >= Last()) throw new CloudException(Refused.NoAnswer, $"no answer to any {errand.Envelope.Name}");
+            if (WakingTime.Now >= Last()) throw new CloudException(Refused.NoAnswer, $"no response to any {errand.Envelope.Name} request");
         try
         {
             var answer = await Repeat(errand, Last()).ConfigureAwait(false);
-            heard = quiet = WakingTime.Now;
+            lastResponse = silentSince = WakingTime.Now;
             return answer;
         }
         finally { turn.Release(); }
@@ -143,23 +142,23 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 if (answer.Code == Refused.Elsewhere)
                 {
                     answer = answer with { Code = Refused.Later };
-                    await GoOn().ConfigureAwait(false);
+                    await SwitchServer().ConfigureAwait(false);
                 }
                 if (errand.IsAnsweredWith(answer.Code) || (WakingTime.Now >= last && errand.GiveUp())) return answer;
             }
             catch (Exception fault) when (!end.IsCancellationRequested && fault is not CloudException)
             {
-                if (fault is TimeoutException) await LeaveSilent().ConfigureAwait(false);
+                if (fault is TimeoutException) await LeaveUnresponsive().ConfigureAwait(false);
                 if (WakingTime.Now >= last && errand.GiveUp())
-                    throw new CloudException(Refused.NoAnswer, $"no answer to {errand.Envelope.Name}: {fault.Message}");
+                    throw new CloudException(Refused.NoAnswer, $"no response to {errand.Envelope.Name}: {fault.Message}");
             }
             catch (Exception fault) when (end.IsCancellationRequested && fault is not CloudException)
             {
-                throw new OperationCanceledException("the connection has been given up", fault);           // whatever broke first
+                throw new OperationCanceledException("the connection has been closed", fault);               // whatever failed first
             }
             if (sent is { IsCompleted: false }) continue;
             sent = null;
-            await Task.Delay(pause, end.Token).ConfigureAwait(false);
+            await Task.Delay(retryDelay, end.Token).ConfigureAwait(false);
         }
         throw SignedOut;
     }
@@ -172,10 +171,10 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
     }
 
     /// <summary>
-    /// A server that says nothing may still hold the connection. One that only takes long for this question, because another one
-    /// hangs or the database does, works as well as any.
+    /// Leaves a server that has stopped responding, if there is another one. It sends a probe first: if only this request is slow, because
+    /// another one hangs or the database does, no other server would be faster.
     /// </summary>
-    async Task LeaveSilent()
+    async Task LeaveUnresponsive()
     {
         if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } silent) return;
         try
@@ -185,16 +184,16 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             return;
         }
         catch (Exception) when (!end.IsCancellationRequested) { }
-        if (line != silent) return;                 // somebody else has noticed it, too
+        if (line != silent) return;                 // another request has left it already
         current++;
         _ = silent.Close();
     }
 
-    /// <summary>To the next server: this one says that others are better off. It may be the same there, so he doesn't hurry from one to the other.</summary>
-    async Task GoOn()
+    /// <summary>Switches to the next server, because this one says that others can help. Not too often: the next one may be no better.</summary>
+    async Task SwitchServer()
     {
-        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } left || WakingTime.Now - moved < SilentAfter) return;
-        moved = WakingTime.Now;
+        if ((await servers.ConfigureAwait(false)).Length == 1 || line is not { IsOpen: true } left || WakingTime.Now - lastSwitch < SilentAfter) return;
+        lastSwitch = WakingTime.Now;
         current++;
         _ = left.Close();
     }
@@ -210,15 +209,15 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             var made = new Line(await Address().ConfigureAwait(false), From, notice =>
             {
                 if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
-            }, () => beat = HasPulse() ? WakingTime.Now : beat);
+            }, () => lastHeartbeat = HasPulse() ? WakingTime.Now : lastHeartbeat);
             using var patience = CancellationTokenSource.CreateLinkedTokenSource(end.Token);
             if ((await servers.ConfigureAwait(false)).Length > 1) patience.CancelAfter(silence);
             try
             {
                 await made.Open(patience.Token).ConfigureAwait(false);
-                if (SignedIn is { } signed) await TakeUp(signed, made).ConfigureAwait(false);
+                if (SignedIn is { } signed) await RestoreSession(signed, made).ConfigureAwait(false);
                 made.Broken += () => _ = KeepOpen();
-                if (!made.IsOpen) throw new IOException("it has broken before anybody looked after it");
+                if (!made.IsOpen) throw new IOException("the connection broke while it was being set up");
             }
             catch (Exception)
             {
@@ -231,8 +230,8 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
         finally { opening.Release(); }
     }
 
-    /// <summary>A connection only stands once the server knows again who is signed in. Perhaps another server is better off.</summary>
-    async Task TakeUp(SignedIn signed, Line made)
+    /// <summary>Signs the player in on a new connection. Throws if the server can't do that now, because another one may be able to.</summary>
+    async Task RestoreSession(SignedIn signed, Line made)
     {
         var answer = await Call(new ResumeSession(signed.Session)).ConfigureAwait(false);
         if (answer.Code == Refused.NotSignedIn && Key is { } key)
@@ -244,13 +243,13 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
             if (answer.Code == 0 && SignedIn == signed) SignedIn = CloudJson.Read<SignedIn>(answer.Result);
         }
         bool isDecided = answer.Code is 0 or Refused.NotSignedIn or Refused.NotFound or Refused.Forbidden or Refused.OtherName;
-        if (!isDecided) throw new IOException("the server can't take up the session now: " + answer.Message);
+        if (!isDecided) throw new IOException("the server can't resume the session now: " + answer.Message);
 
         Task<Answer> Call<T>(T request) =>
             made.Call(new(typeof(T).Name, Guid.NewGuid(), null, CloudJson.Write(request)), end.Token).WaitAsync(Patience);
     }
 
-    /// <summary>Who is signed in wants to hear from the server, also when he asks nothing.</summary>
+    /// <summary>Reconnects while a player is signed in, because notifications must arrive even if the client sends no requests.</summary>
     async Task KeepOpen()
     {
         while (SignedIn != null && !end.IsCancellationRequested)
@@ -261,11 +260,11 @@ public sealed class Connection(Task<Uri[]> servers) : IAsyncDisposable
                 Resumed?.Invoke();
                 return;
             }
-            catch (Exception) when (!end.IsCancellationRequested) { await Task.Delay(pause * 5).ConfigureAwait(false); }
+            catch (Exception) when (!end.IsCancellationRequested) { await Task.Delay(retryDelay * 5).ConfigureAwait(false); }
         }
     }
 
-    /// <summary>Hears one kind of notice, in the loop of the thread that asks for it. A later listener replaces the earlier one.</summary>
+    /// <summary>Subscribes to one kind of notification, in the loop of the calling thread. A later listener replaces the earlier one.</summary>
     public void Hear<T>(Action<T> listener)
     {
         var loop = SynchronizationContext.Current ?? new SynchronizationContext();

@@ -1,18 +1,18 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// A request on its way. A change that may have reached the server can't be given up any more: nobody would know what became
-/// of it. One that was given up never sets out.
+/// A request that is being sent, possibly several times. A change that may have reached the server can't be given up, because its outcome
+/// would stay unknown. One that was given up is never sent.
 /// </summary>
 sealed class Errand(Envelope envelope, bool isChange)
 {
-    const int AtHome = 0, Out = 1, GivenUp = 2;
+    const int NotSent = 0, Sent = 1, GivenUp = 2;
 
-    /// <summary>Servers remember for an hour what they have done. Asked again after that, they would do it once more.</summary>
+    /// <summary>Servers remember completed changes for an hour. A repeat after that would be carried out again.</summary>
     static readonly TimeSpan longest = TimeSpan.FromMinutes(50);
 
     readonly long began = SteadyClock.Own.GetTimestamp();
-    int state = AtHome, times;
+    int state = NotSent, times;
 
     public Envelope Envelope => envelope;
 
@@ -20,12 +20,12 @@ sealed class Errand(Envelope envelope, bool isChange)
 
     public void SetOut()
     {
-        if (IsForgotten || Interlocked.CompareExchange(ref state, Out, AtHome) == GivenUp) throw new OperationCanceledException("nobody waits for it any more");
+        if (IsForgotten || Interlocked.CompareExchange(ref state, Sent, NotSent) == GivenUp) throw new OperationCanceledException("the request has been given up");
         times++;
     }
 
-    /// <summary>A server without time for a repeat says nothing about what became of the first.</summary>
+    /// <summary>Whether the request is finished. A server that is too busy for a repeated change doesn't tell what became of the first one.</summary>
     public bool IsAnsweredWith(int code) => code != Refused.Later && (code != Refused.TooOften || !isChange || times < 2);
 
-    public bool GiveUp() => !isChange || IsForgotten || Interlocked.CompareExchange(ref state, GivenUp, AtHome) != Out;
+    public bool GiveUp() => !isChange || IsForgotten || Interlocked.CompareExchange(ref state, GivenUp, NotSent) != Sent;
 }

@@ -10,20 +10,20 @@ using Microsoft.Extensions.Options;
 
 namespace Velmora.Online;
 
-/// <summary>One line to one server, until it breaks.</summary>
+/// <summary>A connection to one server, until it breaks.</summary>
 sealed class Line : IAsyncDisposable
 {
     /// <summary>
-    /// The server says something each second. After a break the system tries an old line again more and more seldom, up to half a minute
-    /// later: a new one is there sooner. So is a new attempt to reach the server.
+    /// A server sends something every second, so after eight silent seconds the connection is dead. After an outage the system retries on
+    /// old connections ever more rarely, up to half a minute apart. A new connection is faster, and so is a new connection attempt.
     /// </summary>
-    static readonly TimeSpan deadAfter = TimeSpan.FromSeconds(8), reach = TimeSpan.FromSeconds(3);
+    static readonly TimeSpan serverTimeout = TimeSpan.FromSeconds(8), connectTimeout = TimeSpan.FromSeconds(3);
 
     readonly HubConnection hub;
     readonly ConcurrentDictionary<Guid, TaskCompletionSource<Answer>> asked = [];
 
-    /// <param name="from">see <see cref="Connection.From"/></param>
-    /// <param name="beat">the server has said something, be it only that it is there</param>
+    /// <param name="from">See <see cref="Connection.From"/>.</param>
+    /// <param name="beat">Called for each message from the server, heartbeats included.</param>
     public Line(Uri server, IPAddress? from, Action<Notice> hear, Action beat)
     {
         var builder = new HubConnectionBuilder().WithUrl(new Uri(server, "players"), o =>
@@ -37,7 +37,7 @@ sealed class Line : IAsyncDisposable
         CloudJson.Set(language.PayloadSerializerOptions);
         builder.Services.AddSingleton<IHubProtocol>(new Pulse(new JsonHubProtocol(Options.Create(language)), beat));
         hub = builder.Build();
-        hub.ServerTimeout = deadAfter;
+        hub.ServerTimeout = serverTimeout;
         hub.On("Tell", hear);
         hub.On<Guid, Answer>("Answer", (number, answer) =>
         {
@@ -45,7 +45,7 @@ sealed class Line : IAsyncDisposable
         });
         hub.Closed += _ =>
         {
-            foreach (var (_, waiting) in asked) waiting.TrySetException(new IOException("the line has broken"));
+            foreach (var (_, waiting) in asked) waiting.TrySetException(new IOException("the connection has been lost"));
             Broken?.Invoke();
             return Task.CompletedTask;
         };
@@ -55,7 +55,7 @@ sealed class Line : IAsyncDisposable
     {
         var socket = new ClientWebSocket();
         foreach (var (name, value) in wanted.Options.Headers) socket.Options.SetRequestHeader(name, value);
-        using var way = new HttpMessageInvoker(new SocketsHttpHandler { ConnectTimeout = reach });
+        using var way = new HttpMessageInvoker(new SocketsHttpHandler { ConnectTimeout = connectTimeout });
         try { await socket.ConnectAsync(wanted.Uri, way, end).ConfigureAwait(false); }
         catch
         {

@@ -3,18 +3,18 @@ using System.Text.Json;
 namespace Velmora.Online;
 
 /// <summary>
-/// A change for whose answer no player waits: it may lie on his device until there is a line, and set out again with his next
-/// game. So servers remember for longer what they have done.
+/// A change whose result the player doesn't wait for. It may stay on the device until there is a connection, even until the next
+/// run of the game, so servers remember it for longer than other changes.
 /// </summary>
 public interface IPosted<TReply> : IChange<TReply>;
 
-/// <summary>Such a change on its way. Its number makes it one and the same, however often it sets out.</summary>
-/// <param name="Account">who has written it</param>
-/// <param name="Written">Unix milliseconds</param>
-/// <param name="Until">who hasn't got it then doesn't need it any more</param>
-/// <param name="Failure">what the player reads if it can't arrive</param>
+/// <summary>A posted change in the device's outbox. Its number identifies it, however often it is sent.</summary>
+/// <param name="Account">The sender's account ID.</param>
+/// <param name="Written">Unix milliseconds.</param>
+/// <param name="Until">When the change becomes pointless and is dropped; Unix milliseconds.</param>
+/// <param name="Failure">The text that the player sees if it can't be delivered.</param>
 public sealed record PostedChange(string Account, string Name, Guid Number, JsonElement Body, long Written, long Until, string Failure)
 {
-    /// <summary>For so long it can lie there, and servers know it for twice as long.</summary>
+    /// <summary>How long a change may stay in the outbox. Servers remember it for twice as long.</summary>
     public static readonly TimeSpan Longest = TimeSpan.FromDays(1);
 }

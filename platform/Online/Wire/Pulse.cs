@@ -7,12 +7,12 @@ using Microsoft.AspNetCore.SignalR.Protocol;
 namespace Velmora.Online;
 
 /// <summary>
-/// Notes each sign of life from a server, also those that mean nothing else. It gives one a second to whoever hears nothing, so a
-/// player who asks nothing still knows whether he has a line.
+/// Reports every message from the server, including heartbeats. The server sends idle clients a heartbeat every second, so they
+/// notice a lost connection.
 /// </summary>
 public sealed class Pulse(IHubProtocol language, Action beat) : IHubProtocol
 {
-    /// <summary>A little less: servers look once a second who has heard nothing for so long.</summary>
+    /// <summary>Slightly less than a second, because the server looks for idle clients once a second.</summary>
     public static readonly TimeSpan Pause = TimeSpan.FromSeconds(.9);
 
     public string Name => language.Name;

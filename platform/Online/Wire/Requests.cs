@@ -2,18 +2,18 @@ using System.Text.Json;
 
 namespace Velmora.Online;
 
-/// <summary>Something to ask the server, with the kind of its answer.</summary>
+/// <summary>A request to the server, with the type of its response.</summary>
 public interface IRequest<TReply>;
 
-/// <summary>Something that the server changes: once, however often the request reaches it.</summary>
+/// <summary>A request that changes something. The server carries it out once, however often it arrives.</summary>
 public interface IChange<TReply> : IRequest<TReply>;
 
-/// <summary>A request on its way. Repeated, it has the same number.</summary>
-/// <param name="Account">Who asks. If he has signed out meanwhile, nobody else does it in his place.</param>
+/// <summary>A request as it is sent. Repeats have the same number.</summary>
+/// <param name="Account">The caller's account ID. The server refuses the request if another account has signed in meanwhile.</param>
 public sealed record Envelope(string Name, Guid Number, string? Account, JsonElement Body);
 
-/// <summary>What comes back: a result, or why there is none.</summary>
+/// <summary>A response: a result, or the reason why there is none.</summary>
 public sealed record Answer(JsonElement Result, int Code = 0, string? Message = null);
 
-/// <summary>Something that the server tells without being asked.</summary>
+/// <summary>A notification, which the server sends without a request.</summary>
 public sealed record Notice(string Name, JsonElement Body);

@@ -1,17 +1,17 @@
 namespace Velmora.Online;
 
-/// <summary>Tries again, after a pause, what has failed for a reason that may pass.</summary>
+/// <summary>Repeats work that has failed for a temporary reason.</summary>
 public static class Retry
 {
     static readonly TimeSpan second = TimeSpan.FromSeconds(1);
 
     /// <summary>
     /// <code>var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), attempts: 30);</code>
-    /// The last failure is the caller's, and so is one that won't pass.
+    /// Throws the last exception, or the first one that isn't temporary.
     /// </summary>
-    /// <param name="attempts">in all</param>
-    /// <param name="pause">null: a second</param>
-    /// <param name="mayPass">null: what a server says of its refusal</param>
+    /// <param name="attempts">The total number of attempts.</param>
+    /// <param name="pause">The delay between attempts; null: one second.</param>
+    /// <param name="mayPass">Whether an exception is temporary; null: as <see cref="CloudException.MayPass"/> says.</param>
     public static async Task<T> Run<T>(Func<Task<T>> what, int attempts, TimeSpan? pause = null, Func<Exception, bool>? mayPass = null)
     {
         mayPass ??= static fault => fault is CloudException { MayPass: true };
@@ -26,9 +26,9 @@ public static class Retry
         return true;
     }, attempts, pause, mayPass);
 
-    /// <summary>It has just failed: goes on until it succeeds, or isn't wanted any more.</summary>
-    /// <param name="what">false: it has failed again</param>
-    /// <returns>false: it isn't wanted</returns>
+    /// <summary>Repeats work that has just failed, once a second, until it succeeds or is no longer wanted.</summary>
+    /// <param name="what">Returns false if it has failed again.</param>
+    /// <returns>False if the work is no longer wanted.</returns>
     public static async Task<bool> Later(Func<Task<bool>> what, Func<bool> isWanted, TimeProvider? clock = null)
     {
         while (true)

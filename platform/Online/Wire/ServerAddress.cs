@@ -3,7 +3,7 @@ using System.Net.Sockets;
 
 namespace Velmora.Online;
 
-/// <summary>Where a server is, as people write it: "192.168.1.5", "cats.local:27016", "https://cats.example"; several have commas between them.</summary>
+/// <summary>Server addresses as people write them: "192.168.1.5", "cats.local:27016" or "https://cats.example", separated by commas.</summary>
 public static class ServerAddress
 {
     public const int Port = 27015;
@@ -15,14 +15,14 @@ public static class ServerAddress
         bool isSecure = text.StartsWith("https://", StringComparison.OrdinalIgnoreCase);
         string full = text.Contains("://") ? text : "http://" + text;
         if (!Uri.TryCreate(full, UriKind.Absolute, out var server) || server.Host.Length == 0 || (!isSecure && server.Scheme != Uri.UriSchemeHttp))
-            throw new FormatException($"\"{text}\" is no server's address: write it as 192.168.1.5 or https://cats.example");
+            throw new FormatException($"\"{text}\" isn't a server address. Write it like 192.168.1.5 or https://cats.example");
         if (!isSecure && !IsNear(server))
-            throw new FormatException($"{server.Host} is beyond the local network, where only https:// keeps others from listening");
+            throw new FormatException($"{server.Host} is outside the local network, so its address must begin with https://");
         bool namesPort = !server.IsDefaultPort || full.TrimEnd('/').EndsWith($":{server.Port}");
         return isSecure || namesPort ? server : new UriBuilder(server) { Port = Port }.Uri;
     }
 
-    /// <summary>On this machine or in the same building.</summary>
+    /// <summary>Whether the server is on this machine or in the local network.</summary>
     static bool IsNear(Uri server)
     {
         if (!IPAddress.TryParse(server.Host.Trim('[', ']'), out var ip))

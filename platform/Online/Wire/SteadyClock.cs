@@ -3,10 +3,7 @@ using System.Runtime.InteropServices;
 
 namespace Velmora.Online;
 
-/// <summary>
-/// The machine's clock. How long something has lasted doesn't follow from what somebody sets it to, and the hours count in which
-/// the machine slept.
-/// </summary>
+/// <summary>A monotonic clock: it ignores changes to the system time, and it includes the time that the machine sleeps.</summary>
 public sealed class SteadyClock : TimeProvider
 {
     struct Passed
@@ -16,7 +13,7 @@ public sealed class SteadyClock : TimeProvider
 
     [DllImport("libc")] static extern int clock_gettime(int clock, out Passed passed);
 
-    /// <summary>The one that runs on in sleep has another number in each system. On Windows the usual one does.</summary>
+    /// <summary>The ID of the clock that includes sleep differs between systems. On Windows the usual one does.</summary>
     static readonly int? sleepless = OperatingSystem.IsLinux() ? 7 : OperatingSystem.IsMacOS() ? 6 : null;
 
     public static SteadyClock Own { get; } = new();

@@ -2,13 +2,10 @@ using System.Diagnostics;
 
 namespace Velmora.Online;
 
-/// <summary>
-/// Time in which the program runs. While the machine sleeps nobody can answer it, so whoever waits and wakes up with it has
-/// not waited in vain.
-/// </summary>
+/// <summary>The time for which the program has run. Sleep doesn't count, so a request doesn't time out while the machine sleeps.</summary>
 static class WakingTime
 {
-    /// <summary>Whoever waits looks at least this often.</summary>
+    /// <summary>Everything that waits reads the clock more often than this, so a longer gap was sleep.</summary>
     static readonly TimeSpan longest = TimeSpan.FromSeconds(3);
 
     static readonly Lock turn = new();
