@@ -4,7 +4,7 @@ using Velmora.Running;
 namespace Velmora.Online;
 
 /// <summary>
-/// Runs continuations on the thread that awaits them. They queue up until that thread calls <see cref="Update"/>, so a
+/// A synchronization context that runs continuations on the thread that awaits them. They queue up until that thread calls <see cref="Update"/>, so a
 /// response never arrives inside the call that requested it.
 /// </summary>
 public sealed class MainLoop : SynchronizationContext

@@ -42,7 +42,7 @@ sealed class Shelf
     }
 }
 
-/// <summary>Replaces a static field with one value for each running game.</summary>
+/// <summary>A value for each running game, in place of a static field.</summary>
 /// <param name="first">Creates the first value; null: the type's default.</param>
 public class PerGame<T>(Func<T>? first = null)
 {

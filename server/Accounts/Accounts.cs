@@ -3,36 +3,36 @@ using System.Text;
 
 namespace Velmora.Server;
 
-/// <summary>Whoever has this key is this account: the row's id is the key's hash.</summary>
+/// <summary>A device key of the account that owns the row. The row's ID is the key's hash.</summary>
 sealed record KnownDevice : IRow { public static string Class => "_Key"; }
 
-/// <summary>The same of somebody for whom another service vouches: its name, and what he is called there.</summary>
+/// <summary>A platform account of the row's owner. The row's ID is the platform's name and the user's ID there.</summary>
 sealed record PlatformLink : IRow { public static string Class => "_Link"; }
 
-/// <summary>A device that stays signed in.</summary>
+/// <summary>The session of a device that stays signed in.</summary>
 sealed record Login : IRow { public static string Class => "_Session"; }
 
 /// <summary>
-/// Who somebody is: accounts, the keys of their devices, their sessions. A device signs a number of ours together with the
-/// address that it called, so what one server hears is worth nothing at another.
+/// Accounts, the keys of their devices and their sessions. A device signs the server's challenge together with the address that it
+/// called, so no other server can reuse the signature.
 /// </summary>
 sealed class Accounts(Database database, RowStore store, Ids ids, Players players, Names names, OwnNames ownNames, Ledger ledger, TimeProvider clock,
     Func<string, IPlatform?> platforms)
 {
     readonly Newcomers newcomers = new(ledger, clock);
 
-    /// <summary>Which rows of <see cref="Person"/> have this number, or this name in capitals or not.</summary>
+    /// <summary>SQL conditions that find rows of <see cref="Person"/> by short ID, or by nickname regardless of case.</summary>
     public const string ByCode = $"data->>'{nameof(Person.shortId)}' = @code", ByName = $"lower(data->>'{nameof(Person.nickname)}') = lower(@name)";
 
     public void Open(Desk desk)
     {
-        // One that hasn't served yet stays: a question whose answer nobody waited for may be read after the next one.
+        // An unused challenge stays valid: an abandoned request may arrive after its repeat, and must not replace the challenge.
         desk.Opens<AskChallenge, string>((visitor, _) => Task.FromResult(visitor.Challenge ??= Secret()));
         desk.Opens<SignInWithKey, SignedIn>(async (visitor, request) =>
         {
             string key = Verify(visitor, request.Key, request.Signature);
             return await Enter(visitor, async work => await Owner<KnownDevice>(work, key)
-                ?? (request.IsNew ? await Make<KnownDevice>(work, visitor, key) : throw new CloudException(Refused.NotFound, "nobody here knows this device")));
+                ?? (request.IsNew ? await Make<KnownDevice>(work, visitor, key) : throw new CloudException(Refused.NotFound, "unknown device key")));
         });
         desk.Opens<SignInWithPlatform, SignedIn>(async (visitor, request) =>
         {
@@ -66,10 +66,10 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
             return await database.Change(work => RowStore.Remove<Login>(work, session));
         });
         desk.Answers<AskStoreFace, string>((_, ask) => platforms(Platforms.Store)?.FindAvatar(ask.AccessToken, ask.MacKey)
-            ?? throw new CloudException(Refused.NotAvailable, "no store is connected here"));
+            ?? throw new CloudException(Refused.NotAvailable, "no store platform is configured on this server"));
         desk.Changes<SaveFace, User>(async (who, face, work) =>
         {
-            if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "a picture's address");
+            if (face.Avatar != "") Limits.Check(face.Avatar, Limits.Avatar, "an avatar's address");
             return AsUser(await store.Keep(work, Person.Class, who, await store.Lock<Person>(work, who),
                 new Fields { [nameof(Person.avatar)] = face.Avatar }));
         });
@@ -93,7 +93,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
         return new(secret, user);
     }
 
-    /// <typeparam name="T">what he is known by from now on</typeparam>
+    /// <typeparam name="T">What identifies the account from now on: a device key or a platform account.</typeparam>
     async Task<string> Make<T>(Work work, Visitor visitor, string proof, string wish = "") where T : class, IRow, new()
     {
         newcomers.Enter(visitor);
@@ -109,7 +109,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
             }, account);
         }
         if (await store.Add(work, account, new T(), proof) != null) return account;
-        await RowStore.Remove<Person>(work, account);                   // made twice at the same moment
+        await RowStore.Remove<Person>(work, account);                   // another request has created it meanwhile
         await Names.Leave(work, account);
         return (await Owner<T>(work, proof))!;
     }
@@ -127,7 +127,7 @@ sealed class Accounts(Database database, RowStore store, Ids ids, Players player
     string Verify(Visitor visitor, byte[] key, byte[] signature)
     {
         ownNames.Check(visitor.Address, visitor.From);
-        var (challenge, refusal) = (visitor.Challenge, new CloudException(Refused.Forbidden, "the device's signature isn't good"));
+        var (challenge, refusal) = (visitor.Challenge, new CloudException(Refused.Forbidden, "the device's signature is invalid"));
         visitor.Challenge = null;
         if (challenge == null) throw new CloudException(Refused.StaleChallenge, "this connection has no challenge");
         using var device = ECDsa.Create();

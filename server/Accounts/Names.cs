@@ -1,17 +1,17 @@
 namespace Velmora.Server;
 
-/// <summary>Somebody has taken a name. The row's id is what it looks like; its kind is called after those who only wanted one.</summary>
+/// <summary>A nickname in use. Names that look alike share the same row ID. The class name is historical.</summary>
 sealed record TakenName : IRow { public static string Class => "_Wanted"; }
 
 /// <summary>
-/// What players may be called. Names are seen as they are written: no letter in them is invisible, turns others around or buries
-/// them. Nobody is called by a word that is banned in the chat, or as somebody else.
+/// Rules for nicknames. A name must look the way it is written, so characters that are invisible, reverse the text or cover others are
+/// refused. So are banned words, and names that look like another player's.
 /// </summary>
 sealed class Names(RowStore store, string data)
 {
     readonly Lazy<BadWords> words = new(() => BadWords.Read(data));
 
-    /// <summary>Names from before stay, and count as they are written, in capitals or not.</summary>
+    /// <summary>Counts other players with the name. Names from before this rule stay valid, and are only compared regardless of case.</summary>
     public static readonly string Others = $"""
         select count(*) from (
             select owner from record where class = '{TakenName.Class}' and id = @look
@@ -20,8 +20,8 @@ sealed class Names(RowStore store, string data)
         where owner <> @who
         """;
 
-    /// <summary>Who wants one that looks the same at this moment waits here, and finds it taken.</summary>
-    /// <returns>false: somebody else is called so</returns>
+    /// <summary>Reserves a name. Concurrent requests for names that look the same wait for each other, and the first one gets it.</summary>
+    /// <returns>False if another player has the name.</returns>
     public async Task<bool> Take(Work work, string who, string name)
     {
         string look = PlayerName.Look(name);
@@ -35,11 +35,12 @@ sealed class Names(RowStore store, string data)
         return true;
     }
 
-    /// <summary>All that he has taken but this one.</summary>
+    /// <summary>Releases all names that the player has reserved, except this one.</summary>
     public static Task<int> Leave(Work work, string who, string look = "") =>
         work.Execute($"delete from record where class = '{TakenName.Class}' and owner = @who and id <> @look", new { who, look });
 
-    /// <returns>whether he may have the name that another service knows him by</returns>
+    /// <summary>Reserves the name that a platform knows the player by.</summary>
+    /// <returns>False if the name is invalid or taken.</returns>
     public async Task<bool> MayTake(Work work, string who, string name)
     {
         try { return name != "" && await Take(work, who, Check(name)); }
@@ -50,7 +51,7 @@ sealed class Names(RowStore store, string data)
     {
         Limits.Check(name, Limits.Nickname, "a name");
         if (PlayerName.Cut(name) != name) throw new CloudException(Refused.BadRequest, "this name is too long");
-        if (words.Value.AreIn(name)) throw new CloudException(Refused.BadRequest, "nobody is called so");
+        if (words.Value.AreIn(name)) throw new CloudException(Refused.BadRequest, "this name contains a banned word");
         if (PlayerName.Fault(name) is { } fault) throw new CloudException(Refused.BadRequest, fault);
         return name;
     }

@@ -1,12 +1,12 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Where an address has had its new accounts for now, the next ones come in one after the other: their games ask again until it is their turn.
-/// Who has made none is before who has made some, and of them the one who has waited longest.
+/// The queue for new accounts from IP addresses that have reached their quota. Clients repeat the request until it is their turn. Connections that
+/// haven't created an account yet go first, then those that have waited longest.
 /// </summary>
 sealed class Newcomers(Ledger ledger, TimeProvider clock)
 {
-    /// <summary>Who hasn't asked for so long waits no more.</summary>
+    /// <summary>Connections lose their place if they don't repeat the request for this long.</summary>
     static readonly TimeSpan patience = TimeSpan.FromSeconds(10);
 
     readonly record struct Place(int Made, TimeSpan Since, TimeSpan Asked)
@@ -14,17 +14,17 @@ sealed class Newcomers(Ledger ledger, TimeProvider clock)
         public bool IsBehind(Place other) => (other.Made, other.Since).CompareTo((Made, Since)) < 0;
     }
 
-    /// <summary>By their addresses and their lines.</summary>
+    /// <summary>Places by IP address and connection ID.</summary>
     readonly Dictionary<string, Dictionary<string, Place>> waiting = [];
-    TimeSpan looked;
+    TimeSpan lastCleanup;
 
-    /// <exception cref="CloudException">It isn't his turn yet.</exception>
+    /// <exception cref="CloudException">It isn't this connection's turn yet.</exception>
     public void Enter(Visitor visitor)
     {
         lock (waiting)
         {
             var now = clock.GetElapsedTime(0);
-            if (now - looked > patience) Forget(now);
+            if (now - lastCleanup > patience) Forget(now);
             var others = waiting.GetValueOrDefault(visitor.From);
             var own = new Place(visitor.Made, others != null && others.Remove(visitor.Connection, out var before) ? before.Since : now, now);
             if (others?.Values.Any(other => now - other.Asked < patience && own.IsBehind(other)) != true && ledger.Admits(Limits.NewAccounts, visitor.From))
@@ -34,17 +34,17 @@ sealed class Newcomers(Ledger ledger, TimeProvider clock)
             }
             (others ?? (waiting[visitor.From] = []))[visitor.Connection] = own;
         }
-        throw new CloudException(Refused.TooOften, "others from there come first");
+        throw new CloudException(Refused.TooOften, "other new accounts from this IP address come first");
     }
 
     void Forget(TimeSpan now)
     {
-        looked = now;
-        foreach (var (house, all) in waiting)
+        lastCleanup = now;
+        foreach (var (address, all) in waiting)
         {
-            foreach (var (line, place) in all)
-                if (now - place.Asked > patience) all.Remove(line);
-            if (all.Count == 0) waiting.Remove(house);
+            foreach (var (connection, place) in all)
+                if (now - place.Asked > patience) all.Remove(connection);
+            if (all.Count == 0) waiting.Remove(address);
         }
     }
 }

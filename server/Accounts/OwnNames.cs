@@ -6,35 +6,35 @@ using Microsoft.AspNetCore.Http;
 namespace Velmora.Server;
 
 /// <summary>
-/// What this server is called: its machine's name and addresses, and the names that its operator gives. Who called another one
-/// is only passed on by it, and what his device has signed for that one opens nothing here.
+/// The host names of this server: its machine's name and addresses, and those that the operator sets. If a client has called another name, another
+/// server may be relaying its sign-in, so the signature isn't accepted here.
 /// </summary>
 sealed class OwnNames(string given, ILogger log, TimeProvider clock)
 {
     /// <summary>
-    /// Names that are told to the operator: one of them may be his own. Somebody may make up any number, and it is told all the same: each address has
-    /// a few, and the next ones wait for their turn.
+    /// Limits how many unknown names are logged, for each IP address and in all. One of them may be the server's real name, but anybody can make up
+    /// any number.
     /// </summary>
-    readonly RateLimit ofHouse = new(new(3 / Rate.Hour, 3), clock), ofAll = new(new(1 / Rate.Minute, 10), clock);
+    readonly RateLimit perAddress = new(new(3 / Rate.Hour, 3), clock), inAll = new(new(1 / Rate.Minute, 10), clock);
 
     readonly HashSet<string> names = new([.. given.Split(','), Dns.GetHostName(), "localhost"], StringComparer.OrdinalIgnoreCase);
-    readonly ConcurrentDictionary<string, bool> told = [];
+    readonly ConcurrentDictionary<string, bool> logged = [];
 
-    /// <param name="called">as a device calls the server, with or without a port</param>
-    /// <param name="house">from where</param>
+    /// <param name="called">The host name that the device has called, with or without a port.</param>
+    /// <param name="house">The device's IP address.</param>
     public void Check(string called, string house)
     {
         string name = new HostString(called).Host.Trim('[', ']');
         if (IPAddress.TryParse(name, out var address) ? IsOwn(address) : names.Contains(name) || names.Contains(Near(name))) return;
-        if (!told.ContainsKey(name) && ofHouse.IsOn(house) && ofAll.IsOn("") && told.TryAdd(name, true))
-            log.LogWarning("Somebody calls this server {Name}, and isn't let in. If that is its name, start it with --host {Name}", name, name);
-        throw new CloudException(Refused.OtherName, $"this server isn't called {name}");
+        if (!logged.ContainsKey(name) && perAddress.IsOn(house) && inAll.IsOn("") && logged.TryAdd(name, true))
+            log.LogWarning("Rejected a sign-in at {Name}, an unknown host name. If it is this server's, start it with --host {Name}", name, name);
+        throw new CloudException(Refused.OtherName, $"{name} isn't a host name of this server");
     }
 
-    /// <summary>In its own network a machine is also found as "name.local".</summary>
+    /// <summary>Removes ".local", which machines add to their names in a local network.</summary>
     static string Near(string name) => name.EndsWith(".local", StringComparison.OrdinalIgnoreCase) ? name[..^".local".Length] : name;
 
-    /// <summary>Asked each time: a laptop has another one in another network.</summary>
+    /// <summary>Looked up each time, because a laptop's address changes with its network.</summary>
     bool IsOwn(IPAddress address) => IPAddress.IsLoopback(address) || names.Contains(address.ToString())
         || NetworkInterface.GetAllNetworkInterfaces().Any(card => card.GetIPProperties().UnicastAddresses.Any(own => own.Address.Equals(address)));
 }

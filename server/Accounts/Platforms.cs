@@ -1,45 +1,42 @@
 namespace Velmora.Server;
 
-/// <summary>A store, publisher or social service that vouches for its users.</summary>
+/// <summary>A store, publisher or social network that can verify its users.</summary>
 interface IPlatform
 {
-    /// <summary>What it calls whoever brings this proof; an error when it isn't good.</summary>
+    /// <summary>Returns the user's ID on the platform. Throws if the proof is invalid.</summary>
     Task<string> Verify(Dictionary<string, string> proof);
 
-    /// <summary>The address of his picture there.</summary>
+    /// <summary>Returns the address of the user's avatar on the platform.</summary>
     Task<string> FindAvatar(string accessToken, string macKey);
 
-    /// <summary>Whom he follows there and who follows him, so many after the cursor.</summary>
-    /// <param name="cursor">what it called the last one that he has been told of; empty: from the first</param>
+    /// <summary>Returns the next friends of the user: people whom they follow there or who follow them.</summary>
+    /// <param name="cursor">The platform's ID of the last friend already listed; empty: from the beginning.</param>
     Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size);
 }
 
-/// <summary>Whoever vouches for players is connected here, by the name that the game calls it.</summary>
+/// <summary>The platforms with which players can sign in, by the names that the client uses.</summary>
 static class Platforms
 {
-    /// <summary>The one in whose store the game is.</summary>
+    /// <summary>The platform whose store sells the game.</summary>
     public const string Store = "tap";
 
-    /// <returns>null: nobody signs in with it</returns>
+    /// <returns>Null if players can't sign in with this platform.</returns>
     public static IPlatform? Of(string name, bool hasStandIns) => name switch
     {
         _ => hasStandIns ? new LocalPlatform() : null
     };
 }
 
-/// <summary>
-/// Stands in for every platform while the game is tried out: it believes whatever name it is told, so the same name is the
-/// same account on every device.
-/// </summary>
+/// <summary>A stand-in for every platform during trials. It accepts any name, so the same name is the same account on every device.</summary>
 sealed class LocalPlatform : IPlatform
 {
     public Task<string> Verify(Dictionary<string, string> proof) =>
         proof.GetValueOrDefault("openid") is { Length: > 0 and <= Limits.Nickname } name ? Task.FromResult(name)
-            : throw new CloudException(Refused.BadRequest, "a name is missing");
+            : throw new CloudException(Refused.BadRequest, "the proof must contain a name");
 
     public Task<string> FindAvatar(string accessToken, string macKey) => Task.FromResult("avatar/jieling");
 
-    /// <summary>Everybody there has the same few friends.</summary>
+    /// <summary>Everybody has the same few friends here.</summary>
     public Task<PlatformFriend[]> FindFriends(string accessToken, string macKey, string cursor, int size) => Task.FromResult<PlatformFriend[]>(
         [.. ((string[])["biscuit", "mittens", "pepper"]).Where(friend => string.CompareOrdinal(friend, cursor) > 0).Take(size)
             .Select(static friend => new PlatformFriend(friend, "avatar/cat", friend))]);

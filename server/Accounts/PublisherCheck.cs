@@ -7,7 +7,7 @@ using Microsoft.AspNetCore.Routing;
 
 namespace Velmora.Server;
 
-/// <summary>Stands in for the publisher who is asked about his users. It speaks as his service does, and only to this machine.</summary>
+/// <summary>A stand-in for a publisher's service that verifies users. It uses the same protocol, and only answers this machine.</summary>
 sealed class PublisherCheck(Edition edition)
 {
     const string Path = "/api/cp/user/check";

@@ -1,11 +1,11 @@
 namespace Velmora.Server;
 
-/// <summary>Which programs may come in.</summary>
+/// <summary>The service that decides which client versions may play.</summary>
 sealed class Versions(Edition edition, Lazy<Task<Sim.Content>> content)
 {
     public void Open(Desk desk)
     {
-        // Whose rules are others sees matches that nobody else plays, whatever his version is called.
+        // A client with other rules would show another match than everybody else's, whatever version it reports.
         desk.Opens<VerifyVersion, CloudResult>(async (_, verify) =>
             Version.TryParse(verify.Version, out var version) && version >= Version.Parse(edition.LeastVersion)
                 && verify.Rules == (await content.Value).Fingerprint

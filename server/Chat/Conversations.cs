@@ -5,45 +5,47 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// A conversation of a room, or of two players, whom its owner names. The row's revision is the number of its next message.
+/// The conversation of a public room or of two players, named by its owner. The row's revision is the number of the next message.
 /// </summary>
-/// <param name="isTransient">it is a room's: whoever comes hears what is said from then on</param>
+/// <param name="isTransient">True for rooms: players only receive what is said after they join.</param>
 sealed record Talk(string name, bool isTransient) : IRow { public static string Class => "_Conversation"; }
 
-/// <summary>Who belongs to a conversation, and how far he has read.</summary>
-/// <param name="speaks">he has said something there himself; null: not yet</param>
+/// <summary>A member of a conversation, and how far they have read.</summary>
+/// <param name="speaks">True if the member has sent a message themselves; otherwise null.</param>
 sealed record TalkMember(string conversation, string name, long read = 0, bool? speaks = null) : IRow { public static string Class => "_Member"; }
 
-/// <summary>A message, which belongs to its conversation.</summary>
+/// <summary>A message. The row's owner is the conversation.</summary>
 sealed record TalkLine(string from, string text) : IRow { public static string Class => "_Message"; }
 
 /// <summary>
-/// What players say to each other. A conversation's row is locked while a message gets its number, so all members have the
-/// same messages in the same order; stored first, told afterwards.
+/// Chat between players. A conversation's row is locked while a message gets its number, so all members have the same messages in the
+/// same order. Messages are stored before they are sent.
 /// </summary>
 sealed class Conversations(Database database, RowStore store, Players players, Blocks blocks, Ledger ledger, TimeProvider clock)
 {
     const int Most = 100, KeptInRooms = 1000, KeptInTalks = 10_000, AtOnce = 1000;
 
-    /// <summary>Of the talks that somebody is told of when he comes in. Any number of strangers may have written to him.</summary>
+    /// <summary>Maximum conversations with strangers that a player gets after sign-in. Any number of strangers may have written.</summary>
     const int MostOfOthers = 20;
 
-    /// <summary>After the last line, whether it was read or not: friends come back to what they said.</summary>
+    /// <summary>How long a conversation stays after its last message, read or not, because friends return to what they said.</summary>
     static readonly TimeSpan stays = TimeSpan.FromDays(365), pause = TimeSpan.FromSeconds(1);
 
     readonly ConcurrentDictionary<string, ConcurrentDictionary<string, bool>> rooms = [];
 
-    /// <summary>Who listens, with those whom he has blocked.</summary>
+    /// <summary>Subscribed players, each with the players they have blocked.</summary>
     readonly ConcurrentDictionary<string, HashSet<string>> listening = [];
 
-    /// <summary>Thousands say more than anybody reads. What they don't hear stands in the list.</summary>
+    /// <summary>Rate limits for busy rooms, where thousands write more than anybody reads. What isn't delivered is still in the list.</summary>
     readonly RateLimit spoken = new(Limits.Spoken, clock), ofOne = new(Limits.SpokenByOne, clock), heard = new(Limits.Heard, clock),
         ofStrangers = new(Limits.HeardOfStrangers, clock);
 
-    /// <summary>What somebody is told when strangers have said less again: of each talk the last line, and his game reads what was before.</summary>
-    readonly Dictionary<(string Player, string Talk), MessageNotice> later = [];
+    /// <summary>
+    /// Delayed notifications for players to whom strangers write too much: the last message of each conversation. Clients fetch the rest.
+    /// </summary>
+    readonly Dictionary<(string Player, string Talk), MessageNotice> delayed = [];
 
-    /// <param name="Members">Of a conversation that isn't open to all.</param>
+    /// <param name="Members">Empty for rooms.</param>
     sealed record Said(ChatMessage Message, string[] Members, bool IsOfStranger);
 
     sealed record Numbered(string Id, long Revision, string Data)
@@ -102,7 +104,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
             string last = $"select revision - 1 from record where class = '{Talk.Class}' and id = @Conversation and owner like 'room:%'";
             if (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)) == null) throw NotHere();
             rooms.GetOrAdd(join.Conversation, _ => [])[who] = true;
-            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;       // from here on he hears the rest
+            return (await database.Read(c => c.QueryFirstOrDefaultAsync<long?>(last, join)))!.Value;       // later ones are delivered
         });
         desk.Changes<SendMessage, ChatMessage>(Send);
         desk.Answers<ListMessages, ChatMessage[]>(List);
@@ -114,7 +116,9 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         });
     }
 
-    /// <summary>Where he has spoken himself he looks again, however many strangers have written to him since.</summary>
+    /// <summary>
+    /// Selects a player's latest conversations. Those in which they have written get a list of their own, which strangers can't fill.
+    /// </summary>
     static string Latest(int place, string which = "") => $"""
         select id, {place} from (
             select id from record where class = '{TalkMember.Class}' and owner = @who {which} order by updated desc limit @MostOfOthers) latest{place}
@@ -127,7 +131,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
     }
 
     async Task<Conversation> MakeFor(Work work, string room) =>
-        !Array.Exists(ChatRoom.All, one => one.Name == room) ? throw new CloudException(Refused.NotFound, "the chat has no such room")
+        !Array.Exists(ChatRoom.All, one => one.Name == room) ? throw new CloudException(Refused.NotFound, "the chat has no room of this name")
         : await Find(work, Room(room)) ?? await Make(work, Room(room), room, isTransient: true);
 
     async Task<Conversation> Between(Work work, string who, string other)
@@ -146,16 +150,16 @@ sealed class Conversations(Database database, RowStore store, Players players, B
     static async Task<Conversation?> Find(Work work, string key) =>
         (await RowStore.AllOf<Talk>(work, key)).SingleOrDefault() is { } row && row.Read<Talk>() is var talk ? new(row.Id, talk.name, talk.isTransient) : null;
 
-    /// <summary>Unless somebody else has just done so. A conversation's revision is the number of its next message.</summary>
+    /// <summary>Creates a conversation, unless another request has just done so.</summary>
     async Task<Conversation> Make(Work work, string key, string name, bool isTransient)
     {
         await store.Add(work, key, new Talk(name, isTransient));
         return (await Find(work, key))!;
     }
 
-    /// <summary>Notes how far a member has read; null only makes him one.</summary>
-    /// <param name="after">who hasn't read so far yet hasn't read this either</param>
-    /// <param name="speaks">he has said it himself</param>
+    /// <summary>Stores how far a member has read. Null only adds the member.</summary>
+    /// <param name="after">Change it only if the member has read up to this number.</param>
+    /// <param name="speaks">The member has sent the message themselves.</param>
     async Task SetRead(Work work, Conversation talk, string player, long? number, long after = 0, bool speaks = false)
     {
         string id = talk.Id + ":" + player;
@@ -178,11 +182,11 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         string[] members = isTransient ? [] : [.. (await RowStore.Under<TalkMember>(work, talk.Id)).Select(static member => member.Owner)];
         if (!isTransient && !members.Contains(who)) throw NotHere();
         if (isTransient) ledger.Wait(Limits.Lines, who, players.AddressOf(who));
-        // Who says a word now and then is heard, however much a crowd says.
+        // Players who only write now and then are heard even while a crowd floods the room.
         if (isTransient && !spoken.IsOn(talk.Id) && !ofOne.IsOn(who))
-            throw new CloudException(Refused.TooOften, "too many speak at once");
+            throw new CloudException(Refused.TooOften, "too many messages in this room at the moment");
         var (isBlocked, isFriend) = await Friendships.Know(work, who, [.. members.Where(other => other != who)]);
-        if (isBlocked) throw new CloudException(Refused.Forbidden, "this player doesn't want to hear that");
+        if (isBlocked) throw new CloudException(Refused.Forbidden, "the other player has blocked this one");
         long number = talk.Revision - 1;
         var conversation = new Conversation(talk.Id, name, isTransient);
         var row = (await store.Add(work, talk.Id, new TalkLine(who, send.Text), Name(talk.Id, number)))!;
@@ -195,7 +199,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         return message;
     }
 
-    /// <summary>Takes away talks with which nobody has gone on for long. Whoever writes again begins a new one.</summary>
+    /// <summary>Deletes conversations that nobody has continued for long. A later message begins a new one.</summary>
     public static async Task<int> Clean(Work work, long now)
     {
         var values = new DynamicParameters(new { then = now - (long)stays.TotalMilliseconds, AtOnce });
@@ -214,14 +218,14 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         return over.Length;
     }
 
-    /// <summary>The end of a mute is written as the clock shows it in Beijing.</summary>
+    /// <summary>Returns whether the player is muted. The end of a mute is stored as Beijing time.</summary>
     async Task<bool> IsMuted(Work work, string who)
     {
         var (row, now) = ((await RowStore.AllOf<Mute>(work, who)).FirstOrDefault(), clock.GetUtcNow().UtcDateTime);
         return Mute.EndOf(row == null ? null : new(row.Sent), now) > Beijing.Time(now);
     }
 
-    /// <summary>Each machine knows who of its players is in a room.</summary>
+    /// <summary>Delivers a message to the players on this server. Each server knows which of its players are in a room.</summary>
     void Pass(Said said)
     {
         var (message, isOpen) = (said.Message, said.Message.Conversation.IsTransient);
@@ -231,18 +235,18 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         if (to.Length > 0 && (!isOpen || heard.IsOn("", to.Length))) players.TellHere(to, new MessageNotice(message));
     }
 
-    /// <returns>false: strangers have said much to him, and he is told of it later</returns>
+    /// <returns>False if strangers have written too much to the player, who is then notified later.</returns>
     bool HearsNow(string player, MessageNotice notice)
     {
         var place = (player, notice.Message.Conversation.Id);
-        lock (later)
+        lock (delayed)
         {
-            if (!later.ContainsKey(place))
+            if (!delayed.ContainsKey(place))
             {
                 if (ofStrangers.IsOn(player)) return true;
                 _ = Tell();
             }
-            later[place] = notice;
+            delayed[place] = notice;
             return false;
         }
 
@@ -250,7 +254,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         {
             do await Task.Delay(pause);
             while (listening.ContainsKey(player) && !ofStrangers.IsOn(player));
-            lock (later) later.Remove(place, out notice!);
+            lock (delayed) delayed.Remove(place, out notice!);
             players.TellHere([player], notice);
         }
     }
@@ -287,7 +291,7 @@ sealed class Conversations(Database database, RowStore store, Players players, B
         });
     }
 
-    /// <summary>A message's id says where it belongs: reading a page is reading a piece of the index.</summary>
+    /// <summary>Returns a message's ID. It begins with the conversation and the number, so a page of messages is a range of the index.</summary>
     static string Name(string conversation, long number) => $"{conversation}-{number:x16}";
 
     static string Room(string name) => "room:" + name;

@@ -5,16 +5,16 @@ using Orleans.Runtime.Placement;
 
 namespace Velmora.Server;
 
-/// <summary>Brings the players of one machine what happens on another. Its key is that machine's address.</summary>
+/// <summary>The grain through which a server hears from the others. Its key is that server's address in the cluster.</summary>
 interface IPost : IGrainWithStringKey
 {
-    /// <summary>Says whether the machine is there.</summary>
+    /// <summary>Tests whether the server responds.</summary>
     Task Open();
 
-    /// <summary>What the machines tell each other.</summary>
+    /// <summary>Handles news from another server.</summary>
     [OneWay] Task Hear(string news);
 
-    /// <summary>Whoever asks can't go on with this match. It says whether this machine does.</summary>
+    /// <summary>Continues a match that the caller can't continue. Returns false if this server can't either.</summary>
     Task<bool> TakeOver(string match);
 
     [OneWay] Task Tell([Immutable] string[] players, string name, string notice);
@@ -40,7 +40,7 @@ sealed class Post(Players players, Silo silo) : Grain, IPost
     }
 }
 
-/// <summary>It lives on the machine whose address is its key, whoever calls it first, and nowhere when that is gone.</summary>
+/// <summary>The placement of a grain on the server whose address is its key, whoever calls it first. If that server is gone, calls fail.</summary>
 sealed class AtItsMachine : PlacementStrategy
 {
     public static readonly AtItsMachine Only = new();

@@ -1,6 +1,6 @@
 namespace Velmora.Server;
 
-/// <summary>A refusal on its way from one machine to another.</summary>
+/// <summary>A refused request, as servers send it to each other.</summary>
 [GenerateSerializer, Immutable]
 readonly record struct Refusal(int Code, string Message);
 

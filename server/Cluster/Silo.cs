@@ -11,31 +11,31 @@ using Orleans.Serialization.Configuration;
 namespace Velmora.Server;
 
 /// <summary>
-/// This machine's share of what all hold together. What needs one order for several players, as a room does, lives on one of the
-/// machines: whoever asks reaches it wherever it is, and when its machine is gone it goes on at another.
+/// This server's part of the cluster. Whatever needs a single order for several players, such as a room, is a grain on one of the servers.
+/// Callers reach it wherever it is, and if its server fails, it continues on another one.
 /// </summary>
-/// <param name="port">where the other machines call; 0: any</param>
-/// <param name="lend">gives what lives here its tools</param>
+/// <param name="port">The port for the other servers; 0: any free one.</param>
+/// <param name="lend">Registers the services that grains use.</param>
 sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServiceCollection> lend) : IFatalErrorHandler, IAsyncDisposable
 {
     /// <summary>
-    /// A machine that says nothing for so long, twice, is given up. What lives there, as the search of all players, stands still
-    /// until then, so nobody gets more time because he was slow before.
+    /// A server that misses two probes of this length is declared dead. Until then its grains, such as matchmaking, stand still, so a server
+    /// gets no more time because it was slow before.
     /// </summary>
     static readonly TimeSpan silence = TimeSpan.FromSeconds(1);
 
-    /// <summary>Whoever asks for something on a machine that hangs is told to come back after so long.</summary>
+    /// <summary>Calls to a grain on a server that hangs fail after this long, and callers are asked to retry.</summary>
     static readonly TimeSpan patience = TimeSpan.FromSeconds(5);
 
-    /// <summary>So long one waits to hear whether a machine is there.</summary>
+    /// <summary>How long to wait for another server's sign of life.</summary>
     static readonly TimeSpan sign = TimeSpan.FromSeconds(0.5);
 
     static readonly TimeSpan farewell = TimeSpan.FromSeconds(1), pause = TimeSpan.FromSeconds(1);
 
-    /// <summary>So long it looks whether it reaches all others, before it begins anew.</summary>
+    /// <summary>How long this server tries to reach all others before it starts again.</summary>
     static readonly TimeSpan entry = TimeSpan.FromSeconds(30);
 
-    /// <summary>Of so many rooms it remembers on which machine they live. The memory for all is taken at its start.</summary>
+    /// <summary>Maximum grains, such as rooms, whose server is cached. The memory is allocated at the start.</summary>
     const int cached = 10_000;
 
     readonly ILogger log = logs.CreateLogger<Silo>();
@@ -44,28 +44,31 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     Task<IHost>? running;
     readonly CancellationTokenSource end = new();
 
-    /// <summary>Of the attempt to join the others that is under way, or was last.</summary>
+    /// <summary>Cancels the latest attempt to join the cluster.</summary>
     CancellationTokenSource attempt = new();
 
-    /// <summary>Where it has tried to reach the others.</summary>
+    /// <summary>The servers that the latest attempt tried to reach.</summary>
     IPEndPoint[] called = [];
 
-    readonly Need others = new("The way to the other servers", logs.CreateLogger<Silo>());
+    readonly Need others = new("Joining the other servers", logs.CreateLogger<Silo>());
     bool IsOver => end.IsCancellationRequested;
 
-    /// <summary>The others have given this machine up while it stood still, and go on without what it held. It is back.</summary>
+    /// <summary>Raised when this server has rejoined the cluster. The others had declared it dead, and continue without what it held.</summary>
     public event Action? Returned;
 
-    /// <summary>It is among the others now, and knows who they are.</summary>
+    /// <summary>Raised when this server has joined the cluster and knows its members.</summary>
     public event Action? Joined;
 
-    /// <summary>Another machine has been given up, or has ended: its address.</summary>
+    /// <summary>Raised with the address of another server that was declared dead or has shut down.</summary>
     public event Action<string>? Lost;
 
-    /// <summary>It couldn't join the others, and tries again. Until then nothing lives here, and who asks is told to come back.</summary>
+    /// <summary>Whether the server can't join the cluster and keeps trying. Until then it runs no grains, and callers are asked to retry.</summary>
     public bool IsCutOff { get; private set; }
 
-    /// <summary>Whoever first needs what lives here makes it begin: that takes as long as the rest of a server, whose player wants his records first.</summary>
+    /// <summary>
+    /// The Orleans host. It starts on first use, because that takes as long as the rest of the server, and players who start their own want to see
+    /// their data first.
+    /// </summary>
     Task<IHost> Running
     {
         get
@@ -87,7 +90,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         if (first.IsFaulted) await Restart(first);
     }
 
-    /// <summary>Joins the other machines, however long that takes.</summary>
+    /// <summary>Joins the cluster, however long that takes.</summary>
     public async Task Join()
     {
         while (!IsOver)
@@ -99,34 +102,34 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             catch (CloudException) { await Task.Delay(pause); }
     }
 
-    /// <summary>Nobody waits here until it has joined them.</summary>
-    static CloudException CutOff => new(Refused.Elsewhere, "this machine hasn't joined the others yet");
+    /// <summary>Callers don't wait until the server has joined the cluster.</summary>
+    static CloudException CutOff => new(Refused.Elsewhere, "this server hasn't joined the others yet");
 
-    /// <summary>While what is asked for is on its way to another machine, the caller is told to come back.</summary>
+    /// <summary>Calls a grain. While it moves to another server, the caller is asked to retry.</summary>
     public async Task<TReply> Ask<T, TReply>(string key, Func<T, Task<TReply>> ask) where T : IGrainWithStringKey
     {
         if (IsCutOff) throw CutOff;
         try { return await ask((await Running).Services.GetRequiredService<IGrainFactory>().Get<T>(key)); }
         catch (Exception fault) when (fault is OrleansException or TimeoutException or OperationCanceledException or ObjectDisposedException)
         {
-            throw new CloudException(Refused.Later, "another machine takes over: " + fault.Message);
+            throw new CloudException(Refused.Later, "another server is taking over: " + fault.Message);
         }
     }
 
-    /// <summary>Where the others find this machine's players, until it is given up.</summary>
+    /// <summary>Returns this server's address in the cluster. It is valid until the server is declared dead.</summary>
     public async ValueTask<string> Address() =>
         IsCutOff ? throw CutOff : (await Running).Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
 
-    /// <summary>By which all know who is connected here. A machine that is alone begins no rooms only to say it.</summary>
+    /// <summary>Returns the ID under which all servers know who is connected here. A single server needn't start Orleans for it.</summary>
     public ValueTask<string> Place() => database.IsShared ? Address() : new(database.Machine);
 
     public async Task<bool> IsThere(string place) => database.IsShared ? Members(await Running).CurrentSnapshot.Has(place) : place == database.Machine;
 
-    /// <summary>Whether a machine is there, by its name. One that hangs may come back: while nobody can know, the caller is asked to try later.</summary>
+    /// <summary>Returns whether a server is running, by its name. One that hangs may recover, so the caller is then asked to retry.</summary>
     public async Task<bool> IsRunning(string machine)
     {
         if (machine == database.Machine) return true;
-        if (!database.IsShared) return false;                   // a file has one server: the others were there before
+        if (!database.IsShared) return false;                   // a file has one server, so the name is from an earlier run
         var host = await Running;
         if (Find(host, machine) is not { } found) return false;
         try
@@ -136,21 +139,24 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
         catch (Exception fault) when (fault is OrleansException or TimeoutException)
         {
-            throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment");
+            throw new CloudException(Refused.Later, "another server isn't responding at the moment");
         }
     }
 
-    /// <summary>The same for who holds what others need, and has asked before: nobody is waited for, and one that hangs counts as there.</summary>
+    /// <summary>
+    /// Returns whether a server is in the cluster, without a probe. For callers who hold a lock and have called <see cref="IsRunning"/> before: a
+    /// server that hangs counts as running.
+    /// </summary>
     public bool Lists(string machine) => machine == database.Machine
         || database.IsShared && Find(running is { IsCompletedSuccessfully: true } joined ? joined.Result : throw CutOff, machine) != null;
 
     static ClusterMember? Find(IHost host, string machine) =>
         Members(host).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
 
-    /// <summary>Goes on with a match whose machine is gone, if this one can. It says whether it goes on.</summary>
+    /// <summary>Continues a match whose server is gone. Returns false if this server can't.</summary>
     public Func<string, Task<bool>> TakesOver { get; set; } = static _ => Task.FromResult(false);
 
-    /// <summary>This machine can't go on with a match. False: nor can another one.</summary>
+    /// <summary>Asks the other servers to continue a match that this one can't. Returns false if none can.</summary>
     public async Task<bool> HandOver(string match)
     {
         var host = await Running;
@@ -161,12 +167,12 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             }
             catch (Exception fault) when (fault is OrleansException or TimeoutException)
             {
-                throw new CloudException(Refused.Later, "another machine hasn't been heard for a moment");
+                throw new CloudException(Refused.Later, "another server isn't responding at the moment");
             }
         return false;
     }
 
-    /// <summary>Tells players on all their devices, wherever those are connected.</summary>
+    /// <summary>Notifies players on all their devices, whichever server those are connected to.</summary>
     public async Task Tell<T>(string[] players, T notice)
     {
         var (host, text) = (await Running, CloudJson.Write(notice).GetRawText());
@@ -175,7 +181,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         foreach (var address in Active(host)) _ = Post(host, address).Tell(players, typeof(T).Name, text);
     }
 
-    /// <summary>To all machines but this one.</summary>
+    /// <summary>Sends news to all other servers.</summary>
     public async Task Pass(string news)
     {
         if (!database.IsShared) return;
@@ -195,7 +201,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     async Task Watch(IHost host)
     {
         var here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress;
-        var known = new Dictionary<SiloAddress, bool>();                   // whether it is about to end
+        var known = new Dictionary<SiloAddress, bool>();                   // true: it is shutting down
         await foreach (var now in Members(host).MembershipUpdates)
         {
             if (IsOver || running is not { IsCompletedSuccessfully: true } || running.Result != host) return;
@@ -209,7 +215,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
             foreach (var (address, ends) in known.Where(one => now.GetSiloStatus(one.Key) is SiloStatus.Dead or SiloStatus.None).ToArray())
             {
                 known.Remove(address);
-                if (!ends && !address.Equals(here)) Neighbour(address).Misses("it doesn't answer, and is given up. Its rooms and matches go on at the others");
+                if (!ends && !address.Equals(here)) Neighbour(address).Misses("it doesn't respond. Its rooms and matches continue on the others");
                 Lost?.Invoke(address.ToParsableString());
             }
         }
@@ -221,11 +227,11 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
 
     async Task<IHost> Begin()
     {
-        Asker.Leave();                              // of whoever needed it first
+        Asker.Leave();                              // the first caller doesn't pay for it
         try
         {
             attempt = new();
-            var host = await Enter(attempt.Token).WaitAsync(end.Token);          // a database that says nothing holds up no goodbye
+            var host = await Enter(attempt.Token).WaitAsync(end.Token);          // shutdown doesn't wait for a silent database
             IsCutOff = false;
             others.Has();
             return host;
@@ -249,7 +255,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         fault is AddressInUseException or SocketException { SocketErrorCode: SocketError.AddressAlreadyInUse }
         || fault != null && IsTaken(fault.InnerException);
 
-    /// <param name="lost">the others have given this machine up before it was ready</param>
+    /// <param name="lost">Cancelled if the others declare this server dead before it is ready.</param>
     async Task<IHost> Enter(CancellationToken lost)
     {
         using var vain = CancellationTokenSource.CreateLinkedTokenSource(end.Token, lost);
@@ -298,7 +304,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         return host;
     }
 
-    /// <summary>A busy machine needs a while until it hears itself.</summary>
+    /// <summary>Waits until this server can call its own grains, which takes a while on a busy machine.</summary>
     static async Task Open(IHost host, CancellationToken vain)
     {
         string here = host.Services.GetRequiredService<ILocalSiloDetails>().SiloAddress.ToParsableString();
@@ -336,7 +342,7 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         {
             if (IsOver || running != lost) return;
             if (lost.IsCompletedSuccessfully)
-                log.LogWarning("The other machines have taken this one for lost. It joins them again.");
+                log.LogWarning("The other servers have declared this one dead. It is joining them again");
             while (true)
             {
                 var before = running;
@@ -362,8 +368,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     }
 
     /// <summary>
-    /// Orleans refuses to stop what never ran, and to dispose of it once it has been stopped otherwise. Whatever that had begun would go on for ever,
-    /// and one part of it without a pause.
+    /// Stops a host completely. Orleans refuses to stop one that never ran, and to dispose of one that was stopped otherwise. What it had started
+    /// would then run forever, one part of it in a busy loop.
     /// </summary>
     static async Task End(IHost lost)
     {
@@ -380,23 +386,25 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         lock (beginning) end.Cancel();
         await turn.WaitAsync();
         if (running is { IsFaulted: false }) await End(running);
-        (running, IsCutOff) = (null, false);                    // it isn't on its way any more
+        (running, IsCutOff) = (null, false);                    // it no longer tries to join
         turn.Release();
     }
 }
 
-/// <summary>What this machine is called among the others. Orleans would number it by the clock, and turn away who comes back with a smaller one.</summary>
+/// <summary>
+/// This server's identity in the cluster. Orleans would number it by the clock, and reject a server that returns with a smaller number.
+/// </summary>
 sealed record Here(string Name, string ClusterId, SiloAddress SiloAddress) : ILocalSiloDetails
 {
     string ILocalSiloDetails.DnsHostName => Dns.GetHostName();
 
-    /// <summary>There is none: only machines come in.</summary>
+    /// <summary>Null: only servers connect, and they need no gateway.</summary>
     SiloAddress ILocalSiloDetails.GatewayAddress => null!;
 }
 
 static class Machines
 {
-    /// <summary>Whether the machine with this address hasn't been given up.</summary>
+    /// <summary>Returns whether the server with this address is still in the cluster.</summary>
     public static bool Has(this ClusterMembershipSnapshot all, string address) =>
         all.GetSiloStatus(SiloAddress.FromParsableString(address)) is SiloStatus.Active or SiloStatus.Joining;
 }

@@ -5,10 +5,10 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Which machines belong together, as they have written it down themselves: in one row of the database that they share, each
-/// change with the next number. A machine alone keeps it in memory.
+/// The members of the cluster. They are one row of the shared database, whose revision grows with each change. A single server keeps them in
+/// memory.
 /// </summary>
-/// <param name="name">the list's, as <see cref="Join"/> finds it: machines only talk to those of the same one</param>
+/// <param name="name">The cluster's name, from <see cref="Join"/>. Servers only talk to members of the same cluster.</param>
 sealed class SiloTable(Database database, string name) : IMembershipTable
 {
     internal sealed record Suspicion(string By, DateTime At);
@@ -28,8 +28,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
         };
     }
 
-    /// <param name="First">the machine that has begun it</param>
-    /// <param name="All">by their addresses</param>
+    /// <param name="First">The server that created the cluster.</param>
+    /// <param name="All">The members by address.</param>
     internal sealed record Together(string Name, string First, Dictionary<string, Entry> All) : IRow
     {
         public static string Class => "_Silos";
@@ -46,7 +46,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     static readonly TimeSpan remembered = TimeSpan.FromMinutes(10), glance = TimeSpan.FromMilliseconds(200);
 
-    /// <summary>So long whoever is missing has time to find back to the database. His server writes there every two seconds.</summary>
+    /// <summary>How long missing servers have to reconnect to the database. Each of them writes to it every two seconds.</summary>
     static readonly TimeSpan patience = TimeSpan.FromSeconds(6);
 
     readonly Lock turn = new();
@@ -56,12 +56,12 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     readonly CancellationTokenSource end = new();
 
     /// <summary>
-    /// This machine ends. A database that says nothing keeps it no longer than this: from then on it hears what it knows, as it would ask again and
-    /// again, for a minute and more. The others miss it soon.
+    /// Ends the membership. If the database doesn't respond by then, requests get the last known list: Orleans would repeat them for a minute and
+    /// more. The other servers soon notice that this one is gone.
     /// </summary>
     public void Leave(TimeSpan latest) => end.CancelAfter(latest);
 
-    /// <param name="change">null: nothing changes</param>
+    /// <param name="change">Null: only reads the table.</param>
     async Task<MembershipTableData?> Ask(Func<int, Dictionary<string, Entry>, int?>? change = null)
     {
         try { return await Look(change).WaitAsync(end.Token); }
@@ -83,7 +83,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             var all = row.Read();
             if (all.Name != name)
             {
-                // Others have begun anew without this machine: it hears that it is lost, which is newer than all that it has heard, and joins them.
+                // The others have begun a new cluster without this server. It sees itself as dead in a version newer than any before, and so joins
+                // them.
                 var lost = entries.ToDictionary(static one => one.Key, static one => one.Value with { Status = SiloStatus.Dead });
                 return change == null ? Show(int.MaxValue, lost) : null;
             }
@@ -97,12 +98,12 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
     }
 
     /// <summary>
-    /// The name of the list that holds for this database, and this machine's number at its address: higher than that of whoever was there before,
-    /// also when his clock was ahead. A copy brings one, too, of machines that go on elsewhere: none of them is connected to
-    /// it, so whoever comes begins another. So does the first one after a power cut.
+    /// Returns the cluster that is valid for this database, and this server's generation at its address. The generation is higher than that of any
+    /// earlier server there, even if that one's clock was ahead. A copy of a database lists servers that run elsewhere: none of them is connected to
+    /// the copy, so the first server to come begins a new cluster. So does the first one after a power cut.
     /// </summary>
-    /// <param name="here">where this machine listens: whoever was there before is gone</param>
-    /// <returns>and where the others are</returns>
+    /// <param name="here">Where this server listens. An earlier server at the same place is gone.</param>
+    /// <returns>Also where the other servers listen.</returns>
     public static async Task<(string Name, int Number, IPEndPoint[] Others)> Join(Database database, IPEndPoint here)
     {
         int number = SiloAddress.AllocateNewGeneration();
@@ -122,8 +123,8 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
             IPEndPoint[] others =
                 [.. before[false].Where(one => one.IsThere && present.Contains(one.Name)).Select(static one => one.Read().SiloAddress.Endpoint)];
             if (others.FirstOrDefault(other => IsHome(other) != IsHome(here)) is { } odd)
-                throw new IOException($"The database sees one of them at {(IsHome(here) ? here : odd)}, where no other can call it: "
-                    + "there, too, it has to be called by its name in the network");
+                throw new IOException($"One server reaches the database from {(IsHome(here) ? here : odd)}, where the others can't call it. "
+                    + "Set Host= to the database's name in the network on that machine, too, not to localhost");
             if (awaited.Intersect(present).Any())
                 return (known.Name, before[true].Select(static one => one.Read().SiloAddress.Generation + 1).Append(number).Max(), others);
             if (awaited.Length > 0 && Stopwatch.GetElapsedTime(start) < patience) continue;
@@ -143,7 +144,7 @@ sealed class SiloTable(Database database, string name) : IMembershipTable
 
     async Task<bool> Write(MembershipEntry entry, TableVersion next) => await Ask((last, all) =>
     {
-        if (next.Version != last + 1) return null;          // somebody was quicker: it is looked at again
+        if (next.Version != last + 1) return null;          // another server was faster: Orleans reads the table again
         all[entry.SiloAddress.ToParsableString()] = Entry.Of(entry);
         foreach (var (address, old) in all)
             if (old.Status == SiloStatus.Dead && DateTime.UtcNow - old.Alive > remembered) all.Remove(address);

@@ -1,23 +1,23 @@
 namespace Velmora.Server;
 
-/// <summary>Takes away what nobody asks for any more, at the start and then every few minutes.</summary>
+/// <summary>The cleanup of outdated rows, at the start and then every ten minutes.</summary>
 static class Cleaning
 {
     static readonly TimeSpan kept = TimeSpan.FromDays(30), pause = TimeSpan.FromMinutes(10), longestMatch = TimeSpan.FromHours(3);
 
-    /// <summary>Rows that go in one change: others wait for it.</summary>
+    /// <summary>Maximum rows to delete in one change, because other changes wait for it.</summary>
     const int AtOnce = 1000;
 
     public static Task Run(Database database, TimeProvider clock, ILogger log, CancellationToken end) => Task.WhenAll(
-        Chore.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), pause, "The cleaning of the database", clock, log, end),
-        Chore.Run(database.Copy, pause, "A new copy of the database", clock, log, end));
+        Chore.Run(() => Clean(database, clock.GetUtcNow().ToUnixTimeMilliseconds()), pause, "Cleaning the database", clock, log, end),
+        Chore.Run(database.Copy, pause, "Copying the database", clock, log, end));
 
     static async Task Clean(Database database, long now)
     {
         var values = new { now, then = now - (long)kept.TotalMilliseconds, begun = now - (long)longestMatch.TotalMilliseconds, database.Machine, AtOnce };
         await Remove("answer", "account, request", "at < @now");
         await Remove("record", "class, id", $"class in ('{string.Join("', '", Rights.Fading)}') and updated < @then");
-        // One that runs here is needed, also when this machine has slept for a night in the middle of it.
+        // A match that runs here is still needed, even if this machine slept for a night in the middle of it.
         await Remove("record", "class, id", $"""
             class = '{RunningMatch.Class}' and updated < @begun
             and not (data->>'{nameof(RunningMatch.Machine)}' = @Machine and cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('0', 'false'))

@@ -7,61 +7,61 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Where everything lies that must last. One SQL text serves both kinds; what differs stands in their classes. Whoever looks or changes
-/// something does so on threads of the machine's own, and not where he has come from: others wait for what he holds meanwhile.
+/// The store for everything that must last. The same SQL works for both kinds of database; their classes contain the differences. Queries and changes
+/// run on the thread pool and not in the caller's context, such as a grain's, for which others are waiting.
 /// </summary>
 abstract class Database : IAsyncDisposable
 {
-    /// <summary>All databases have the same tables: what Dapper has compiled for one of them, each statement's parameters and rows, is good for all.</summary>
+    /// <summary>Dapper shares its compiled statements between databases, because all have the same tables.</summary>
     static Database() => SqlMapper.ConnectionStringComparer = EqualityComparer<string>.Create(static (_, _) => true, static _ => 0);
 
-    /// <summary>A connection string names a PostgreSQL server, anything else is a file.</summary>
+    /// <summary>Opens a PostgreSQL database for a connection string, or a SQLite file for a path.</summary>
     public static Database At(string address) => address.Contains('=') ? new PostgresDatabase(address) : new SqliteDatabase(address);
 
-    /// <summary>This machine among those that share the database, from its start to its end.</summary>
+    /// <summary>Identifies this server among those that share the database, for one run.</summary>
     public string Machine { get; } = Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(8));
 
-    /// <summary>Several machines may have it in common.</summary>
+    /// <summary>Whether several servers can share the database.</summary>
     public virtual bool IsShared => false;
 
-    /// <summary>The machines that are connected to it at this moment. Whoever uses a copy isn't among them, whatever was copied.</summary>
+    /// <summary>Returns the servers that are connected now. Those that use the original of a copied database aren't among them.</summary>
     public virtual Task<string[]> Present() => Task.FromResult<string[]>([Machine]);
 
-    /// <summary>Where this machine is for the others: as the database sees it.</summary>
+    /// <summary>Returns the IP address at which the other servers reach this one: the one that the database sees.</summary>
     public virtual Task<IPAddress> Address() => Task.FromResult(IPAddress.Loopback);
 
-    /// <summary>What this change holds is free when it is through, however long that takes: nobody plays yet.</summary>
+    /// <summary>Removes the time limit of a change. Only for the start, while no player waits for its locks.</summary>
     public virtual Task TakeTime(Work work) => Task.CompletedTask;
 
-    /// <summary>How a parameter that holds JSON is written in a statement.</summary>
+    /// <summary>Returns the SQL for a parameter that contains JSON.</summary>
     public abstract string Json(string parameter);
 
-    /// <summary>Behind a search in a change: what it finds stays so until that is through.</summary>
+    /// <summary>SQL that follows a query inside a change, and locks the rows that it finds.</summary>
     public abstract string Hold { get; }
 
-    /// <summary>A field's number; null for what is none.</summary>
+    /// <summary>Returns the SQL for a field's number. Its value is null if the field isn't a number.</summary>
     public abstract string Number(string field);
 
-    /// <summary>This fault is over sometime: whoever asks again then gets what he asked for.</summary>
+    /// <summary>Whether an exception is temporary, so that a retry can succeed.</summary>
     public virtual bool Passes(Exception fault) => fault is DbException { IsTransient: true } or CloudException { MayPass: true };
 
-    /// <summary>What it is called in the log.</summary>
+    /// <summary>The database's name in log entries.</summary>
     public abstract string Name { get; }
 
-    /// <summary>Why it can't be used now, and what helps. Null: this fault has another reason.</summary>
+    /// <summary>Returns why the database can't be used and what helps, or null if the exception has another cause.</summary>
     public abstract string? Lacks(Exception fault);
 
-    /// <summary>For who runs it: when it can't be used, he reads why.</summary>
+    /// <summary>Runs work for an operator. If the database can't be used, the exception explains why.</summary>
     public async Task<T> OrWhy<T>(Func<Task<T>> work)
     {
         try { return await work(); }
         catch (Exception fault) when (Lacks(fault) is { } why) { throw new IOException($"{Name} can't be used: {why}", fault); }
     }
 
-    /// <summary>What time it is for all who share it. Null: nobody does.</summary>
+    /// <summary>Returns the time of the shared database, or null if the database isn't shared.</summary>
     public virtual Task<DateTime?> Time() => Task.FromResult<DateTime?>(null);
 
-    /// <summary>Fails while nothing lasts here.</summary>
+    /// <summary>Tests whether the database stores changes. Throws if it doesn't.</summary>
     public Task Try() => Change(static work => work.Execute("""
         insert into answer (account, request, at) values ('', '', 1) on conflict (account, request) do update set at = answer.at + 1
         """));
@@ -82,12 +82,14 @@ abstract class Database : IAsyncDisposable
         });
     }
 
-    /// <summary>So many look at once of those who have had more than their share.</summary>
+    /// <summary>Maximum concurrent queries for callers who are over their quota.</summary>
     public const int Lookers = 4;
 
     readonly Turns looking = new(Lookers);
 
-    /// <summary>All that the work does, or nothing. Whatever it reads meanwhile belongs to it: nobody waits for a turn who holds up others.</summary>
+    /// <summary>
+    /// Runs a transaction: all of it is stored, or nothing. Queries inside it don't wait for a turn, because others wait for its locks.
+    /// </summary>
     public Task<T> Change<T>(Func<Work, Task<T>> change)
     {
         var asker = Asker.Current;
@@ -100,28 +102,26 @@ abstract class Database : IAsyncDisposable
         }));
     }
 
-    /// <summary>
-    /// A change of a single statement: all that it does, or nothing. A machine that hangs in the middle of it holds up nobody who wants the same.
-    /// </summary>
+    /// <summary>Runs a change that is a single statement. If this server hangs in the middle of it, others don't wait for its locks.</summary>
     public virtual Task<T[]> Change<T>(string sql, object values) => Change(work => work.All<T>(sql, values));
 
-    /// <summary>The same for what only this server knows, and nobody says again: it is tried until it has lasted, however long the database is away.</summary>
+    /// <summary>Repeats a change until it is stored, however long the database is down. For what only this server knows.</summary>
     public Task<T> Insist<T>(Func<Work, Task<T>> change) => Retry.Run(() => Change(change), attempts: int.MaxValue, mayPass: Passes);
 
-    /// <param name="asker">for whom; whoever has had more than his share comes after the others</param>
+    /// <param name="asker">The caller. Those who are over their quota go last.</param>
     protected abstract Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change);
 
-    /// <summary>Makes what is missing.</summary>
+    /// <summary>Creates the tables that are missing.</summary>
     public abstract Task Prepare();
 
-    /// <summary>What was wrong with what lay there; null: nothing.</summary>
+    /// <summary>What was wrong with the database file at the start; null: nothing.</summary>
     public Damage? Damage { get; protected set; }
 
-    /// <summary>Keeps a copy, where nobody else does.</summary>
+    /// <summary>Makes a backup copy, unless the operator is responsible for it.</summary>
     public virtual Task Copy() => Task.CompletedTask;
 
-    /// <param name="text">a kind of text that is compared letter by letter, by its number</param>
-    /// <param name="last">how an index puts rows without a value behind the others, as searches want them</param>
+    /// <param name="text">The type of text columns that compare by code point.</param>
+    /// <param name="last">Sorts rows without a value last in an index, as queries expect.</param>
     protected async Task CreateTables(string json, string text, string last = "", string before = "") => await Change(work => work.Execute($"""
         {before}
         create table if not exists record (
@@ -159,7 +159,7 @@ sealed class Work(DbConnection connection, DbTransaction transaction, Database d
 
     public string Json(string parameter) => database.Json(parameter);
 
-    /// <summary>Characters that players have written to the disk with it.</summary>
+    /// <summary>Characters that players have stored with this transaction.</summary>
     public int Written { get; set; }
 
     public Task<int> Execute(string sql, object? values = null) => connection.ExecuteAsync(sql, values, transaction);
@@ -168,10 +168,10 @@ sealed class Work(DbConnection connection, DbTransaction transaction, Database d
 
     public async Task<T[]> All<T>(string sql, object? values = null) => [.. await connection.QueryAsync<T>(sql, values, transaction)];
 
-    /// <summary>What others are told waits until the change has lasted.</summary>
+    /// <summary>Runs an action after the commit, such as a notification.</summary>
     public void AfterCommit(Action action) => after.Add(action);
 
-    /// <summary>The change has been refused after all.</summary>
+    /// <summary>Drops these actions, because the change has been refused after all.</summary>
     public void Forget() => after.Clear();
 
     internal void Done() => after.ForEach(a => a());

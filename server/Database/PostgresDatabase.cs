@@ -5,25 +5,31 @@ using Npgsql;
 
 namespace Velmora.Server;
 
-/// <summary>A PostgreSQL server, which several of ours may share.</summary>
+/// <summary>A PostgreSQL database, which several servers can share.</summary>
 sealed class PostgresDatabase : Database
 {
     /// <summary>
-    /// Few connections do the work of many players, and other machines and programs need some, too. When it is slow, all have had more than
-    /// their share: those get most of them.
+    /// The size of the connection pool, unless the operator sets another one. Few connections serve many players, and other servers and programs need
+    /// some, too.
     /// </summary>
-    const int Share = 25, UnlessSaid = 100;
+    const int PoolSize = 25, NpgsqlDefault = 100;
 
+    /// <summary>
+    /// Connections for changes of callers who are over their quota. They get most of the pool, because everybody is over it while the database is
+    /// slow.
+    /// </summary>
     internal const int Changers = 15;
 
-    /// <summary>To plan a question takes it longer than to answer one: what a connection asks often it plans once.</summary>
+    /// <summary>Maximum prepared statements of a connection. Planning a query takes longer than running it.</summary>
     const int Planned = 50;
 
-    /// <summary>Milliseconds. A machine that hangs in the middle of a change holds it, and whoever asks for the same waits.</summary>
+    /// <summary>
+    /// Milliseconds after which the database ends an idle transaction. If a server hangs in the middle of one, others wait for its locks.
+    /// </summary>
     const int LongestIdle = 5000;
 
-    /// <summary>What it says of that.</summary>
-    const string StoodStill = "25P03";
+    /// <summary>The database's error code for this.</summary>
+    const string IdleTransactionEnded = "25P03";
 
     const string Patient = "set local idle_in_transaction_session_timeout = 0;";
 
@@ -35,12 +41,12 @@ sealed class PostgresDatabase : Database
     {
         NpgsqlConnectionStringBuilder settings;
         try { settings = new(address); }
-        catch (ArgumentException mistake) { throw new FormatException("this doesn't say how to reach PostgreSQL: " + mistake.Message); }
+        catch (ArgumentException mistake) { throw new FormatException("invalid connection string for PostgreSQL: " + mistake.Message); }
         settings.ApplicationName = Machine;
         (user, database) = (settings.Username ?? Environment.UserName, settings.Database ?? settings.Username ?? Environment.UserName);
         Name = $"The database {database} at {settings.Host}" + (settings.Port == NpgsqlConnection.DefaultPort ? "" : $":{settings.Port}");
-        if (settings.MaxPoolSize == UnlessSaid) settings.MaxPoolSize = Share;
-        // It would look for a Kerberos first, which takes ten seconds for each connection in a network without names.
+        if (settings.MaxPoolSize == NpgsqlDefault) settings.MaxPoolSize = PoolSize;
+        // Otherwise Npgsql looks for a Kerberos server first, which takes ten seconds for each connection in a network without DNS.
         if (!address.Contains("gss", StringComparison.OrdinalIgnoreCase)) settings.GssEncryptionMode = GssEncryptionMode.Disable;
         if (settings.MaxAutoPrepare == 0) settings.MaxAutoPrepare = Planned;
         settings.Options = $"{settings.Options} -c idle_in_transaction_session_timeout={LongestIdle}".TrimStart();
@@ -53,22 +59,22 @@ sealed class PostgresDatabase : Database
     {
         for (Exception? at = fault; at != null; at = at.InnerException)
             if (at is PostgresException said) return Lacks(said.SqlState);
-            else if (at is NpgsqlException { IsTransient: false }) return $"it wants {user}'s password: add Password=… to where it stands";
-            else if (at is NpgsqlException { InnerException: TimeoutException }) return "it doesn't answer in time. It has too much to do, or is out of reach";
-            else if (at is NpgsqlException) return "it doesn't answer. Does PostgreSQL run there, and does it listen for this machine?";
+            else if (at is NpgsqlException { IsTransient: false }) return $"it requires {user}'s password. Add Password=… to the connection string";
+            else if (at is NpgsqlException { InnerException: TimeoutException }) return "it doesn't respond in time. It is overloaded or unreachable";
+            else if (at is NpgsqlException) return "it doesn't respond. Check that PostgreSQL is running and accepts connections from here";
         return null;
     }
 
     string? Lacks(string said) => said switch
     {
-        "28P01" => $"it refuses {user}'s password",
-        "28000" => $"it doesn't let {user} in from here: pg_hba.conf there has no line for him, or he has no role",
-        "3D000" => $"there is none: createdb --owner {user} {database}",
-        "42P01" => "no server has run with it yet",
-        "42501" => $"{user} may make no tables in it: alter database {database} owner to {user}",
-        "53300" => "it takes no more connections. Give it more max_connections, or each server fewer with Maximum Pool Size",
-        "53100" or "58030" => "its disk is full, or doesn't work",
-        ['5', '7', 'P', ..] => "it starts or ends",
+        "28P01" => $"it rejects {user}'s password",
+        "28000" => $"it rejects {user} from this machine. Add a line to its pg_hba.conf, or create the role",
+        "3D000" => $"it doesn't exist. Create it with: createdb --owner {user} {database}",
+        "42P01" => "it is empty, because no server has used it yet",
+        "42501" => $"{user} may not create tables in it. Run: alter database {database} owner to {user}",
+        "53300" => "it has no free connections. Raise its max_connections, or lower Maximum Pool Size on each server",
+        "53100" or "58030" => "its disk is full or failing",
+        ['5', '7', 'P', ..] => "it is starting or shutting down",
         _ => null
     };
 
@@ -83,12 +89,12 @@ sealed class PostgresDatabase : Database
 
     public override async Task<DateTime?> Time() => await Read(static c => c.ExecuteScalarAsync<DateTime>("select clock_timestamp() at time zone 'utc'"));
 
-    /// <summary>A socket file has no address: the database runs on the same machine.</summary>
+    /// <summary>Returns the loopback address for a Unix socket, because the database is then on the same machine.</summary>
     public override async Task<IPAddress> Address() =>
         await Read(c => c.ExecuteScalarAsync<string>("select host(inet_client_addr())")) is { } address ? IPAddress.Parse(address) : IPAddress.Loopback;
 
-    /// <summary>Also when it has ended a change because this machine stood still in the middle of it.</summary>
-    public override bool Passes(Exception fault) => fault is PostgresException { SqlState: StoodStill } or TimeoutException || base.Passes(fault);
+    /// <summary>Includes transactions that the database has ended because this server hung in the middle of them.</summary>
+    public override bool Passes(Exception fault) => fault is PostgresException { SqlState: IdleTransactionEnded } or TimeoutException || base.Passes(fault);
 
     public override string Number(string field) => $"case jsonb_typeof(data->'{field}') when 'number' then cast(data->>'{field}' as numeric) end";
 
@@ -112,7 +118,7 @@ sealed class PostgresDatabase : Database
         return [.. await connection.QueryAsync<T>(sql, values)];
     }
 
-    /// <summary>Servers that start together make the tables one after the other.</summary>
+    /// <summary>Creates the tables. Servers that start at the same time take turns.</summary>
     public override Task Prepare() => CreateTables("jsonb", "text collate \"C\"", " nulls last", Patient + "select pg_advisory_xact_lock(7305117);");
 
     public override Task TakeTime(Work work) => work.Execute(Patient);

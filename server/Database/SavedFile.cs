@@ -3,12 +3,12 @@ using Microsoft.Data.Sqlite;
 
 namespace Velmora.Server;
 
-/// <summary>What a damaged file was replaced with.</summary>
-/// <param name="Aside">where it lies now</param>
-/// <param name="From">when the copy was made that serves now; null: there was none, and everybody starts anew</param>
+/// <summary>A damaged database file that was replaced.</summary>
+/// <param name="Aside">Where the damaged file is now.</param>
+/// <param name="From">When the copy was made that is in use now; null: there was none, and the database is empty.</param>
 public sealed record Damage(string Aside, DateTime? From);
 
-/// <summary>A file with all that players have, and a copy beside it for the day on which it can't be read any more.</summary>
+/// <summary>A SQLite file, with a backup copy beside it in case it is damaged.</summary>
 sealed class SavedFile(string file, string address)
 {
     const int Corrupt = 11, NoDatabase = 26;
@@ -17,7 +17,7 @@ sealed class SavedFile(string file, string address)
 
     string Copied => file + ".copy";
 
-    /// <summary>Puts a damaged file aside and the copy in its place.</summary>
+    /// <summary>Sets a damaged file aside and puts the copy in its place.</summary>
     public async Task<Damage?> Mend()
     {
         if (!File.Exists(file) || await IsWhole(address)) return null;
@@ -44,23 +44,23 @@ sealed class SavedFile(string file, string address)
         catch (SqliteException fault) when (fault.SqliteErrorCode is Corrupt or NoDatabase) { return false; }
     }
 
-    /// <summary>Bytes that a copy leaves free: players write on.</summary>
+    /// <summary>Free bytes that must remain after a copy, because players continue to write.</summary>
     const long Spare = 256 << 20;
 
-    /// <summary>A copy that doesn't fit, or breaks off, leaves the earlier one and nothing else.</summary>
+    /// <summary>Makes a backup copy. If it doesn't fit or fails, the earlier copy stays and no partial one remains.</summary>
     public async Task Copy()
     {
-        // One from the future was made while the clock was wrong.
+        // A copy from the future was made while the clock was wrong.
         if (File.Exists(Copied) && (DateTime.UtcNow - File.GetLastWriteTimeUtc(Copied)).Duration() < copyAfter) return;
         string next = Copied + ".next";
         File.Delete(next);
         long size = new[] { file, file + "-wal" }.Where(File.Exists).Sum(part => new FileInfo(part).Length),
             free = new DriveInfo(Path.GetDirectoryName(file)!).AvailableFreeSpace;
-        if (free < size + Spare) throw new IOException($"it needs {size >> 20} MB, and of {free >> 20} MB that are free {Spare >> 20} MB stay so");
+        if (free < size + Spare) throw new IOException($"it needs {(size + Spare) >> 20} MB, but only {free >> 20} MB are free");
         await using var connection = new SqliteConnection(address);
         await connection.OpenAsync();
         try { await connection.ExecuteAsync("vacuum into @next", new { next }); }
-        catch (SqliteException)                     // others have filled the disk meanwhile
+        catch (SqliteException)                     // the disk has filled up meanwhile
         {
             File.Delete(next);
             throw;

@@ -5,24 +5,29 @@ using Microsoft.Data.Sqlite;
 
 namespace Velmora.Server;
 
-/// <summary>A single file, for one server. It takes one change after the other.</summary>
+/// <summary>A SQLite file for a single server. It stores one change at a time.</summary>
 sealed class SqliteDatabase : Database
 {
     readonly SemaphoreSlim writer = new(1);
 
-    /// <summary>Those who have had no more than their share, and those who have. Who wants one thing doesn't wait for all that another one wants.</summary>
+    /// <summary>
+    /// Changes of callers within their quota, and of those over it. Callers take turns, so one with a single change doesn't wait for all changes of
+    /// another.
+    /// </summary>
     readonly Rounds<Waiting> modest = new(), greedy = new();
     readonly string address;
     readonly SavedFile saved;
     volatile bool isClosed;
 
-    /// <summary>Connections to the file, and one more until it is closed.</summary>
+    /// <summary>Open connections, plus one until the database is closed.</summary>
     int users = 1;
     readonly TaskCompletionSource unused = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
     static readonly TimeSpan longest = TimeSpan.FromMilliseconds(10), longestParting = TimeSpan.FromSeconds(10);
 
-    /// <summary>So long the disk took for the last commit, and the next one takes in who comes: those who are in it wait for the others.</summary>
+    /// <summary>
+    /// How long the last commit took. The next one includes changes that arrive within this time, because everybody in a commit waits for the others.
+    /// </summary>
     TimeSpan lasted = longest;
 
     public SqliteDatabase(string file)
@@ -36,12 +41,12 @@ sealed class SqliteDatabase : Database
 
     public override string Json(string parameter) => parameter;
 
-    /// <summary>Nobody else changes anything meanwhile.</summary>
+    /// <summary>Empty, because nobody else changes anything meanwhile.</summary>
     public override string Hold => "";
 
     public override string Number(string field) => $"case when json_type(data, '$.{field}') in ('integer', 'real') then data->>'{field}' end";
 
-    /// <summary>Also a disk that is full, or that can't be read for a moment.</summary>
+    /// <summary>Includes a full disk, and one that can't be read for a moment.</summary>
     public override bool Passes(Exception fault) => fault is SqliteException { SqliteErrorCode: Busy or Locked or Unreadable or Full } || base.Passes(fault);
 
     public override string Name { get; }
@@ -54,7 +59,7 @@ sealed class SqliteDatabase : Database
         _ => null
     };
 
-    static string Closed => $"the user {Environment.UserName} may not write there";
+    static string Closed => $"user {Environment.UserName} may not write there";
 
     const int Forbidden = 3, Busy = 5, Locked = 6, ReadOnly = 8, Unreadable = 10, Full = 13, CantOpen = 14;
 
@@ -92,21 +97,21 @@ sealed class SqliteDatabase : Database
     }
 
     /// <summary>
-    /// The file takes one writer at a time, and a commit waits for the disk: whoever has come meanwhile shares the next one.
+    /// Adds a change to the next commit. The file takes one writer at a time and each commit waits for the disk, so changes share it.
     /// </summary>
     protected override async Task<T> Commit<T>(Asker? asker, Func<Work, Task<T>> change)
     {
         var result = new TaskCompletionSource<T>(TaskCreationOptions.RunContinuationsAsynchronously);
         bool hasHad = asker?.HasHad(Limits.Changed) == true;
         var turns = hasHad ? greedy : modest;
-        string who = asker?.Who ?? $"{Guid.NewGuid()}";             // what the server itself wants doesn't belong together
+        string who = asker?.Who ?? $"{Guid.NewGuid()}";             // the server's own changes each take their own turn
         var own = new Waiting(who, turns, async work =>
         {
             var value = await change(work);
             return () => result.TrySetResult(value);
         }, fault => result.TrySetException(fault));
         turns.Add(who, hasHad && asker!.HasHadMuch(Limits.Changed), own);
-        _ = Write();                        // he waits for his own change, and not until it is his turn to write others'
+        _ = Write();                        // don't await: it may go on with the changes of others
         return await result.Task;
     }
 
@@ -117,11 +122,11 @@ sealed class SqliteDatabase : Database
         finally { writer.Release(); }
     }
 
-    /// <param name="Turns">among whom he waits</param>
-    /// <param name="Run">makes the change; what it returns is called when that has lasted</param>
+    /// <param name="Turns">The queue in which the change waits.</param>
+    /// <param name="Run">Makes the change. Returns an action to call after the commit.</param>
     sealed record Waiting(string Who, Rounds<Waiting> Turns, Func<Work, Task<Action>> Run, Action<Exception> Fail);
 
-    /// <summary>At least one, if somebody waits: each who waits calls it once.</summary>
+    /// <summary>Commits some of the waiting changes, at least one. Each waiting caller calls this once.</summary>
     async Task CommitSome()
     {
         var (all, lasting) = (new List<Waiting>(), new List<(Waiting Change, Work Work, Action Succeed)>());
@@ -163,7 +168,7 @@ sealed class SqliteDatabase : Database
             }
             catch (Exception fault) { change.Fail(fault); }
 
-        // The greedy wait for all others, but not for ever: one of them is always among those who share a commit.
+        // Callers over their quota go last, but each commit includes at least one of their changes.
         bool Next()
         {
             bool isOver = all.Count > 0 && Stopwatch.GetElapsedTime(start) > lasted;
@@ -183,7 +188,7 @@ sealed class SqliteDatabase : Database
 
     public override Task Copy() => saved.Copy();
 
-    /// <summary>Who writes or reads ends first; whoever came later would open the file again.</summary>
+    /// <summary>Waits for running queries and changes, then closes the file. Later ones would open it again, so they fail.</summary>
     public override async ValueTask DisposeAsync()
     {
         await writer.WaitAsync();

@@ -4,15 +4,14 @@ using System.Diagnostics.CodeAnalysis;
 namespace Velmora.Server;
 
 /// <summary>
-/// Whoever has had more of the database's time than his share comes after the others. Nobody is refused: when the database is slow, all have
-/// had more than their share. Who has had least of it since they wait is next: so nobody waits for long for those who ask all the time, or for
-/// much, and they for each other as long as each of them takes.
+/// The queue for callers who are over their quota of database time. They aren't refused, because everybody is over it while the database is slow.
+/// Next is the caller who has used the least time while waiting, so nobody waits long for callers with many or slow requests.
 /// </summary>
 sealed class Rounds<T>
 {
     /// <summary>
-    /// Milliseconds that each question counts for at once, as how long it takes is known later; and at most: what takes longer has waited for
-    /// others, or for a database that hangs.
+    /// Milliseconds that a request counts for. It counts for the minimum at once, because its time is only known later. It counts for the maximum at
+    /// most, because slower ones were waiting for others or for a database that hangs.
     /// </summary>
     const double Least = .1, Most = 100;
 
@@ -21,20 +20,20 @@ sealed class Rounds<T>
         public string Who => who;
         public readonly Queue<T> Questions = [];
 
-        /// <summary>When the others have had as much as he.</summary>
+        /// <summary>Milliseconds that each of the others must have used before it is this caller's turn.</summary>
         public double Until;
     }
 
     readonly Dictionary<string, Caller> callers = [];
 
-    /// <summary>Those who wait, each once.</summary>
+    /// <summary>The callers who wait, each once.</summary>
     readonly PriorityQueue<Caller, (double After, long Order)> waiting = new();
 
-    /// <summary>What those who wait have had, each.</summary>
+    /// <summary>Milliseconds that each waiting caller has used so far.</summary>
     double had;
     long order;
 
-    /// <param name="hasHadMuch">he himself, and not only his neighbours: it is as if he had just asked</param>
+    /// <param name="hasHadMuch">The account itself is over its quota, not only its IP address. It then waits as if it had just had a turn.</param>
     public void Add(string who, bool hasHadMuch, T question)
     {
         lock (callers)
@@ -47,14 +46,14 @@ sealed class Rounds<T>
         }
     }
 
-    /// <returns>false: nobody waits</returns>
+    /// <returns>False if nobody is waiting.</returns>
     public bool TryNext([MaybeNullWhen(false)] out string who, [MaybeNullWhen(false)] out T question)
     {
         lock (callers)
         {
             while (waiting.TryDequeue(out var next, out var place))
             {
-                if (place.After < next.Until)               // meanwhile it is known how long his last one took
+                if (place.After < next.Until)               // the time of its last request has become known meanwhile
                 {
                     waiting.Enqueue(next, (next.Until, place.Order));
                     continue;
@@ -71,7 +70,7 @@ sealed class Rounds<T>
         }
     }
 
-    /// <summary>So long his question has taken.</summary>
+    /// <summary>Counts the time that the caller's request took.</summary>
     public void Pay(string who, TimeSpan time)
     {
         lock (callers)
@@ -79,13 +78,13 @@ sealed class Rounds<T>
     }
 }
 
-/// <summary>Of those questions only few are looked for at once.</summary>
+/// <summary>A limit on how many requests of callers over their quota run at the same time.</summary>
 sealed class Turns(int atOnce)
 {
     readonly Rounds<TaskCompletionSource<Turn?>> waiting = new();
     int free = atOnce;
 
-    /// <returns>null: he has had less than his share, and goes past the others</returns>
+    /// <returns>Null if the caller is within its quota and needn't wait.</returns>
     public Task<Turn?> Take(Asker? asker, Allowance share) =>
         asker?.HasHad(share) == true ? Take(asker.Who, asker.HasHadMuch(share)) : Task.FromResult<Turn?>(null);
 
@@ -104,7 +103,7 @@ sealed class Turns(int atOnce)
         return turn.Task;
     }
 
-    /// <param name="longest">What takes longer may wait for something itself, and the next one begins meanwhile.</param>
+    /// <param name="longest">The next caller starts after this time at the latest, because the work may itself be waiting for something.</param>
     public async Task<T> Run<T>(string who, TimeSpan longest, Func<Task<T>> work)
     {
         Task<T> doing;
@@ -135,29 +134,30 @@ sealed class Turns(int atOnce)
     }
 }
 
-/// <summary>For whom the database looks, wherever in the server that is.</summary>
+/// <summary>The caller for whom the server uses the database. It flows with async calls.</summary>
 sealed class Asker(Ledger ledger, string? account, string house)
 {
-    /// <summary>What takes longer has waited for others, or for a database that hangs.</summary>
+    /// <summary>Maximum time that a change counts for. Longer ones were waiting for others or for a database that hangs.</summary>
     static readonly TimeSpan longest = TimeSpan.FromMilliseconds(100);
 
     static readonly AsyncLocal<Asker?> current = new();
 
-    /// <summary>Null: the server itself asks.</summary>
+    /// <summary>The current caller; null: the server itself.</summary>
     public static Asker? Current => current.Value;
 
-    /// <summary>Who takes turns with the others.</summary>
+    /// <summary>The name under which the caller takes turns.</summary>
     public string Who { get; init; } = account ?? house;
 
-    /// <summary>His share, or that of his address.</summary>
+    /// <summary>Whether the account or its IP address is over the quota.</summary>
     public bool HasHad(Allowance share) => ledger.Debt(share, account, house) > TimeSpan.Zero;
 
+    /// <summary>Whether the account itself is over the quota.</summary>
     public bool HasHadMuch(Allowance share) => ledger.OwnDebt(share, account) > TimeSpan.Zero;
 
-    /// <summary>All is for him that the caller does from now on, and what that does.</summary>
+    /// <summary>Makes this the caller for everything that the current method does from now on.</summary>
     public void Begin() => current.Value = this;
 
-    /// <summary>Characters that others were told, or that had to be stored, for what he has asked: they count as if they were his answer.</summary>
+    /// <summary>Characters that were sent to others or stored because of this request. They count towards the caller's quota.</summary>
     public int Moved;
 
     public static void Move(int characters)
@@ -165,7 +165,7 @@ sealed class Asker(Ledger ledger, string? account, string house)
         if (Current is { } asker) Interlocked.Add(ref asker.Moved, characters);
     }
 
-    /// <summary>From now on it is the server's own business.</summary>
+    /// <summary>Makes the server itself the caller from now on.</summary>
     public static void Leave() => current.Value = null;
 
     public void Pay(Allowance share, TimeSpan time) =>

@@ -1,22 +1,22 @@
 namespace Velmora.Online;
 
-/// <summary>A challenge to sign. It is valid once, on the connection that requested it.</summary>
+/// <summary>A request for a challenge to sign. The challenge is valid once, on the same connection.</summary>
 public sealed record AskChallenge : IRequest<string>;
 
-/// <summary>Sign-in with this device's key. The server rejects an unknown key unless <c>IsNew</c> asks for a new account.</summary>
+/// <summary>A sign-in with this device's key. The server rejects an unknown key unless <c>IsNew</c> asks for a new account.</summary>
 /// <param name="Key">The public key.</param>
 /// <param name="Signature">Covers the challenge and the server's address as this device calls it.</param>
 public sealed record SignInWithKey([Most(200)] byte[] Key, [Most(200)] byte[] Signature, bool IsNew) : IRequest<SignedIn>;
 
-/// <summary>Sign-in with a platform account: the server verifies the proof with the platform. Afterwards the key alone is enough.</summary>
+/// <summary>A sign-in with a platform account: the server verifies the proof with the platform. Afterwards the key alone is enough.</summary>
 /// <param name="Name">The nickname for a new account, used if it is valid and still free.</param>
 public sealed record SignInWithPlatform([Most(50)] string Platform, [Most(10, Each = 4000)] Dictionary<string, string> Proof,
     [Most(200)] byte[] Key, [Most(200)] byte[] Signature, [Most(100)] string Name = "") : IRequest<SignedIn>;
 
-/// <summary>Resumes a session on a new connection.</summary>
+/// <summary>A request to resume a session on a new connection.</summary>
 public sealed record ResumeSession([Most(Most.Id)] string Session) : IRequest<User>;
 
-/// <summary>Ends a session, even one that belongs to another connection.</summary>
+/// <summary>A request to end a session, even one that belongs to another connection.</summary>
 public sealed record SignOut([Most(Most.Id)] string Session) : IRequest<bool>;
 
 public sealed record SignedIn(string Session, User User)
@@ -25,7 +25,7 @@ public sealed record SignedIn(string Session, User User)
     public bool IsNew => User.Avatar.Length == 0;
 }
 
-/// <summary>Sets the caller's avatar.</summary>
+/// <summary>A request to set the caller's avatar.</summary>
 public sealed record SaveFace([Most(500)] string Avatar) : IChange<User>;
 
 /// <summary>An account as other players see it.</summary>

@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>Signs players in and out over a connection.</summary>
+/// <summary>Sign-in and sign-out over a connection.</summary>
 public static class SigningIn
 {
     const int Attempts = 3;

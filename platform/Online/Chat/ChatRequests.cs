@@ -16,27 +16,27 @@ public sealed record ChatMessage(Conversation Conversation, long Number, string 
 /// <summary>The numbers of a conversation's last message and of the last one that the player has read.</summary>
 public sealed record ConversationState(Conversation Conversation, long Last, long Read);
 
-/// <summary>Subscribes the player to messages until they have signed out on every device. Returns their private conversations.</summary>
+/// <summary>A request for the player's private conversations, and for all messages until they have signed out on every device.</summary>
 public sealed record OpenChat : IRequest<ConversationState[]>;
 
 public sealed record FindRooms([Most(100)] string Name) : IRequest<Conversation[]>;
 
-/// <summary>Opens the public room of this name.</summary>
+/// <summary>A request for the public room of this name, which is created if necessary.</summary>
 public sealed record MakeRoom([Most(100)] string Name) : IChange<Conversation>;
 
-/// <summary>Opens the conversation with another player. Each pair of players has one.</summary>
+/// <summary>A request for the conversation with another player, which is created if necessary. Each pair of players has one.</summary>
 public sealed record MakeConversation([Most(Most.Id)] string With) : IChange<Conversation>;
 
-/// <summary>Subscribes the player to a room's messages. Returns the number of its last message.</summary>
+/// <summary>A request for a room's messages from now on. The response is the number of its last message.</summary>
 public sealed record JoinRoom([Most(Most.Id)] string Conversation) : IRequest<long>;
 
 public sealed record SendMessage([Most(Most.Id)] string Conversation, [Most(ChatMessage.Longest)] string Text) : IChange<ChatMessage>;
 
-/// <summary>Sends a message to a conversation whose ID the client doesn't know yet.</summary>
+/// <summary>A message to a conversation whose ID the client doesn't know yet.</summary>
 /// <param name="To">A player's account ID, or a room's name.</param>
 public sealed record WriteTo([Most(Most.Id)] string To, bool IsRoom, [Most(ChatMessage.Longest)] string Text) : IPosted<ChatMessage>;
 
-/// <summary>Lists the newest messages below a number, or the first ones above another; oldest first.</summary>
+/// <summary>A request for the newest messages below a number, or the first ones above another; oldest first.</summary>
 public sealed record ListMessages([Most(Most.Id)] string Conversation, [Most(1_000_000)] int Limit,
     [Most(Most.Any)] long? Before = null, [Most(Most.Any)] long? After = null) : IRequest<ChatMessage[]>;
 

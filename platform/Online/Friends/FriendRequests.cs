@@ -15,7 +15,7 @@ public sealed record FriendRequest(string Id, User From)
 /// <summary>How a player answers a friend request.</summary>
 public enum FriendAnswer { Accept, Decline, Delete }
 
-/// <summary>Lists friends, page by page like all lists of players.</summary>
+/// <summary>A request for the player's friends, page by page like all lists of players.</summary>
 public sealed record ListFriends([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>
 {
     /// <summary>Maximum entries per response. A response with fewer is the last page.</summary>
@@ -24,14 +24,14 @@ public sealed record ListFriends([Most(1_000_000)] int From, [Most(1_000_000)] i
 
 public sealed record ListBlocked([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRecord[]>;
 
-/// <summary>Lists requests that the player hasn't answered.</summary>
+/// <summary>A request for the friend requests that the player hasn't answered.</summary>
 public sealed record ListFriendRequests([Most(1_000_000)] int From, [Most(1_000_000)] int Limit) : IRequest<FriendRequest[]>;
 
-/// <summary>Finds any players by nickname, short ID or account ID.</summary>
+/// <summary>A search for any players by nickname, short ID or account ID.</summary>
 public sealed record FindPlayers([Most(100)] string? Name = null, [Most(Most.Id)] string? ShortId = null, [Most(Most.Id)] string? Id = null)
     : IRequest<FriendRecord[]>;
 
-/// <summary>Lists the player's friends on the platform.</summary>
+/// <summary>A request for the player's friends on the platform.</summary>
 public sealed record ListPlatformFriends([Most(4000)] string AccessToken, [Most(4000)] string MacKey,
     [Most(1000)] string Cursor, [Most(1_000_000)] int Size) : IRequest<PlatformFriend[]>;
 public sealed record PlatformFriend(string Name, string Avatar, string OpenId);
@@ -41,7 +41,7 @@ public sealed record AnswerFriendRequest([Most(Most.Id)] string Request, FriendA
 public sealed record EndFriendship([Most(Most.Id)] string Friend) : IChange<bool>;
 public sealed record BlockPlayer([Most(Most.Id)] string Player, bool IsBlocked) : IChange<bool>;
 
-/// <summary>Sets whether the player is online and what friends see about them. A null value removes a key.</summary>
+/// <summary>A change of the player's online status and of what friends see about them. A null value removes a key.</summary>
 public sealed record SetPresence(bool? Online = null, [Most(10, Each = 200)] Dictionary<string, string?>? Keys = null) : IRequest<bool>;
 
 public enum FriendEvent { Added, RequestCame, RequestAccepted, RequestDeclined, Online, Offline, Presence, Ended }

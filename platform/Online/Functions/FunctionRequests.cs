@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>Asks whether this version of the game may play. Sent before sign-in.</summary>
+/// <summary>The question whether this version of the game may play. Sent before sign-in.</summary>
 /// <param name="Rules">Fingerprint of the match rules that the client uses.</param>
 public sealed record VerifyVersion([Most(100)] string Version, [Most(100)] string Channel, [Most(Most.Id)] string Rules = "") : IRequest<CloudResult>;
 
@@ -8,18 +8,18 @@ public sealed record VerifyVersion([Most(100)] string Version, [Most(100)] strin
 /// <param name="page">Web page with the newest version; empty: players have to ask the operator.</param>
 public readonly record struct CloudResult(int code, string msg, string page = "");
 
-/// <summary>Buys in the trial shop, which takes no money, if the server has one.</summary>
+/// <summary>A purchase in the trial shop, which takes no money, if the server has one.</summary>
 /// <param name="Key">The product, such as "Product1" or "MonthlyCard".</param>
 /// <param name="Order">The order that this pays for; empty for stores without orders.</param>
 public sealed record BuyOnTrial([Most(Most.Id)] string Key, [Most(Most.Id)] string Order = "") : IChange<string>;
 
-/// <summary>Lists the keys of products that were paid for but not delivered yet.</summary>
+/// <summary>A request for the keys of products that were paid for but not delivered yet.</summary>
 public sealed record ListPaid : IRequest<string[]>;
 
-/// <summary>Requests the address of the player's avatar in the store, with the tokens of their sign-in there.</summary>
+/// <summary>A request for the address of the player's avatar in the store, with the tokens of their sign-in there.</summary>
 public sealed record AskStoreFace([Most(4000)] string AccessToken, [Most(4000)] string MacKey) : IRequest<string>;
 
-/// <summary>Stands in for the message that a publisher's server sends when an order was paid. In trials the client sends it.</summary>
+/// <summary>The message that a publisher's server sends when an order was paid. In trials the client sends it.</summary>
 /// <param name="Product">The product's ID with the publisher.</param>
 /// <param name="Transaction">The publisher's ID of the payment.</param>
 public sealed record PayOrderOnTrial([Most(Most.Id)] string Order, [Most(Most.Id)] string Product, [Most(Most.Id)] string Transaction) : IChange<bool>;

@@ -1,16 +1,16 @@
 namespace Velmora.Online;
 
-/// <summary>Lists the leaderboard from the top.</summary>
+/// <summary>A request for the leaderboard, from the top.</summary>
 public sealed record ReadBoard([Most(1_000_000)] int Skip, [Most(1_000_000)] int Limit) : IRequest<RankingRow[]>
 {
     /// <summary>Maximum entries per response, and of the whole list.</summary>
     public const int Top = 200;
 }
 
-/// <summary>Ranks only these players among themselves.</summary>
+/// <summary>A request for a leaderboard of these players only.</summary>
 public sealed record ReadGroup([Most(500, Each = Most.Id)] string[] Players) : IRequest<RankingRow[]>;
 
-/// <summary>Returns one player's place on the whole leaderboard, or nothing if they have none.</summary>
+/// <summary>A request for a player's place on the whole leaderboard. The response is empty if they have none.</summary>
 public sealed record ReadPlace([Most(Most.Id)] string Player) : IRequest<RankingRow[]>;
 
 /// <param name="Rank">Counts from 0.</param>

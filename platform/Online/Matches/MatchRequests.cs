@@ -1,7 +1,7 @@
 namespace Velmora.Online;
 
 /// <summary>
-/// Requests the player's seat in the match that a room has begun, also after a lost connection. The server knows the players,
+/// A request for the player's seat in the match that a room has begun, also after a lost connection. The server knows the players,
 /// their seats and the settings.
 /// </summary>
 /// <param name="Language">Language of the bots' names. The first player to enter decides.</param>
@@ -14,14 +14,14 @@ namespace Velmora.Online;
 public sealed record EnterMatch(RoomGuest Guest, [Most(Most.Id)] string Room, [Most(20)] string Language = "en", bool Watches = false,
     [Most(1_000_000)] int Has = 0, [Most(Most.Id)] string? Leaves = null) : IRequest<MatchTicket>
 {
-    /// <summary>Tells the player that no server can continue the match after an update. Older clients only show that it is over.</summary>
+    /// <summary>The reason why a match ended that no server can continue after an update. Older clients only show that it is over.</summary>
     public const string Outlived = "the server has been updated since this match began";
 
-    /// <summary>Tells the player why they can't return to a match that is still running.</summary>
+    /// <summary>The reason why a player can't return to a match that is still running.</summary>
     public const string WentOn = "this player has gone on to another match";
 }
 
-/// <summary>Returns the ID of the match in which the player still has a seat, on any device; empty: none.</summary>
+/// <summary>A request for the ID of the match in which the player still has a seat, on any device. The response is empty if there is none.</summary>
 public sealed record AskSeat : IRequest<string>;
 
 /// <summary>Where a match runs, and the pass that opens it. Valid briefly and for one connection.</summary>
@@ -31,5 +31,5 @@ public sealed record AskSeat : IRequest<string>;
 /// <param name="Config">The match settings, the same for all clients.</param>
 public sealed record MatchTicket(string Match, string Host, int Port, byte[] Pass, int Slot, byte[] Config);
 
-/// <summary>Tells a player who left a match early that its result has been recorded.</summary>
+/// <summary>The notification to a player who left a match early that its result has been recorded.</summary>
 public sealed record MatchNotice(string Match);

@@ -7,7 +7,7 @@ using Microsoft.AspNetCore.SignalR.Protocol;
 namespace Velmora.Online;
 
 /// <summary>
-/// Reports every message from the server, including heartbeats. The server sends idle clients a heartbeat every second, so they
+/// A hub protocol that reports every message from the server, including heartbeats. The server sends idle clients a heartbeat every second, so they
 /// notice a lost connection.
 /// </summary>
 public sealed class Pulse(IHubProtocol language, Action beat) : IHubProtocol

@@ -1,6 +1,6 @@
 namespace Velmora.Online;
 
-/// <summary>Repeats work that has failed for a temporary reason.</summary>
+/// <summary>Repetition of work that has failed for a temporary reason.</summary>
 public static class Retry
 {
     static readonly TimeSpan second = TimeSpan.FromSeconds(1);
