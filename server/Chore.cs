@@ -2,10 +2,10 @@ using System.Data.Common;
 
 namespace Velmora.Server;
 
-/// <summary>What a server does beside its answers, at its start and then again and again. Whatever goes wrong there is told, and ends nothing.</summary>
+/// <summary>A background job that runs at the start and then regularly. Errors are logged, and the job runs again.</summary>
 static class Chore
 {
-    /// <param name="what">it brings: see <see cref="Need"/></param>
+    /// <param name="what">What the job does, as the log calls it, see <see cref="Need"/>.</param>
     public static async Task Run(Func<Task> work, TimeSpan pause, string what, TimeProvider clock, ILogger log, CancellationToken end)
     {
         var need = new Need(what, log);
@@ -17,7 +17,7 @@ static class Chore
                 need.Has();
             }
             catch (Exception) when (end.IsCancellationRequested) { }
-            catch (DbException fault) { log.LogWarning(fault, "{What} is late", what); }              // a database that is away has its own line
+            catch (DbException fault) { log.LogWarning(fault, "{What} failed", what); }               // if the database is down, only that is logged
             catch (Exception fault) { need.Misses(fault.Message, fault is IOException or HttpRequestException ? null : fault); }
             await Task.Delay(pause, clock, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
         }

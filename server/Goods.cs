@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>Cats and clothes, by every name that players read in any language: "Lady Halo", "聖女", and "Lady Halo Lily" for what she wears.</summary>
+/// <summary>Heroes and skins by every name that players see, in any language: "Lady Halo", "聖女", or "Lady Halo Lily" for a skin.</summary>
 sealed class Goods
 {
     const int Shown = 5;
@@ -28,18 +28,18 @@ sealed class Goods
         }
     }
 
-    /// <returns>what the books call it</returns>
-    /// <exception cref="FormatException">Nothing is called so.</exception>
+    /// <returns>The name in the database.</returns>
+    /// <exception cref="FormatException">Nothing has this name.</exception>
     public string Find(string name)
     {
         foreach (var good in all)
             if (good.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) return good.Key;
         var near = all.OrderBy(good => good.Name.Contains(name, StringComparison.OrdinalIgnoreCase) ? 0 : Difference(good.Name, name))
             .DistinctBy(static good => good.Key).Take(Shown);
-        throw new FormatException($"no cat and no clothes are called {name}; near that are: {string.Join(", ", near.Select(static good => good.Name))}");
+        throw new FormatException($"there is no hero or skin called {name}. Similar names: {string.Join(", ", near.Select(static good => good.Name))}");
     }
 
-    /// <summary>How many letters have to be put in, taken out or changed to make one name of the other.</summary>
+    /// <summary>Returns how many letters must be added, removed or changed to turn one name into the other.</summary>
     static int Difference(string one, string other)
     {
         int[] last = [.. Enumerable.Range(0, other.Length + 1)];

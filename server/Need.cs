@@ -3,22 +3,22 @@ using System.Diagnostics;
 namespace Velmora.Server;
 
 /// <summary>
-/// Something that a server needs and hasn't in its own hands: its database, a disk, the other servers, the right time. However often it is missed, the
-/// log has one line when it goes, with what helps, and one when it is back.
+/// Something that the server depends on, such as its database, a disk, the other servers or the right time. However often it fails, the log has one
+/// entry when it stops working, with what helps, and one when it works again.
 /// </summary>
-/// <param name="what">it is, with its address</param>
+/// <param name="what">Its name in the log, with its address.</param>
 sealed class Need(string what, ILogger log)
 {
-    /// <summary>A full disk still takes a little now and then: what comes and goes all the time is told less often.</summary>
+    /// <summary>A limit on the entries about something that fails and works again all the time, such as a disk that is almost full.</summary>
     readonly RateLimit news = new(Limits.LogNeeds, TimeProvider.System);
 
     readonly Lock turn = new();
     long goneAt;
     bool isTold;
 
-    /// <param name="why">and what helps</param>
-    /// <param name="fault">for who mends the code; null: it is plain</param>
-    /// <returns>whether it was there until now</returns>
+    /// <param name="why">The cause, and what helps.</param>
+    /// <param name="fault">The exception, if engineers need it; null if the cause is plain.</param>
+    /// <returns>Whether it has worked until now.</returns>
     public bool Misses(string why, Exception? fault = null)
     {
         bool wasThere;
@@ -29,7 +29,7 @@ sealed class Need(string what, ILogger log)
             if (isTold || !news.IsOn("")) return wasThere;
             isTold = true;
         }
-        log.LogWarning(ServerLog.OfNeeds, fault, "{What} is missing: {Why}", what, why);
+        log.LogWarning(ServerLog.OfNeeds, fault, "{What} failed: {Why}", what, why);
         return wasThere;
     }
 
@@ -38,6 +38,6 @@ sealed class Need(string what, ILogger log)
         if (Volatile.Read(ref goneAt) == 0) return;
         long since;
         lock (turn) (since, goneAt) = (isTold ? goneAt : 0, 0);
-        if (since != 0) log.LogWarning(ServerLog.OfNeeds, "{What} is back after {Time:0} s", what, Stopwatch.GetElapsedTime(since).TotalSeconds);
+        if (since != 0) log.LogWarning(ServerLog.OfNeeds, "{What} works again after {Time:0} s", what, Stopwatch.GetElapsedTime(since).TotalSeconds);
     }
 }

@@ -2,7 +2,9 @@ using Microsoft.Extensions.Hosting;
 
 namespace Velmora.Server;
 
-/// <summary>Signals are the program's business: in the client they close the window. Each host of ours has this, or it takes them for itself.</summary>
+/// <summary>
+/// A host lifetime that ignores signals. The program handles them: in the client they close the window. Each of our hosts needs it.
+/// </summary>
 sealed class NoSignals : IHostLifetime
 {
     public Task WaitForStartAsync(CancellationToken stop) => Task.CompletedTask;

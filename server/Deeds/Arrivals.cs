@@ -3,10 +3,10 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>Receives players, see <see cref="ComeIn"/>: makes their rows, and what operators give becomes letters.</summary>
+/// <summary>The arrival of players in the game, see <see cref="ComeIn"/>: creates missing rows and turns operators' gifts into mail.</summary>
 sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlements settlements, TimeProvider clock, Edition edition)
 {
-    /// <summary>What testers begin with.</summary>
+    /// <summary>What testers start with.</summary>
     public const int TesterCoins = 100_000, TesterTickets = 1000, TesterMatches = 10;
 
     static readonly string[] shared = [Tier.Class, SignInRewards.Class, Prices.Class, Helpers.Class, BattlePassRewardConfig.Class, TaskCatalogue.Class];
@@ -17,7 +17,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
         return await database.Read(connection => Tell(connection, who));
     });
 
-    /// <summary>It is long, and nobody's change waits for it.</summary>
+    /// <summary>Reads the player's data outside the change, because it is long and other changes needn't wait for it.</summary>
     async Task<Arrival> Tell(DbConnection connection, string who)
     {
         var own = await connection.QueryAsync<Stored>(Stored.OneEach(Rights.OneEach.Append(Person.Class)), new { who });
@@ -42,7 +42,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
     async Task<Stored> Make(Work work, string who)
     {
         var user = await Accounts.Read(work, who);
-        // Newcomers meet nobody.
+        // New players only meet bots, so testers start with some matches.
         if (edition.IsTestUser)
             await store.Change<Battles>(work, who, static battles =>
                 (battles.totalField, battles.matchData) = (TesterMatches, new() { totalField = TesterMatches, level = 1 }));
@@ -53,7 +53,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
         });
     }
 
-    /// <summary>Testers have everything that is sold, also what is new since they were here.</summary>
+    /// <summary>Gives testers everything that is sold, including what is new since their last visit.</summary>
     async Task<Stored> GiveGoods(Work work, string who)
     {
         var prices = (await store.Everybodys<Prices>(work))[0];
@@ -64,7 +64,7 @@ sealed class Arrivals(Database database, RowStore store, Deeds deeds, Settlement
         });
     }
 
-    /// <summary>Everybody's presents are remembered in the account, a player's own are marked: each comes once.</summary>
+    /// <summary>Turns gifts into mail, once each. Gifts for everybody are listed in the account, and a player's own are marked as received.</summary>
     async Task Deliver(Work work, string who, string received)
     {
         var known = received.Split('&').ToHashSet();

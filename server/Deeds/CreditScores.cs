@@ -2,13 +2,13 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>What a player has said of another after a match. The id names match, accused and reporter.</summary>
-/// <param name="cost">the credit that it took</param>
+/// <summary>A player's report about another one after a match. The row's ID contains the match, the accused and the reporter.</summary>
+/// <param name="cost">The credit that the accused has lost by it.</param>
 sealed record Report(int[] reasons, string words, int? cost = null) : IRow { public static string Class => "_Report"; }
 
 /// <summary>
-/// Takes credit from players who spoil matches: the system once a match, each reporter once, and all of them together no more than
-/// one alone may. What somebody did is seen in how the match ended, whatever is said about him.
+/// The credit of players, which decreases when they spoil matches: once per match by the server, and once by each reporter. All reports
+/// together cost no more than a single one can. What counts is how the match ended, not what reporters say.
 /// </summary>
 sealed class CreditScores(RowStore store, Edition edition)
 {
@@ -32,22 +32,22 @@ sealed class CreditScores(RowStore store, Edition edition)
     static Conduct[] Watch(MatchResult result) =>
         FairPlay.Watch(result.ScoresOf(""), result.Seats.ToDictionary(static seat => seat.Player, static seat => seat.Curses));
 
-    /// <returns>false: beginners and testers judge nobody, and nobody judges himself or a bot</returns>
+    /// <returns>False if the report doesn't count: beginners and testers can't report, and nobody can report themselves or a bot.</returns>
     async Task<bool> Hear(string who, Accuse report, Work work)
     {
         if (report.Words.Length > Accuse.LongestWords || report.Reasons.Length > FairPlay.Reasons.Length)
-            throw new CloudException(Refused.BadRequest, "a report is shorter");
+            throw new CloudException(Refused.BadRequest, "the report is too long");
         if (await Settlements.Find(work, report.Match) is not { } result)
-            throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "this player was in no such match")
-                : new(Refused.Later, "this match isn't judged yet");
+            throw await Seats.HasLeft(work, report.Match, who) == null ? new CloudException(Refused.NotFound, "the player wasn't in this match")
+                : new(Refused.Later, "the match has no result yet");
         if (result.SeatOf(who) == null) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         if (report.Player == who || result.SeatOf(report.Player) == null || edition.IsTestUser || await IsBeginner(work, who)) return false;
         string about = $"{report.Match}:{report.Player}";
-        await store.Lock<Account>(work, of: report.Player);             // or two who report him at once don't know of each other
+        await store.Lock<Account>(work, of: report.Player);             // simultaneous reports wait for each other
         var before = await RowStore.Under<Report>(work, about);
         var said = new Report(report.Reasons, report.Words);
         var own = await store.Add(work, report.Player, said, $"{about}:{who}")
-            ?? throw new CloudException(Refused.Already, "he has reported this");
+            ?? throw new CloudException(Refused.Already, "the player has reported this before");
 
         var seen = Watch(result).First(seen => seen.Hero.UserId == report.Player);
         var proven = FairPlay.Proven(result.ScoresOf(report.Player), seen, isSingle: before.Length == 0);
@@ -66,10 +66,13 @@ sealed class CreditScores(RowStore store, Edition edition)
         return true;
     }
 
-    /// <summary>He learns: he judges nobody, and nothing that he does costs him credit. Whoever leaves each match doesn't learn for ever.</summary>
+    /// <summary>
+    /// Returns whether the player is still learning. Beginners can't report others and lose no credit. Matches that they leave count as well, so
+    /// nobody stays a beginner forever.
+    /// </summary>
     static async Task<bool> IsBeginner(Work work, string who) => ((await RowStore.Read<Battles>(work, who))?.Begun ?? 0) < MatchesBeforeJudging;
 
-    /// <returns>what was taken, and all that was ever taken</returns>
+    /// <returns>The credit that was taken now, and in total.</returns>
     async Task<(int, int)> Take(Work work, HeroResult who, int cut)
     {
         int total = 0;

@@ -2,13 +2,13 @@ using System.Reflection;
 
 namespace Velmora.Server;
 
-/// <summary>What has happened to somebody's vouchers, and how many he has now.</summary>
-/// <param name="key">what he did</param>
+/// <summary>A change of a player's vouchers, and their number afterwards.</summary>
+/// <param name="key">The deed that has changed them.</param>
 sealed record VoucherChange(string key, string content, int amount, int voucher) : IRow { public static string Class => "_VoucherChange"; }
 
 /// <summary>
-/// Carries out what players do with what they own, see <see cref="Deed{T}"/>. Every deed of the rules is open to them by itself;
-/// what also needs others' rows looks there first, and then calls <see cref="Do"/> with a rule.
+/// The service that carries out what players do with their own data, see <see cref="Deed{T}"/>. Clients can request every deed of the
+/// rules. Deeds that also need other players' rows check those first, and then call <see cref="Do"/> with a rule.
 /// </summary>
 sealed class Deeds(RowStore store, TimeProvider clock)
 {
@@ -23,8 +23,8 @@ sealed class Deeds(RowStore store, TimeProvider clock)
     void OpenOne<TDeed, T>(Desk desk) where TDeed : Deed<T> =>
         desk.Changes<TDeed, Done<T>>((who, deed, work) => Do(work, who, typeof(TDeed).Name, deed.Classes, deed.Do));
 
-    /// <summary>Lets a rule change a player's rows. His account is held first, so that all he does waits for each other.</summary>
-    /// <param name="why">stands beside what happens to his vouchers</param>
+    /// <summary>Lets a rule change a player's rows. The account is locked first, so a player's deeds wait for each other.</summary>
+    /// <param name="why">The reason that is stored with a change of vouchers.</param>
     public async Task<Done<T>> Do<T>(Work work, string who, string why, IEnumerable<string> classes, Func<Books, T> rule)
     {
         var held = new Dictionary<string, Stored?>();
@@ -32,7 +32,7 @@ sealed class Deeds(RowStore store, TimeProvider clock)
         foreach (string name in all[false].Order(StringComparer.Ordinal).Prepend(Account.Class))
         {
             var row = held[name] = await store.Lock(work, name, null, who);
-            if (row == null && name == Account.Class) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+            if (row == null && name == Account.Class) throw new CloudException(Refused.NotFound, "this player hasn't entered the game yet");
             rows.Add(row != null ? new(row.Sent) : Row.Empty(name));
         }
         rows.AddRange((await store.Everybodys(work, [.. all[true]])).Select(static row => new Row(row.Sent)));
@@ -42,7 +42,7 @@ sealed class Deeds(RowStore store, TimeProvider clock)
         var told = new List<RowData>();
         foreach (var row in rows.Where(row => held.ContainsKey(row.Class)))
             if (row.Changed.Count > 0) told.Add(Rights.ForOwner((await store.Keep(work, row.Class, who, held[row.Class], row.Changed)).Sent));
-            // Another device of his may have done the same a moment ago: then this one doesn't know it yet.
+            // Another device of the player may have done the same a moment ago. Then this one doesn't know the row yet.
             else if (row.Class != Account.Class && held[row.Class] is { } known) told.Add(Rights.ForOwner(known.Sent));
         if (rows[0].As<Account>().voucher is var now && now != vouchers)
             await store.Add(work, who, new VoucherChange(why, "", now - vouchers, now));

@@ -3,20 +3,23 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>He doesn't want to hear from him, nor be found by him.</summary>
+/// <summary>A block: the owner neither gets messages from the other player nor is found by them.</summary>
 sealed record Block(string other) : ILink { public static string Class => "_Block"; }
 
-/// <summary>Somebody doesn't want to hear another any more, or does again: news for every machine on which he may be.</summary>
+/// <summary>News for all servers: a player has blocked or unblocked another one.</summary>
 sealed record Blocking(string Who, string Other, bool IsBlocked);
 
-/// <summary>Who wants nothing to do with whom. Whatever brings players together asks here first.</summary>
+/// <summary>The players who have blocked each other. Everything that brings players together checks this first.</summary>
 sealed class Blocks
 {
     const int Most = 10_000;
 
     readonly Database database;
 
-    /// <summary>Whom those have blocked whose rooms others have entered lately. It is asked for after it stands here: so no news comes between.</summary>
+    /// <summary>
+    /// The blocks of players whose rooms others have entered lately. An entry exists before the database is read, so that no change is missed in
+    /// between.
+    /// </summary>
     readonly ConcurrentDictionary<string, Lazy<Task<HashSet<string>>>> known = [];
 
     public Blocks(Database database, News news)
@@ -26,7 +29,7 @@ sealed class Blocks
         news.Missed += known.Clear;
     }
 
-    /// <returns>those of the others who have blocked him</returns>
+    /// <returns>Those of the others who have blocked the player.</returns>
     public async Task<HashSet<string>> Against(string who, params IEnumerable<string> others)
     {
         var values = new DynamicParameters();
@@ -34,7 +37,7 @@ sealed class Blocks
         return [.. await database.Read(c => c.QueryAsync<string>($"select owner from record where class = '{Block.Class}' and id in {these}", values))];
     }
 
-    /// <summary>The same of one who is asked about again and again: for each who comes into his room.</summary>
+    /// <summary>Returns whether a player has blocked another one. Cached, because it is checked for everybody who enters a player's room.</summary>
     public async Task<bool> HasBlocked(string who, string other)
     {
         if (!known.TryGetValue(who, out var all))
@@ -50,7 +53,7 @@ sealed class Blocks
         }
     }
 
-    /// <returns>whom he has blocked</returns>
+    /// <returns>The players whom this player has blocked.</returns>
     public async Task<HashSet<string>> By(string who) => [.. await database.Read(
         c => c.QueryAsync<string>($"select data->>'{nameof(Block.other)}' from record where class = '{Block.Class}' and owner = @who", new { who }))];
 }

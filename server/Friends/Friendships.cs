@@ -2,33 +2,33 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>What somebody has to do with another player. Its id names both: see <see cref="Friendships.Id"/>.</summary>
+/// <summary>A player's relation to another one. The row's ID contains both, see <see cref="Friendships.Id"/>.</summary>
 interface ILink : IRow
 {
-    /// <summary>The other one's account.</summary>
+    /// <summary>The other player's account ID.</summary>
     string other { get; init; }
 }
 
-/// <summary>He sees him among his friends.</summary>
+/// <summary>A friendship, from the owner's side.</summary>
 sealed record Friendship(string other) : ILink { public static string Class => "_Friend"; }
 
-/// <summary>The other one has asked for his friendship.</summary>
+/// <summary>A friend request from the other player to the owner.</summary>
 sealed record FriendWish(string other) : ILink { public static string Class => "_FriendRequest"; }
 
-/// <summary>The other one has asked for it, and he has declined.</summary>
+/// <summary>A friend request from the other player that the owner has declined.</summary>
 sealed record DeclinedWish(string other) : ILink { public static string Class => "_Declined"; }
 
 /// <summary>
-/// Friends, requests and blocked players. Each link is a row of who has it: a friendship two, one from each side.
+/// Friends, friend requests and blocked players. Each player has a row of their own, so a friendship is two rows.
 /// </summary>
 sealed class Friendships(Database database, RowStore store, Players players, Presences presences, Blocks blocks, Func<string, IPlatform?> platforms)
 {
     const int Most = ListFriends.Page, MostWishes = 1000, Lately = 100;
 
-    /// <summary>Who was declined asks again after so long, at the earliest. He doesn't hear why.</summary>
+    /// <summary>How long requests of a declined player are ignored. They aren't told why.</summary>
     static readonly TimeSpan declined = TimeSpan.FromDays(7);
 
-    /// <returns>whether one of the others doesn't want to hear somebody, and whether all of them see him among their friends</returns>
+    /// <returns>Whether one of the others has blocked the player, and whether all of them have the player as a friend.</returns>
     public static async Task<(bool IsBlocked, bool IsFriend)> Know(Work work, string who, string[] others)
     {
         if (others.Length == 0) return (false, true);
@@ -61,11 +61,11 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
                 ?? throw new CloudException(Refused.NotFound, "there is no such player");
             if (other == who || await Has<Friendship>(work, who, other)) return false;
             if (!await RowStore.Has<Person>(work, other)) throw new CloudException(Refused.NotFound, "there is no such player");
-            // Whom he wants for a friend he wants to hear.
+            // A player who asks for friendship wants to get the other's messages.
             if (await Unlink<Block>(work, who, other)) await players.News.Say(work, new Blocking(who, other, IsBlocked: false));
             await Unlink<DeclinedWish>(work, who, other);
             if (await Has<Block>(work, other, who) || await HasDeclined(work, other, who)) return false;
-            if (!await Link(work, other, new FriendWish(who))) return false;                   // he has asked before
+            if (!await Link(work, other, new FriendWish(who))) return false;                   // requested before
             if (await RowStore.Count<FriendWish>(work, other) > MostWishes) await Forget(work, other);
             await Tell(work, other, FriendEvent.RequestCame, who);
             return true;
@@ -78,12 +78,12 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             {
                 await Link(work, who, new Friendship(from));
                 await Link(work, from, new Friendship(who));
-                await Unlink<FriendWish>(work, from, who);                           // they asked each other
+                await Unlink<FriendWish>(work, from, who);                           // both have asked
                 await Tell(work, from, FriendEvent.RequestAccepted, who);
                 await Tell(work, who, FriendEvent.Added, from);
                 return true;
             }
-            await Tell(work, who, FriendEvent.Ended, from);                          // on his other devices he waits no more
+            await Tell(work, who, FriendEvent.Ended, from);                          // removes the request on the player's other devices
             if (answer.Answer == FriendAnswer.Delete) return true;
             await Decline(work, who, from);
             await Tell(work, from, FriendEvent.RequestDeclined, who);
@@ -94,11 +94,11 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         {
             await players.News.Say(work, new Blocking(who, block.Player, block.IsBlocked));
             if (!block.IsBlocked) return await Unlink<Block>(work, who, block.Player);
-            // Or a late yes would make them friends.
+            // Remove open requests, or a late answer would make the two friends.
             bool hasAsked = await Unlink<FriendWish>(work, who, block.Player);
             if (await Unlink<FriendWish>(work, block.Player, who))
             {
-                await Decline(work, block.Player, who);                              // or he could ask again and again
+                await Decline(work, block.Player, who);                              // or the blocked player could ask again and again
                 hasAsked = true;
             }
             await End(work, who, block.Player, hasAsked);
@@ -108,15 +108,18 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         desk.Answers<SetPresence, bool>(async (who, change) =>
         {
             if (change.Keys is { } keys && (keys.Count > Limits.PresenceKeys || keys.Any(k => k.Key.Length + (k.Value?.Length ?? 0) > Limits.PresenceText)))
-                throw new CloudException(Refused.TooLarge, "this is too much to tell friends");
-            // Who signs out on one device is still there on another.
+                throw new CloudException(Refused.TooLarge, "the presence is too long");
+            // A player who signs out on one device may still be online on another.
             await presences.Set(who, change.Online == false && players.DevicesOf(who) > 1 ? change with { Online = null } : change);
-            if (!players.IsHere(who)) await presences.Set(who, new(Online: false));            // he has gone while he said it
+            if (!players.IsHere(who)) await presences.Set(who, new(Online: false));            // disconnected meanwhile
             return true;
         });
     }
 
-    /// <summary>The oldest first; but of those who ask for a friendship whom he may know, and then who plays, however many have come only to ask.</summary>
+    /// <summary>
+    /// Lists a player's relations of one kind, oldest first. Friend requests come in another order: first players whom the owner may know, then those
+    /// who have played a match, so that accounts which only ask can't push them out.
+    /// </summary>
     Task<FriendRecord[]> Linked<T>(string who, int from, int limit) where T : ILink => Read(who, $"""
         {Seen.Him}
         from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}' {Seen.Said}
@@ -125,7 +128,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         limit @limit offset @from
         """, new { who, from = Math.Max(from, 0), limit = Math.Clamp(limit, 0, Most) });
 
-    /// <summary>A friend of his friends, or somebody with whom he has played lately.</summary>
+    /// <summary>SQL condition: the other player is a friend of a friend, or has played with the player lately.</summary>
     static readonly string IsNear = $"""
         (other.id in (
             select his.data->>'{nameof(ILink.other)}' from record friend
@@ -140,7 +143,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
 
     static readonly string HasPlayed = $"exists (select 1 from record seat where seat.class = '{TakenSeat.Class}' and seat.owner = other.id)";
 
-    /// <summary>Whom somebody has blocked doesn't find him; where he has met him he reads his name, and not whether he is there.</summary>
+    /// <summary>Finds players. Those who have blocked the caller are only found by ID, and seem to be offline.</summary>
     async Task<FriendRecord[]> Find(string who, string which, object values, bool isKnown = false)
     {
         var found = await Read(who, $"{Seen.Anybody} and {which} limit @Most", values);
@@ -149,7 +152,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
             .Select(other => hidden.Contains(other.User.Id) ? other with { Online = false } : other)];
     }
 
-    /// <summary>What somebody tells his friends nobody else hears.</summary>
+    /// <summary>Reads players. Only friends see what they are doing.</summary>
     async Task<FriendRecord[]> Read(string who, string query, object values)
     {
         var rows = (await database.Read(c => c.QueryAsync<Seen>(query, values))).ToArray();
@@ -163,7 +166,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
 
     public static string Id(string who, string other) => FriendRequest.IdOf(who, other);
 
-    /// <summary>For both, on all their devices.</summary>
+    /// <summary>Ends a friendship for both players, on all their devices.</summary>
     async Task<bool> End(Work work, string who, string friend, bool hasAsked = false)
     {
         if (!(await Unlink<Friendship>(work, who, friend) | await Unlink<Friendship>(work, friend, who) | hasAsked)) return false;
@@ -172,14 +175,14 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
         return true;
     }
 
-    /// <summary>Only friends hear whether he is there, and what he does.</summary>
+    /// <summary>Notifies a player about another one. Only friends learn whether that player is online and what they are doing.</summary>
     async Task Tell(Work work, string player, FriendEvent what, string about)
     {
         var who = await presences.See(work, about);
         await players.Tell(work, player, new FriendNotice(what, what is FriendEvent.Added or FriendEvent.RequestAccepted ? who : new(who.User, false, [])));
     }
 
-    /// <summary>From now on: he may have declined him long ago, too.</summary>
+    /// <summary>Declines a request from now on: an earlier refusal may have expired.</summary>
     async Task Decline(Work work, string who, string from)
     {
         await Unlink<DeclinedWish>(work, who, from);
@@ -189,7 +192,10 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
     async Task<bool> HasDeclined(Work work, string who, string other) =>
         await RowStore.Find<DeclinedWish>(work, Id(who, other)) is { } row && row.Updated > presences.Now - declined.TotalMilliseconds;
 
-    /// <summary>Anybody may ask him, and his list stays short enough to be read: of those who would stand last the oldest goes.</summary>
+    /// <summary>
+    /// Deletes a request, because anybody may ask and the list must stay readable. It is the oldest one of the players whom <see cref="Linked"/>
+    /// lists last.
+    /// </summary>
     static Task<int> Forget(Work work, string who) => work.Execute($"""
         delete from record where class = '{FriendWish.Class}' and id = (
             select link.id from record link join record other on other.class = '{Person.Class}' and other.id = link.data->>'{nameof(ILink.other)}'

@@ -6,12 +6,12 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Who is online, and what he tells his friends. It belongs to the machine that he is connected to, and is a row: so every
-/// machine can read it, and when his is gone, another one says so.
+/// The online status of players, and what they show to friends. It is a row that belongs to the server to which a player is connected. Every server
+/// can read it, and if that server fails, another one marks the player as offline.
 /// </summary>
 sealed class Presences(Database database, Silo silo, Players players, TimeProvider clock)
 {
-    /// <summary>Whoever comes back so soon, in milliseconds, has only lost his connection, and still says what he said.</summary>
+    /// <summary>Milliseconds for which a player's presence is kept after a disconnection. They may only have lost the connection.</summary>
     const long Kept = 600_000;
 
     const int AtOnce = 200;
@@ -20,7 +20,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
     sealed record Friend(string Player, string Other);
     sealed record Left(string Player, string Machine);
 
-    /// <summary>What somebody says, one after the other. It may take long until the database has time for him, and nobody else waits for that.</summary>
+    /// <summary>A player's changes, one after the other. They may wait long for the database, and other players don't wait for them.</summary>
     sealed class Saying
     {
         public readonly SemaphoreSlim Turn = new(1);
@@ -31,7 +31,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
 
     public long Now => clock.GetUtcNow().ToUnixTimeMilliseconds();
 
-    /// <summary>Players here who have said anything.</summary>
+    /// <summary>The players on this server who have set their presence.</summary>
     readonly ConcurrentDictionary<string, bool> said = [];
 
     public void Open()
@@ -45,20 +45,20 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         if (database.IsShared) silo.Joined += Begin;
     }
 
-    /// <summary>Nobody says it again: it waits for the database, however long that is away.</summary>
+    /// <summary>Repeats work until the database is available again, because nobody else will request it.</summary>
     async Task AtLast(Func<Task> what, Func<bool> isStillSo)
     {
         try { await Retry.Run(() => isStillSo() ? what() : Task.CompletedTask, int.MaxValue, mayPass: database.Passes); }
-        catch (Exception fault) when (fault is DbException or CloudException or ObjectDisposedException) { }           // nobody is left to tell it to
+        catch (Exception fault) when (fault is DbException or CloudException or ObjectDisposedException) { }           // shutting down, or no retry can help
     }
 
-    /// <summary>Who has left another machine may be here with a second device.</summary>
+    /// <summary>Keeps a player online who has left another server but is connected here with a second device.</summary>
     async Task Stay(Left left)
     {
         if (said.ContainsKey(left.Player) && left.Machine != await silo.Place()) await Set(left.Player, new(Online: true));
     }
 
-    /// <summary>Whoever was online when no machine ran isn't any more.</summary>
+    /// <summary>Marks players as offline whose server no longer runs.</summary>
     public void Begin() => _ = AtLast(async () =>
     {
         foreach (string machine in await database.Read(c => c.QueryAsync<string>("select distinct machine from presence where online = 1")))
@@ -85,7 +85,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         }
     }
 
-    /// <returns>what his friends have to hear</returns>
+    /// <returns>The event to report to friends; null: none.</returns>
     async Task<FriendEvent?> Set(Work work, string here, string player, SetPresence change)
     {
         var before = (await work.First<State>("""
@@ -93,7 +93,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
             on conflict (account) do update set account = excluded.account
             returning machine, online, changed, keys
             """, new { player }))!;
-        if (change.Online == false && (before.Machine != here || before.Online == 0)) return null;          // meanwhile he plays elsewhere
+        if (change.Online == false && (before.Machine != here || before.Online == 0)) return null;          // connected to another server by now
         bool isOnline = change.Online ?? before.Online == 1;
         var keys = Told(before.Online == 1, before.Changed, before.Keys, Now);
         foreach (var (key, value) in change.Keys ?? [])
@@ -105,11 +105,11 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         return change.Keys != null ? FriendEvent.Presence : isOnline == (before.Online == 1) ? null : isOnline ? FriendEvent.Online : FriendEvent.Offline;
     }
 
-    /// <summary>What somebody who has gone for long told his friends holds no more.</summary>
+    /// <summary>Returns what a player shows to friends. It expires some time after they have gone offline.</summary>
     public static Dictionary<string, string> Told(bool isOnline, long changed, string keys, long now) =>
         isOnline || now - changed < Kept ? JsonSerializer.Deserialize<Dictionary<string, string>>(keys, CloudJson.Options)! : [];
 
-    /// <summary>Those machines that are left share the news: who takes a row tells his friends.</summary>
+    /// <summary>Marks the players of a lost server as offline. The others share the work: the one that changes a row notifies the friends.</summary>
     async Task Lose(string machine)
     {
         string[] gone = await database.Change(
@@ -118,7 +118,7 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
         foreach (string[] some in gone.Chunk(AtOnce)) await Tell(some, FriendEvent.Offline);
     }
 
-    /// <summary>To all machines: a friend may have a device on each.</summary>
+    /// <summary>Notifies friends on all servers, because they may have a device on each.</summary>
     async Task Tell(string[] about, FriendEvent what)
     {
         var values = new DynamicParameters();
@@ -133,11 +133,11 @@ sealed class Presences(Database database, Silo silo, Players players, TimeProvid
             if (friends.Contains(who.Id)) await silo.Tell([.. friends[who.Id]], new FriendNotice(what, who.At(Now)));
     }
 
-    /// <summary>As his friends see him, for those whom the change concerns.</summary>
+    /// <summary>Returns a player as friends see them.</summary>
     public async Task<FriendRecord> See(Work work, string player) =>
         (await work.First<Seen>($"{Seen.Anybody} and other.id = @player", new { player }))!.At(Now);
 
-    /// <returns>those who are here</returns>
+    /// <returns>Those of the accounts that are online.</returns>
     public async Task<HashSet<string>> Among(IEnumerable<string> accounts)
     {
         var values = new DynamicParameters();

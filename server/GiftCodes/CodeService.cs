@@ -5,22 +5,22 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <summary>The store platform's own gift codes: its service knows them, and hears which player wants one.</summary>
+/// <summary>The store platform's service for gift codes. It knows the codes, and is told which player redeems one.</summary>
 sealed class CodeService(GiftCodeService terms, TimeProvider clock)
 {
     const string Path = "api/v1.0/cdk/game/submit-simple", ContentType = "application/json";
 
-    /// <summary>Its word for a code that this player has used before.</summary>
+    /// <summary>The service's error code for a code that this player has used before.</summary>
     public const int Used = 100016;
 
-    /// <summary>Who gives up early doesn't know whether the code is used up.</summary>
+    /// <summary>The timeout is long, because after a timeout nobody knows whether the code is used up.</summary>
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromMinutes(2) };
 
     const int Attempts = 5;
 
     sealed record Reply(int error = 0, Prize[]? content_obj = null);
 
-    /// <returns>false: it had heard of him before, and that answer was lost</returns>
+    /// <returns><c>IsFirst</c> is false if an earlier attempt may have reached the service and its response was lost.</returns>
     public async Task<(CodeAnswer Answer, bool IsFirst)> Ask(string code, string player)
     {
         int times = 0;
@@ -32,7 +32,7 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
         });
         try
         {
-            // Its answer may have been lost. Who can't be reached at all has heard nothing.
+            // Repeat the request if the response may have been lost, but not if the service can't be reached at all.
             using var answer = await Retry.Run(() =>
             {
                 times++;
@@ -46,7 +46,7 @@ sealed class CodeService(GiftCodeService terms, TimeProvider clock)
         catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or UriFormatException
             or InvalidOperationException or JsonException)
         {
-            throw new CloudException(Refused.NotAvailable, "the service for gift codes doesn't answer: " + fault.Message);
+            throw new CloudException(Refused.NotAvailable, "the gift code service doesn't respond: " + fault.Message);
         }
     }
 

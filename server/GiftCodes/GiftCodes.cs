@@ -1,19 +1,19 @@
 namespace Velmora.Server;
 
-/// <param name="until">in UTC; null: for ever</param>
-/// <param name="most">how many players may use it; null: all</param>
+/// <param name="until">UTC; null: without end.</param>
+/// <param name="most">How many players can use the code; null: any number.</param>
 sealed record GiftCode(Prize[] prizes, DateTime? until, int? most) : IRow { public static string Class => "GiftCode"; }
 
-/// <summary>A player has used a code, to which this row belongs.</summary>
+/// <summary>A player's use of a gift code. The row's owner is the code.</summary>
 sealed record GiftUse : IRow { public static string Class => "_GiftUse"; }
 
-/// <summary>Exchanges the codes that an operator gives out, see <see cref="Operator"/>. The code is its row's id.</summary>
+/// <summary>The service that redeems operators' gift codes, see <see cref="Operator"/>. The row's ID is the code.</summary>
 sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvider clock, GiftCodeService outside, ILogger log)
 {
     public const string Coins = "金币", Vouchers = "点券";
     const int Unknown = 100006, Expired = 100008, Used = CodeService.Used, NoneLeft = 100025;
 
-    /// <summary>The service has no such number.</summary>
+    /// <summary>Our own error code: the player must play a match first.</summary>
     const int PlayFirst = 1;
 
     OutsideCodes? others;
@@ -24,7 +24,7 @@ sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvi
         else (others = new(database, store, new(outside, clock), Give, log)).Open(desk);
     }
 
-    /// <summary>Until the server ends, and what it has asked elsewhere is booked.</summary>
+    /// <summary>Completes when the server ends and all codes of the outside service have been settled.</summary>
     public async Task Run(CancellationToken end)
     {
         await Task.Delay(Timeout.Infinite, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
@@ -41,9 +41,9 @@ sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvi
 
     async Task<CodeAnswer> Exchange(Work work, string who, ExchangeCode exchange)
     {
-        // Holding the code's row puts those who type it at the same moment in line.
+        // The lock makes players wait for each other if they enter the same code at the same moment.
         string code = exchange.Code ?? "";
-        // They are given out in capitals, and typed as one likes.
+        // Operators give out codes in capitals, and players may type them in any way.
         if ((await store.Lock<GiftCode>(work, code) ?? await store.Lock<GiftCode>(work, code.ToUpperInvariant())) is not { } row) return new(Unknown, []);
         var gift = row.Read<GiftCode>();
         if (clock.GetUtcNow().UtcDateTime > gift.until) return new(Expired, []);
@@ -51,7 +51,8 @@ sealed class GiftCodes(Database database, RowStore store, Deeds deeds, TimeProvi
         if (await RowStore.Has<GiftUse>(work, use)) return new(Used, []);
         int taken = gift.most == null ? 0 : await RowStore.Count<GiftUse>(work, row.Id);
         if (taken >= gift.most) return new(NoneLeft, []);
-        // The last half is for players: else whoever makes accounts takes it all. A code for one is his, however new he is.
+        // The second half is for accounts that have played, or somebody with many new accounts would take it all. A code for a single player is
+        // exempt.
         if (taken > 0 && taken >= gift.most / 2 && (await RowStore.Read<Battles>(work, who))?.matchData.Played is not > 0) return new(PlayFirst, []);
         await store.Add(work, row.Id, new GiftUse(), use);
         await Give(work, who, gift.prizes);

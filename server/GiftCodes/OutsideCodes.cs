@@ -2,14 +2,14 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>A player wants what a code of the outside service gives.</summary>
-/// <param name="number">of his call</param>
-/// <param name="prizes">null: nobody knows yet what came of it</param>
+/// <summary>A player's attempt to redeem a code of the outside service.</summary>
+/// <param name="number">The number of the player's request.</param>
+/// <param name="prizes">Null as long as the outcome is unknown.</param>
 sealed record OutsideCode(Guid number, Prize[]? prizes = null) : IRow { public static string Class => "_Exchanged"; }
 
 /// <summary>
-/// Exchanges codes that the store platform's service knows. Asking there uses a code up, and may take long. Whoever asks again meanwhile, or
-/// hasn't heard the answer, hears the same one, and its coins come once.
+/// The service that redeems codes of the store platform. A request there uses up the code, and may take long. A player who repeats the request
+/// meanwhile, or hasn't received the response, gets the same response, and the reward once.
 /// </summary>
 sealed class OutsideCodes(Database database, RowStore store, CodeService service, Func<Work, string, Prize[], Task> give, ILogger log)
 {
@@ -20,7 +20,7 @@ sealed class OutsideCodes(Database database, RowStore store, CodeService service
     readonly ConcurrentDictionary<string, Lazy<Task<CodeAnswer>>> asked = [];
 
     /// <summary>
-    /// What was asked there is booked: the service tells once what a code gives, and who asks it again hears only that it has been used.
+    /// Completes when all current requests have been settled. The service names a code's reward only once, and later calls the code used.
     /// </summary>
     public Task Booked() => Task.WhenAll(asked.Values.Select(static answer => answer.Value));
 
@@ -49,19 +49,21 @@ sealed class OutsideCodes(Database database, RowStore store, CodeService service
         return answer;
     }
 
-    /// <summary>That he wants it is written down before the service hears of it: a server may be killed with the answer in its hands.</summary>
+    /// <summary>
+    /// Records the attempt before the service gets the request, because the server may be killed before it has stored the response.
+    /// </summary>
     async Task<(Stored Row, bool IsNew)> Note(Work work, string who, Guid number, string use)
     {
-        // Not while his account, or the whole database, is away.
-        if (await store.Lock<Account>(work, of: who) == null) throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        // Don't use up a code while the account or the whole database isn't available.
+        if (await store.Lock<Account>(work, of: who) == null) throw new CloudException(Refused.NotFound, "this player hasn't entered the game yet");
         if (await store.Lock<OutsideCode>(work, use) is { } row) return (row, false);
         return ((await store.Add(work, who, new OutsideCode(number), use))!, true);
     }
 
-    /// <summary>Null: nobody knows yet what came of it.</summary>
+    /// <summary>Returns null as long as the outcome is unknown.</summary>
     static CodeAnswer? Told(Stored row) => row.Read<OutsideCode>().prizes is { } prizes ? new(0, prizes) : null;
 
-    /// <summary>He has used it, and hasn't got anything yet: another server may just be giving it to him, or its answer was lost.</summary>
+    /// <summary>Handles a used code without a reward: another server may be about to give it, or the response was lost.</summary>
     async Task<CodeAnswer> Elsewhere(string use, string who, int glances)
     {
         for (; glances > 0; glances--)
@@ -69,7 +71,7 @@ sealed class OutsideCodes(Database database, RowStore store, CodeService service
             if (await database.Change(work => store.Lock<OutsideCode>(work, use)) is { } row && Told(row) is { } told) return told;
             await Task.Delay(second);
         }
-        log.LogWarning("Player {Player} has used the gift code \"{Code}\", and its answer was lost: give him what it is worth", who, use[..^(who.Length + 1)]);
-        throw new CloudException(Refused.NotAvailable, "nobody knows what this code gives");
+        log.LogWarning("Player {Player} has used the gift code \"{Code}\", but the response was lost. Give them the reward", who, use[..^(who.Length + 1)]);
+        throw new CloudException(Refused.NotAvailable, "the reward of this code is unknown");
     }
 }

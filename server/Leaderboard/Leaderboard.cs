@@ -2,7 +2,7 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>The ladder's board: players by what their matches have added to their score.</summary>
+/// <summary>The leaderboard: players by the score from their matches.</summary>
 sealed class Leaderboard(Database database)
 {
     const int Most = ReadBoard.Top;
