@@ -6,32 +6,34 @@ using LiteNetLib.Layers;
 namespace Velmora.Server;
 
 /// <summary>
-/// Counts what comes in at a port before anybody looks into it. Whoever is in a match has a share of his own, whatever else comes from
-/// his address; all strangers there have one together. What is more is as good as lost on the way. It goes by ticks, so that it costs
-/// nobody a look at the clock.
+/// The filter that limits the packets at a port before anything else processes them. Each player in a match has a limit of their own, whatever else
+/// comes from their IP address. All strangers at an address share one. Excess packets are dropped, as if they were lost on the way. Limits are
+/// counted in ticks, which is cheaper than reading the clock.
 /// </summary>
-/// <remarks>The network library puts small messages together, up to two hundred into a packet, and each is as much work as one by itself.</remarks>
-/// <param name="knows">whether somebody who was let in sends from there</param>
-/// <param name="invites">whether a stranger's packet opens a seat: that one is heard, however many others come from there</param>
+/// <remarks>The network library combines up to two hundred small messages in a packet, and each is as much work as one by itself.</remarks>
+/// <param name="knows">Whether a player in a match sends from there.</param>
+/// <param name="invites">Whether a stranger's packet contains a pass for a seat. It is always let through, however many others come from there.</param>
 sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, bool> invites) : PacketLayerBase(0)
 {
-    /// <summary>Messages in a tick.</summary>
-    static readonly int ofLine = (int)Limits.Messages.Account, ofHouse = (int)Limits.Messages.House;
+    /// <summary>Messages per tick.</summary>
+    static readonly int perPlayer = (int)Limits.Messages.Account, perAddress = (int)Limits.Messages.House;
 
-    /// <summary>How packets begin that hold several messages, and where the first of these stands, behind its length.</summary>
+    /// <summary>How packets with several messages begin, and where the first message follows after its length.</summary>
     const int Kind = 0x1F, Together = 13, TogetherReliably = 2, First = 1, FirstReliable = 4;
 
-    /// <summary>Who has been quiet may send at once what he has saved in so many ticks.</summary>
+    /// <summary>Ticks for which a quiet sender saves up unused messages.</summary>
     public const int Saved = 120;
 
-    /// <summary>Packets of strangers between two looks: the system keeps few, and more of them would push out the others'.</summary>
+    /// <summary>
+    /// Packets of strangers between two checks that put the port under pressure: the system buffers few, and more would push out the players'.
+    /// </summary>
     const int Few = 100;
 
-    /// <summary>What each has used up. Who is quiet isn't in it.</summary>
-    readonly Dictionary<IPEndPoint, int> lines = [];
-    readonly Dictionary<ulong, int> houses = [];
+    /// <summary>The messages that each sender has used up. Quiet senders aren't listed.</summary>
+    readonly Dictionary<IPEndPoint, int> players = [];
+    readonly Dictionary<ulong, int> strangers = [];
 
-    int came, strange;
+    int came, fromStrangers;
     bool isPressed;
 
     public override void ProcessInboundPacket(ref IPEndPoint from, ref byte[] data, ref int length)
@@ -40,8 +42,8 @@ sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, b
         var packet = data.AsSpan(0, length);
         if (knows(from))
         {
-            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(lines, from, out _);
-            if (used < ofLine * Saved)
+            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(players, from, out _);
+            if (used < perPlayer * Saved)
             {
                 used += Count(packet);
                 return;
@@ -49,9 +51,9 @@ sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, b
         }
         else
         {
-            strange++;
-            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(houses, HouseOf(from.Address), out _);
-            if (used < ofHouse * Saved)
+            fromStrangers++;
+            ref int used = ref CollectionsMarshal.GetValueRefOrAddDefault(strangers, HouseOf(from.Address), out _);
+            if (used < perAddress * Saved)
             {
                 used++;
                 return;
@@ -70,19 +72,19 @@ sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, b
 
     public override void ProcessOutBoundPacket(ref IPEndPoint to, ref byte[] data, ref int offset, ref int length) { }
 
-    /// <summary>How many packets have come since the last time, and whether some were too many.</summary>
+    /// <summary>Returns how many packets have come since the last call, and whether some were too many.</summary>
     public (int Came, bool IsPressed) Count()
     {
-        var counted = (came, isPressed || strange > Few);
-        (came, strange, isPressed) = (0, 0, false);
+        var counted = (came, isPressed || fromStrangers > Few);
+        (came, fromStrangers, isPressed) = (0, 0, false);
         return counted;
     }
 
-    /// <summary>A tick has passed.</summary>
+    /// <summary>Call it after each tick.</summary>
     public void Tick()
     {
-        Forgive(lines, ofLine);
-        Forgive(houses, ofHouse);
+        Forgive(players, perPlayer);
+        Forgive(strangers, perAddress);
     }
 
     static void Forgive<T>(Dictionary<T, int> used, int each) where T : notnull
@@ -92,7 +94,9 @@ sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, b
             else used.Remove(who);
     }
 
-    /// <summary>In the newer kind of addresses the first seven bytes name a house, and the rest is his to choose.</summary>
+    /// <summary>
+    /// Returns the part of an IP address that identifies a household. In IPv6 these are the first seven bytes; the household chooses the rest.
+    /// </summary>
     static ulong HouseOf(IPAddress address)
     {
         Span<byte> bytes = stackalloc byte[16];

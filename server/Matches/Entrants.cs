@@ -6,19 +6,19 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// Who the players of a match are. Hero, look, gear and "ready" are their choice, within what they own; all else is as their
-/// accounts have it.
+/// The players of a match, as their accounts describe them. They only choose their hero, skin and heirlooms from what they own, and whether they
+/// are ready.
 /// </summary>
 sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogger log)
 {
     const int Attempts = 5;
-    const int LongestAddress = 1000;        // of a picture: everybody's record is in the ticks of all
+    const int LongestAddress = 1000;        // of an avatar: the ticks of all players contain it
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
 
     Dictionary<int, InheritInfoAsset>? pieces;
 
-    /// <summary>Whoever has a seat, before he has said anything: in his first set, and still without a hero.</summary>
+    /// <summary>Returns the players before they have chosen anything: with their first set of heirlooms, and without a hero.</summary>
     public async Task<RuntimePlayer[]> Expect(MatchSeat[] seats, MatchModeType mode)
     {
         var heroes = (await content.Value).Heroes;
@@ -26,8 +26,8 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         return [.. seats.Select(seat => Admit(heroes, rows, seat, mode, [new()], null)[0])];
     }
 
-    /// <param name="choices">one after the other: his account is looked up for all of them together</param>
-    /// <param name="held">what the match knows of him: a hero that it gave him itself stays his</param>
+    /// <param name="choices">In their order. The account is read once for all of them.</param>
+    /// <param name="held">What the match knows of the player. A hero that the match has assigned stays theirs.</param>
     public async Task<RuntimePlayer[]> Admit(MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
     {
         var heroes = (await content.Value).Heroes;
@@ -35,7 +35,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         return held != null ? [.. choices.Select(choice => Choose(choice, held, heroes))] : throw Away;
     }
 
-    static CloudException Away => new(Refused.Later, "the accounts are away");
+    static CloudException Away => new(Refused.Later, "player accounts can't be read at the moment");
 
     RuntimePlayer[] Admit(HeroInfo[] heroes, Stored[] rows, MatchSeat seat, MatchModeType mode, IReadOnlyList<PlayerChoice> choices, RuntimePlayer? held)
     {
@@ -63,7 +63,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
 
         bool MayPlay(HeroInfo hero) =>
             account.unlockHero.GetValueOrDefault(hero.HeroName, !prices.heroPrice.ContainsKey(hero.HeroName)) || free.ContainsKey(hero.HeroName) || areAllFree
-            || held?.UnLockHero?.Contains(hero.Index) == true;                // as the match began
+            || held?.UnLockHero?.Contains(hero.Index) == true;                // allowed when the match began
 
         AssetRef<EntityPrototype> LookOf(HeroInfo hero, PlayerChoice choice) =>
             hero.Skins.ElementAtOrDefault(choice.Skin - 1) is { } skin && account.unlockSkins.GetValueOrDefault($"{hero.HeroName}_{choice.Skin}")
@@ -77,7 +77,9 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         }
     }
 
-    /// <summary>His account is away, and the others don't wait for it: he takes one of the heroes that were his as the match began.</summary>
+    /// <summary>
+    /// Applies a choice without the account, because the others don't wait for it. It allows the heroes that were allowed when the match began.
+    /// </summary>
     static RuntimePlayer Choose(PlayerChoice choice, RuntimePlayer held, HeroInfo[] heroes)
     {
         if (choice.HeroIndex != held.HeroIndex && held.UnLockHero!.Contains(choice.HeroIndex) && heroes[choice.HeroIndex] is var hero)
@@ -85,7 +87,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         return held with { IsConfirmStartGame = choice.IsConfirmStartGame, Lock = choice.Lock && choice.HeroIndex == held.HeroIndex && held.HeroIndex >= 0 };
     }
 
-    /// <returns>null: the accounts are away</returns>
+    /// <returns>Null if the accounts can't be read.</returns>
     async Task<Stored[]?> Read(IEnumerable<string> players)
     {
         var values = new DynamicParameters();
@@ -93,7 +95,7 @@ sealed class Entrants(Database database, Lazy<Task<Sim.Content>> content, ILogge
         try { return [.. await Retry.Run(() => database.Read(c => c.QueryAsync<Stored>(all, values)), Attempts, pause, static fault => fault is DbException)]; }
         catch (DbException fault)
         {
-            log.LogWarning(fault, "a player chooses his hero without his account");
+            log.LogWarning(fault, "Player accounts can't be read. Hero selection uses the data from the start of the match");
             return null;
         }
     }

@@ -2,19 +2,19 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <param name="Has">what he says of himself</param>
-/// <param name="HasFriends">he came with them</param>
+/// <param name="Has">The player's own properties.</param>
+/// <param name="HasFriends">Whether the player has come with friends.</param>
 [GenerateSerializer, Immutable]
 readonly record struct Gathered(string Player, Properties Has, bool HasFriends);
 
 /// <summary>A seat of a match.</summary>
 readonly record struct MatchSeat(string Player, int Side, bool HasFriends);
 
-/// <summary>A room, as the match that begins in it knows it.</summary>
-/// <param name="Key">no other room is called so, wherever its players come from</param>
-/// <param name="Id">no other room has it, also if it was called the same</param>
-/// <param name="People">its members; who leads the room is the first</param>
-/// <param name="IsSearched">the server has brought them together, not they themselves</param>
+/// <summary>A room whose match begins.</summary>
+/// <param name="Key">Unique among all rooms, wherever their players come from.</param>
+/// <param name="Id">Unique even among rooms that have had the same name.</param>
+/// <param name="People">The members. The first one leads the room.</param>
+/// <param name="IsSearched">Whether matchmaking has brought the members together, and not they themselves.</param>
 [GenerateSerializer, Immutable]
 sealed record Gathering(string Key, Guid Id, Properties Has, Gathered[] People, bool IsSearched)
 {
@@ -22,7 +22,7 @@ sealed record Gathering(string Key, Guid Id, Properties Has, Gathered[] People, 
 
     public bool Knows(string player) => People.Any(p => p.Player == player);
 
-    /// <summary>Everybody with a side has a seat, as long as it has room for him. The others watch.</summary>
+    /// <summary>Returns the seats. Every member with a side gets one, as long as there is room. The others are spectators.</summary>
     public MatchSeat[] Seats()
     {
         var (mode, seats) = (Mode, new List<MatchSeat>());
@@ -30,7 +30,7 @@ sealed record Gathering(string Key, Guid Id, Properties Has, Gathered[] People, 
         {
             int side = mode.Foes == Foes.Bots ? 0 : Has.Get(InRoom.SideOf(player), has.Get(InPlayer.Side, -1));
             if (side is not (0 or 1) && mode.Foes == Foes.Guests) continue;
-            // A side that somebody has made up.
+            // The client has invented a side.
             if (side is not (0 or 1) || IsFull(side)) side = IsFull(0) ? 1 : 0;
             if (!IsFull(side)) seats.Add(new(player, side, hasFriends));
         }

@@ -4,14 +4,14 @@ using Velmora.Engine;
 
 namespace Velmora.Server;
 
-/// <summary>Plays matches on this machine: lets their players in, has them judged, and books what has come of them.</summary>
+/// <summary>The matches on this server. Lets players in, determines the results and records them.</summary>
 sealed class MatchStage(Database database, RowStore store, Relays relays, SavedMatches saved, RuleBooks rules, Entrants entrants, Settlements settlements,
     Ledger ledger, ServerOptions options, ILogger log)
 {
     readonly Judges judges = new(options.Judges);
     readonly Lazy<BadWords> words = new(() => BadWords.Read(options.Data ?? DataFolder.Find()));
 
-    /// <summary>The first tick waits so long for players who aren't there yet; on another machine they have to find there first.</summary>
+    /// <summary>Seconds that the first tick waits for missing players. After a move to another server they first have to find it.</summary>
     const double Wait = .5, WaitAfterMove = 2;
 
     public void Host(Work work, Stored row, RunningMatch match, bool isMoved, bool isAwaited = true)
@@ -21,7 +21,7 @@ sealed class MatchStage(Database database, RowStore store, Relays relays, SavedM
         var referee = new Referee(judges, () => rules.Of(match.Rules).NewMatch(match.Config), (frame, winner) => Decide(row, match, here, frame, winner),
             frame => CallOff(row.Id, match, here, frame), fault =>
         {
-            log.LogError(fault, "match {Match} can't be judged", row.Id);
+            log.LogError(fault, "Match {Match} can't be simulated, so it has no result", row.Id);
             ticks.Delete();
             _ = Change(row.Id, static match => match with { IsLost = true });
         }) { Words = words.Value };
@@ -37,7 +37,7 @@ sealed class MatchStage(Database database, RowStore store, Relays relays, SavedM
         work.AfterCommit(() => relay.Host(here));
     }
 
-    /// <summary>What a player's words cost in a match counts for him, as anywhere else.</summary>
+    /// <summary>Counts the database work for what a player sends to a match, as for any request.</summary>
     Task<T> For<T>(Guest guest, Func<Task<T>> look)
     {
         new Asker(ledger, guest.Player, Lines.HouseOf(guest.Peer.Address)).Begin();
@@ -48,7 +48,7 @@ sealed class MatchStage(Database database, RowStore store, Relays relays, SavedM
     {
         options.Judged?.Invoke(row.Owner[(row.Owner.IndexOf('\n') + 1)..], frame.Checksum());
         _ = Change(row.Id, match => match with { IsDecided = true });
-        // Who has never come has no part in it.
+        // Players who have never come aren't part of the result.
         var seats = match.Seats.Select(
             (seat, slot) => new Rules.Seat(seat.Player, WasReady: true, here.HasSeen(slot, frame.Tick),
                 seat.HasFriends, here.Referee!.Curses[slot], Raised: 0));
@@ -63,7 +63,10 @@ sealed class MatchStage(Database database, RowStore store, Relays relays, SavedM
         }
     }
 
-    /// <summary>Whoever said no, wasn't ready or never came keeps nobody waiting for a while. That a server ended in between is nobody's fault.</summary>
+    /// <summary>
+    /// Suspends players who refused the match, weren't ready or never came, so that they keep nobody waiting for a while. If a server failed in
+    /// between, nobody is to blame.
+    /// </summary>
     void CallOff(string id, RunningMatch match, NetworkMatch here, Frame frame)
     {
         (string, bool)[] seats = here.IsForsaken ? [] : [.. match.Seats.Select((seat, slot) => (seat.Player, !LobbySystem.HasCalledOff(frame, slot)))
@@ -77,7 +80,7 @@ sealed class MatchStage(Database database, RowStore store, Relays relays, SavedM
         }
     }
 
-    /// <param name="also">happens with it, when there was something to change</param>
+    /// <param name="also">Runs in the same transaction, if there was something to change.</param>
     public async Task Change(string id, Func<RunningMatch, RunningMatch> change, Func<Work, Task>? also = null)
     {
         try
@@ -91,6 +94,9 @@ sealed class MatchStage(Database database, RowStore store, Relays relays, SavedM
                 return true;
             });
         }
-        catch (Exception fault) when (fault is DbException or CloudException) { log.LogWarning(fault, "match {Match} seems to go on", id); }
+        catch (Exception fault) when (fault is DbException or CloudException)
+        {
+            log.LogWarning(fault, "The state of match {Match} can't be stored, so it may seem to be running", id);
+        }
     }
 }

@@ -8,11 +8,11 @@ namespace Velmora.Server;
 static class MatchTerms
 {
     /// <summary>
-    /// How well bots play follows from what the player has behind him who leads the room. Where a rank is won by it, that is the best one: nobody
-    /// lets a beginner go first.
+    /// Returns the settings. The bots' skill depends on the experience of the player who leads the room. In ranked matches the best player counts, so
+    /// that nobody lets a beginner lead.
     /// </summary>
-    /// <param name="config">what all matches have in common</param>
-    /// <param name="people">who has a seat</param>
+    /// <param name="config">The settings that all matches share.</param>
+    /// <param name="people">The number of players with a seat.</param>
     public static async Task<RuntimeConfig> Of(Work work, RuntimeConfig config, Gathering room, int people, string language)
     {
         var (type, mode) = (room.Has.Get(InRoom.Mode), room.Mode);

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>Who plays which match: begins those of rooms, and gives each player a ticket for the one where he has a seat.</summary>
+/// <summary>The service that starts the matches of rooms, and gives players a ticket for the match in which they have a seat.</summary>
 sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<Sim.Content>> content, RuleBooks rules, Entrants entrants,
     Whereabouts where, Ledger ledger, ServerOptions options)
 {
@@ -36,16 +36,16 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
         if (begun != null) return begun;
         var room = await rooms.Find(enter.Guest, enter.Room)
             ?? throw (await rooms.Admits(enter.Guest) ? new CloudException(Refused.NotFound, "there is no such match")
-                : new(Refused.Outdated, "here other rules hold"));
+                : new(Refused.Outdated, "this server uses other match rules"));
         if (!room.Knows(who)) throw new CloudException(Refused.Forbidden, "this player isn't in the room");
-        // its commands give whoever sends them what he likes
-        if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this is played at home");
-        // or they choose whom they win against
+        // The commands of this practice mode give players whatever they like.
+        if (room.Mode.Seats == 1) throw new CloudException(Refused.Forbidden, "this mode is only played on the device itself");
+        // Otherwise players could choose their opponents.
         if (room.Mode.Foes != Foes.Guests && !room.IsSearched && !options.HasStandIns)
-            throw new CloudException(Refused.Forbidden, "for such a match players are searched");
-        // Who only looks on comes back as often as his line breaks.
+            throw new CloudException(Refused.Forbidden, "only matchmaking can start this kind of match");
+        // Only new matches count, because spectators return as often as their connection breaks.
         if (!isThere) ledger.Wait(Limits.NewMatches, who, rooms.AddressOf(who));
-        await content.Value;                            // the first time takes a moment, and the database doesn't wait for it
+        await content.Value;                            // load it first: the change below shouldn't wait for it
         var seats = room.Seats();
         var people = await entrants.Expect(seats, room.Has.Get(InRoom.Mode));
         return await database.Change(
@@ -54,8 +54,8 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
             ?? throw new CloudException(Refused.Forbidden, "this player has no seat in the match");
     }
 
-    /// <summary>The match of a room. What was played before in others of the same name isn't meant, and gives up its place.</summary>
-    /// <param name="of">the room's id; null: no other has had its name</param>
+    /// <summary>Returns the match of a room. An earlier match in a room of the same name gives up its place.</summary>
+    /// <param name="of">The room's ID; null: no other room has had its name.</param>
     async Task<Stored?> Find(Work work, string key, Guid? of)
     {
         var row = await store.Lock<RunningMatch>(work, of: key);
@@ -64,14 +64,14 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
         return null;
     }
 
-    /// <returns>null: he has no seat there</returns>
+    /// <returns>Null if the player has no seat in the match.</returns>
     async Task<MatchTicket?> Enter(Work work, Stored row, string who, EnterMatch enter, bool mayWatch)
     {
         var match = row.Read<RunningMatch>();
         if (match.IsOver || match.IsDecided && enter.Has == 0)
             throw new CloudException(Refused.NotFound, match.IsLost ? EnterMatch.Outlived
                 : await Seats.HasLeft(work, row.Id, who) == true ? EnterMatch.WentOn : "this match is over");
-        if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match is played by other rules");
+        if (enter.Guest.Rules.Length > 0 && enter.Guest.Rules != match.Rules) throw new CloudException(Refused.Outdated, "this match uses other rules");
         int slot = enter.Watches ? -1 : match.SlotOf(who);
         if (slot < 0 && !mayWatch) return null;
         if (slot >= 0) await Sit(work, row.Id, who, enter.Leaves);
@@ -80,8 +80,8 @@ sealed class Matches(Database database, RowStore store, Rooms rooms, Lazy<Task<S
         return new(row.Id, match.Machine == database.Machine ? "" : match.Host, match.Port, pass, slot, match.Config);
     }
 
-    /// <summary>An account plays one match: bots go on with the one before, and there is no way back.</summary>
-    /// <param name="leaves">see <see cref="EnterMatch"/></param>
+    /// <summary>Gives the player a seat. An account plays one match: bots take over in the one before, and there is no way back.</summary>
+    /// <param name="leaves">See <see cref="EnterMatch"/>.</param>
     async Task Sit(Work work, string match, string who, string? leaves)
     {
         if (await Seats.HasLeft(work, match, who) is { } hasLeft)

@@ -7,84 +7,88 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// A match that runs on this machine. Each packet holds all closed ticks that the client hasn't confirmed, so nothing is asked
-/// for again, and what has come for the next ones, so that a lost packet or two ticks in one delay hardly a press. Lives on the
-/// thread of its <see cref="RelayPort"/>.
+/// A match that runs on this server. Each packet contains all closed ticks that the client hasn't confirmed, so nothing is requested again. It also
+/// contains the known inputs of the next ticks, so that one or two lost packets hardly delay a key press. Use it only on the thread of its
+/// <see cref="RelayPort"/>.
 /// </summary>
-/// <param name="wait">The first tick waits so many ticks for players who aren't there yet.</param>
-/// <param name="isMoved">The match has begun on a machine that is gone: the players know how far it has come.</param>
+/// <param name="wait">How many ticks the first one waits for missing players.</param>
+/// <param name="isMoved">Whether the match has begun on a server that is gone. The players know how far it has come.</param>
 sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isMoved, Action<Action> onThread, ILogger log)
 {
     public const int HelloBytes = Pass.Bytes + 4 + RelayPackets.SignatureBytes;
 
     const int Second = RelayPackets.TicksPerSecond, LongestLonely = 120 * Second;
 
-    /// <summary>Ticks for who knows what happened: a long match is a megabyte, and goes up a thin line. Its last second is there at once.</summary>
+    /// <summary>
+    /// Ticks to wait for players who know what happened. A long match is a megabyte, which takes time to upload; its last second arrives at once.
+    /// </summary>
     const int LongestAnswer = 15 * Second, LongestRest = 2 * Second;
 
     const int InputBytes = 4 + 16;
-    const int Piece = 2000;     // ticks, for those who come late
-    const int MostSaying = 5 * RelayPackets.MostSaid, PauseOfSaying = 15;       // at once, and the ticks for each in the long run, as the relay takes them
-    const int LargestCommand = 160, LargestChoice = 16;       // bytes: a message of 31 characters; a hero and what he wears
-    const int LargestHistory = 4 << 20;         // the ticks of some hours
+    const int Piece = 2000;     // ticks per packet for players who come late
+    const int MostSaying = 5 * RelayPackets.MostSaid, PauseOfSaying = 15;       // choices and raises at once, and ticks for each further one
+    const int LargestCommand = 160, LargestChoice = 16;       // bytes: a message of 31 characters; a hero with skin and heirlooms
+    const int LargestHistory = 4 << 20;         // bytes: the ticks of some hours
 
     static readonly MatchRules rules = new();
 
-    /// <summary>Ticks: who goes in the last second has seen the end, and whose line breaks may come back to it.</summary>
+    /// <summary>
+    /// Ticks before the end. A player who leaves within the first, or loses the connection within the second, still counts as present.
+    /// </summary>
     const int Farewell = Second, Absence = 60 * Second;
 
     readonly List<Guest> guests = [];
-    readonly List<Guest> coming = [];           // they haven't answered yet
+    readonly List<Guest> coming = [];           // they haven't confirmed their address yet
     readonly int[] seen = new int[Frame.MaxPlayers];                    // how many ticks each player is known to have
-    readonly int[] saying = new int[Frame.MaxPlayers];                  // what was looked up for each, however often he came, and no tick has made good yet
+    readonly int[] saying = new int[Frame.MaxPlayers];                  // choices and raises that count towards each player's limit, also after they reconnect
     readonly bool[] hasLeft = new bool[Frame.MaxPlayers];
     readonly HashSet<string> used = [];
-    readonly HashSet<int> expected = [];        // who has been here and didn't say goodbye
+    readonly HashSet<int> expected = [];        // slots of players who may return
     readonly NetDataWriter packet = new(), early = new();
     SignedTicks ticks = new(rules, key);
-    SignedTicks? told;                          // by a player, and more than is known here
+    SignedTicks? told;                          // by a player, if it is more than this server knows
     Task<SignedTicks?>? saved;
     Relay? relay;
     int age, lonely, awaited;
 
     public string Id => id;
 
-    /// <summary>How often it had changed its machine when it came to this one.</summary>
+    /// <summary>How often the match had moved to another server when it came to this one.</summary>
     public int Moves { get; init; }
 
-    /// <summary>Null: nothing follows from how it ends.</summary>
+    /// <summary>Determines the result; null: the match has no consequences.</summary>
     public Referee? Referee { get; init; }
 
-    /// <summary>Where its ticks outlive this server; null: nowhere.</summary>
+    /// <summary>Saves the ticks, so that they outlive this server; null: they aren't saved.</summary>
     public SavedTicks? Saved { get; init; }
 
-    /// <summary>False: it has been left for so long that it is only to be judged.</summary>
+    /// <summary>False if the players have been gone for so long that the match only needs a result.</summary>
     public bool IsAwaited { get; init; } = true;
 
-    /// <summary>It has begun before, and nobody has come for it since.</summary>
+    /// <summary>Whether the match has begun on another server and nobody has come for it since.</summary>
     public bool IsForsaken => isMoved && relay == null;
 
-    /// <summary>Who has a seat, as the match knows him before he has said anything.</summary>
+    /// <summary>The players with a seat, before they have chosen anything.</summary>
     public IReadOnlyList<RuntimePlayer> People { get; init; } = [];
 
-    /// <summary>Makes of what a player chooses, one after the other, the records of him that all see.</summary>
+    /// <summary>Turns a player's choices, in their order, into the records that all players see.</summary>
     public required Func<Guest, IReadOnlyList<PlayerChoice>, Task<RuntimePlayer[]>> Admit { get; init; }
 
-    /// <summary>What he has paid into the pot so far.</summary>
+    /// <summary>Returns what the player has paid into the pot so far.</summary>
     public required Func<Guest, Task<int>> Paid { get; init; }
 
-    /// <summary>All have left, or nobody has been here for long. Before it begins the others may still be on their way.</summary>
+    /// <summary>Whether all players have left, or nobody has been here for long. Before the match begins others may still be on their way.</summary>
     public bool IsOver => guests.Count == 0 && (ticks.Log.Count > 0 && expected.Count == 0 || lonely > LongestLonely);
 
-    /// <summary>It had begun before, and nobody has told what happened: no one can judge it.</summary>
+    /// <summary>Whether the match has begun on another server and nobody knows what happened, so it can't have a result.</summary>
     public bool IsForgotten => isMoved && ticks.Log.Count == 0;
 
     public bool HasWritten(ReadOnlySpan<byte> pass) => Pass.IsGenuine(pass, key);
 
-    /// <summary>Each pass serves once.</summary>
+    /// <summary>Uses up a pass. Returns false if it was used before.</summary>
     public bool Admits(ReadOnlySpan<byte> pass) => used.Add(Convert.ToHexString(pass[..Pass.Bytes]));
 
-    /// <summary>He has a pass. Whether he is where his packet seems to come from nobody knows.</summary>
+    /// <summary>Accepts a connection with a valid pass. Its IP address may still be forged.</summary>
     public void Enter(LiteNetPeer peer, Pass pass, ReadOnlySpan<byte> hello)
     {
         var guest = new Guest(this, peer, pass)
@@ -103,7 +107,9 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         guest.Peer.Send(packet, DeliveryMethod.Unreliable);
     }
 
-    /// <summary>For each answer he gets one question, which isn't longer, until it is right.</summary>
+    /// <summary>
+    /// Handles a packet before the address is confirmed. Each wrong response gets one question, which is no longer than the response.
+    /// </summary>
     void Meet(Guest guest, ReadOnlySpan<byte> answer)
     {
         if (answer.SequenceEqual(RelayPackets.Here(guest.Number))) Seat(guest);
@@ -129,7 +135,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (guests.Remove(guest) && isForGood) Forget(guest.Slot);
     }
 
-    /// <summary>Whoever is sent away leaves at once, whatever his line does.</summary>
+    /// <summary>Removes players at once, without waiting for their connections to close.</summary>
     static void SendAway(List<Guest> among, Predicate<Guest> who)
     {
         foreach (var guest in among.FindAll(who))
@@ -144,12 +150,12 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (expected.Remove(slot)) Volatile.Write(ref hasLeft[slot], true);
     }
 
-    /// <summary>Whether a player has ever been there. From any thread.</summary>
+    /// <summary>Returns whether the player has ever been there. Can be called on any thread.</summary>
     public bool HasCome(int slot) => Volatile.Read(ref seen[slot]) > 0;
 
     /// <summary>
-    /// Whether a player was there when so many ticks were closed, or only his line wasn't. What bots did after a server's end nobody has to
-    /// see. From any thread.
+    /// Returns whether the player was there when so many ticks were closed, or had only lost the connection. Players needn't have
+    /// seen what bots did after a server's end. Can be called on any thread.
     /// </summary>
     public bool HasSeen(int slot, int count) =>
         Volatile.Read(ref seen[slot]) + (Volatile.Read(ref hasLeft[slot]) ? Farewell : Absence) >= (IsForsaken ? ticks.Log.Count : count);
@@ -168,7 +174,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         SendAway(coming, who);
     }
 
-    /// <summary>It is over here, and goes on nowhere else.</summary>
+    /// <summary>Ends the match. It doesn't continue on another server.</summary>
     public void End()
     {
         SendAway(static _ => true);
@@ -205,7 +211,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     // ---- the beginning
 
-    /// <summary>What lies on this machine's disk is read beside the ticks of the others.</summary>
+    /// <summary>Reads the saved ticks from this server's disk, without holding up other matches. Returns false until that is done.</summary>
     bool Remembers()
     {
         if (saved == null && Saved != null) saved = Saved.Read(rules, key);
@@ -214,7 +220,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         return true;
     }
 
-    /// <summary>Whoever has a seat may come back to it.</summary>
+    /// <summary>Continues from earlier ticks. Players with a seat may return to it.</summary>
     void Take(SignedTicks was)
     {
         ticks = was;
@@ -226,8 +232,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Players who say that they know more are all asked, and the match waits for them once: some say so and are silent, as often as they
-    /// come.
+    /// Starts the match. All players who claim to know more ticks are asked for them. The match waits for them only once, because some claim it each
+    /// time they come and never respond.
     /// </summary>
     void Begin()
     {
@@ -250,13 +256,13 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         if (!guest.IsAsked || relay != null || guest.HasSpoken) return;
         guest.HasSpoken = Next(packet) == 0;
         guest.Told.Write(packet.GetRemainingBytesSpan());
-        if (guest.Told.Length > LargestHistory) throw new InvalidDataException("no match is so long");
+        if (guest.Told.Length > LargestHistory) throw new InvalidDataException("the history is too long");
         if (!guest.HasSpoken) return;
         byte[] said = guest.Told.ToArray();
         guest.Told = new();
         if (said.Length < RelayPackets.SignatureBytes) throw new InvalidDataException("the history isn't signed");
         byte[] signature = said[..RelayPackets.SignatureBytes], all = [.. ticks.Log.Between(0, ticks.Log.Count), .. said[RelayPackets.SignatureBytes..]];
-        Task.Run(() =>                              // a long match takes a tenth of a second: the others don't wait for it
+        Task.Run(() =>                              // checking a long match takes a tenth of a second
         {
             var proven = SignedTicks.Read(rules, key, signature, all);
             onThread(() =>
@@ -287,7 +293,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     // ---- the ticks
 
-    /// <summary>What has come for the next ticks, for all guests alike.</summary>
+    /// <summary>Collects the inputs that have arrived for the next ticks. They are the same for all players.</summary>
     void Foresee()
     {
         early.Reset();
@@ -301,8 +307,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// What fits into no single packet goes a way on which nothing gets lost. The ticks after that don't wait for it: one player's words hold
-    /// up nobody's match.
+    /// Sends the ticks that a client lacks. If they don't fit into a single packet, they are sent reliably, and later ticks don't wait for them: one
+    /// player's data holds up nobody's match.
     /// </summary>
     void Send(Guest guest)
     {
@@ -330,8 +336,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// Whatever is done with something that a guest has said, now or later, is done in here: it can fail for him alone. Thrown
-    /// any further it would end the match of all, or take others' packets with it.
+    /// Runs everything that handles a player's data, now or later. If it fails, only this player is disconnected. An exception outside would end the
+    /// match for all players, or lose the packets of others.
     /// </summary>
     void For(Guest guest, Action what)
     {
@@ -339,8 +345,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         try { what(); }
         catch (Exception fault)
         {
-            // To find out where in the code it was takes longer than a tick.
-            Task.Run(() => log.LogWarning(ServerLog.ByPlayers, fault, "a player of match {Match} sent something damaged and is sent away", id));
+            // Finding the line in the code takes longer than a tick.
+            Task.Run(() => log.LogWarning(ServerLog.ByPlayers, fault, "A player in match {Match} sent an invalid packet and was disconnected", id));
             guest.Peer.Tag = null;
             Leave(guest, isForGood: false);
             guest.Peer.Disconnect();
@@ -350,14 +356,14 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     void Take(Guest guest, NetDataReader packet)
     {
         var kind = (ToRelay)Next(packet);
-        if (kind > ToRelay.Here) throw new InvalidDataException("no packet begins so");
+        if (kind > ToRelay.Here) throw new InvalidDataException("unknown kind of packet");
         if (kind == ToRelay.History) Hear(guest, packet);
         if (relay == null) return;
         if (kind == ToRelay.Inputs) TakeInputs(guest, packet);
         else if (guest.Slot < 0) return;
         else if (kind is ToRelay.Command or ToRelay.Record)
         {
-            int type = Next(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("it names no tick");
+            int type = Next(packet), tick = packet.AvailableBytes >= 4 ? packet.GetInt() : throw new InvalidDataException("the packet names no tick");
             if (kind == ToRelay.Command) TakeCommand(guest, Read(packet, rules.Commands[type](), LargestCommand), tick);
             else if (type == 0) LookUp(guest, Read(packet, new PlayerChoice(), LargestChoice));
         }
@@ -370,24 +376,24 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     }
 
     /// <summary>
-    /// What it means stands in his account. Nothing is passed over: a game that says more than games do is sent away, and says again what no
-    /// tick has.
+    /// Checks a choice or a raise against the player's account. Nothing is dropped: a client that sends more than the game does is disconnected, and
+    /// then sends again what no tick contains.
     /// </summary>
     void LookUp(Guest guest, IWire said, int tick = 0)
     {
-        if (saying[guest.Slot] == MostSaying) throw new InvalidDataException("no game says so much at once");
+        if (saying[guest.Slot] == MostSaying) throw new InvalidDataException("too many choices and raises at once");
         saying[guest.Slot]++;
         guest.Said.Add((said, tick));
         if (!guest.IsLookedUp) LookUp(guest);
     }
 
-    /// <summary>Whatever he says meanwhile is looked up together, and once.</summary>
+    /// <summary>Checks everything that the player has sent meanwhile, with a single query.</summary>
     void LookUp(Guest guest)
     {
         var said = guest.Said;
         (guest.Said, guest.IsLookedUp) = ([], true);
         PlayerChoice[] choices = [.. said.Select(static one => one.Said).OfType<PlayerChoice>()];
-        Task.Run(async () =>                        // a database that is a file answers on the thread that asks
+        Task.Run(async () =>                        // SQLite blocks the calling thread
         {
             var looking = Look();
             await Task.WhenAny(looking);
@@ -397,7 +403,8 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         async Task<(RuntimePlayer[] Records, int Paid)> Look() =>
             (choices.Length > 0 ? await Admit(guest, choices) : [], choices.Length < said.Count ? await Paid(guest) : 0);
 
-        // All see the stakes on the scoreboard. One that isn't paid raises nothing, but has its tick: his game counts what has arrived.
+        // Everybody sees the stakes on the scoreboard. An unpaid raise raises nothing but still gets its tick, because the client counts what has
+        // arrived.
         void Say((RuntimePlayer[] Records, int Paid) found)
         {
             int next = 0;
@@ -411,7 +418,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
 
     void TakeInputs(Guest guest, NetDataReader packet)
     {
-        if (packet.AvailableBytes % InputBytes != 4) throw new InvalidDataException("this is no list of inputs");
+        if (packet.AvailableBytes % InputBytes != 4) throw new InvalidDataException("invalid list of inputs");
         int has = packet.GetInt();
         if (has <= ticks.Log.Count) guest.Confirmed = Math.Max(guest.Confirmed, has);
         if (guest.Slot < 0) return;
@@ -424,43 +431,43 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
         }
     }
 
-    /// <summary>The reader itself may go on into what stood there before.</summary>
+    /// <summary>Reads a byte. The reader itself might continue into data of an earlier packet.</summary>
     static byte Next(NetDataReader packet) => packet.AvailableBytes > 0 ? packet.GetByte() : throw new InvalidDataException("the packet ends too early");
 
     static IWire Read(NetDataReader packet, IWire thing, int most) => packet.AvailableBytes <= most ? BitStream.Read(thing, packet.GetRemainingBytesSpan())
-        : throw new InvalidDataException($"{packet.AvailableBytes} bytes are more than a {thing.GetType().Name} has");
+        : throw new InvalidDataException($"{packet.AvailableBytes} bytes are too many for a {thing.GetType().Name}");
 }
 
-/// <summary>Somebody who is connected to a match.</summary>
+/// <summary>A client that is connected to a match.</summary>
 sealed class Guest(NetworkMatch match, LiteNetPeer peer, Pass pass)
 {
     public NetworkMatch Match => match;
     public LiteNetPeer Peer => peer;
 
-    /// <summary>His account.</summary>
+    /// <summary>The player's account ID.</summary>
     public string Player => pass.Player;
 
-    /// <summary>-1: only watches.</summary>
+    /// <summary>-1 for spectators.</summary>
     public int Slot => pass.Slot;
 
-    /// <summary>Whoever can say it gets what is sent to him.</summary>
+    /// <summary>A random number. A client that can return it receives what is sent to its address.</summary>
     public ulong Number { get; } = BitConverter.ToUInt64(RandomNumberGenerator.GetBytes(sizeof(ulong)));
 
-    /// <summary>An older line of his, to the same seat.</summary>
+    /// <summary>Whether the other connection has the same player and seat.</summary>
     public bool IsSame(Guest other) => other.Player == Player && other.Slot == Slot;
 
-    /// <summary>How many ticks he had when he came, and their signature.</summary>
+    /// <summary>The number of ticks that the client had when it connected, and their signature.</summary>
     public int Has;
     public required byte[] Signature;
 
-    /// <summary>What he has told so far of what happened on the machine before, and whether that was all.</summary>
+    /// <summary>What the client has sent of the match's history on an earlier server, whether it was asked, and whether that was all.</summary>
     public MemoryStream Told = new();
     public bool IsAsked, HasSpoken;
 
-    /// <summary>What he has said that his account has to prove, and whether something before it is being looked up.</summary>
+    /// <summary>The choices and raises to check against the account, and whether earlier ones are being checked.</summary>
     public List<(IWire Said, int Tick)> Said = [];
     public bool IsLookedUp;
 
-    /// <summary>How many ticks he has, and how many once the pieces arrive that can't get lost.</summary>
+    /// <summary>The number of ticks that the client has, and that it will have once the reliable packets arrive.</summary>
     public int Confirmed, Promised;
 }

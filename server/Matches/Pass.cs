@@ -3,9 +3,9 @@ using System.Security.Cryptography;
 
 namespace Velmora.Server;
 
-/// <summary>What opens a seat of a match. Any machine writes it, the one that runs the match reads it: both have the match's key.</summary>
-/// <param name="Player">for whom it is</param>
-/// <param name="Slot">-1: he only watches</param>
+/// <summary>The pass for a seat in a match. Any server can write it for the one that runs the match, because both have the match's key.</summary>
+/// <param name="Player">The account ID.</param>
+/// <param name="Slot">-1 for spectators.</param>
 /// <param name="Until">Unix milliseconds.</param>
 readonly record struct Pass(string Match, string Player, int Slot, long Until)
 {
@@ -14,7 +14,7 @@ readonly record struct Pass(string Match, string Player, int Slot, long Until)
 
     public const int Bytes = Signed + SignatureBytes;
 
-    /// <summary>Two passes are never alike, so that each serves once.</summary>
+    /// <summary>Writes the pass. No two are alike, so that each is valid once.</summary>
     public byte[] Write(byte[] key)
     {
         var bytes = new byte[Bytes];

@@ -4,13 +4,13 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// Plays a match along, from its closed ticks alone, and says how it has ended. It works beside the relays, a second of play at a
-/// time: on a busy machine the result comes later, and no tick does.
+/// The simulation of a match, from its closed ticks alone, which determines how it ends. It runs beside the relays, a second of play at a time: on a
+/// busy machine the result comes later, but no tick does.
 /// </summary>
-/// <param name="judges">all referees of a server share them</param>
-/// <param name="setup">the match's beginning; made when there is something to play</param>
-/// <param name="ended">hears the last frame of play and who has won, once; the frame is gone afterwards</param>
-/// <param name="calledOff">hears the frame in which time was up, and somebody wasn't ready</param>
+/// <param name="judges">Shared by all referees of a server.</param>
+/// <param name="setup">Creates the match when there is something to simulate.</param>
+/// <param name="ended">Called once with the last frame and the winning team. The frame is disposed of afterwards.</param>
+/// <param name="calledOff">Called with the frame in which time was up and somebody wasn't ready.</param>
 sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> ended, Action<Frame> calledOff, Action<Exception> failed)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, LongestRest = 60 * 60 * RelayPackets.TicksPerSecond;
@@ -24,13 +24,13 @@ sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> e
 
     readonly RuntimePlayer?[] players = new RuntimePlayer?[Frame.MaxPlayers];
 
-    /// <summary>What players write is judged here, whatever their games have done with it.</summary>
+    /// <summary>Finds insults in the players' messages, because clients can't be trusted with that.</summary>
     public required BadWords Words { get; init; }
 
-    /// <summary>How many messages of each player were meant to hurt.</summary>
+    /// <summary>The number of insulting messages of each player.</summary>
     public int[] Curses { get; } = new int[Frame.MaxPlayers];
 
-    /// <summary>What the match knew of a player a moment ago.</summary>
+    /// <summary>Returns what the match knew of a player a moment ago.</summary>
     public RuntimePlayer? Of(int slot) => Volatile.Read(ref players[slot]);
 
     /// <summary>Call it after each tick.</summary>
@@ -39,7 +39,7 @@ sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> e
         if (!isOver && closed.Count - given >= AtOnce) Take(closed);
     }
 
-    /// <summary>All have left: what they have begun is played to its end by bots.</summary>
+    /// <summary>Lets bots play a match to its end that all players have left.</summary>
     public void Finish(TickLog closed)
     {
         if (isOver) return;
@@ -47,12 +47,12 @@ sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> e
         Then(PlayOut, judges.AtLeisure);
     }
 
-    /// <summary>The match goes on elsewhere, with another referee.</summary>
+    /// <summary>Stops, because the match continues on another server with another referee.</summary>
     public void Leave() => Then(Stop);
 
     void Take(TickLog closed)
     {
-        byte[] news = closed.Between(given, closed.Count).ToArray();        // the log grows meanwhile
+        byte[] news = closed.Between(given, closed.Count).ToArray();        // a copy, because the log grows meanwhile
         given = closed.Count;
         Then(() => Play(closed.Rules, news));
     }
@@ -114,12 +114,12 @@ sealed class Referee(Judges judges, Func<MatchSetup> setup, Action<Frame, int> e
     }
 }
 
-/// <summary>The cores that play matches along: not all, so that no tick waits for them.</summary>
+/// <summary>The threads that simulate matches. They don't use all cores, so that no tick waits for them.</summary>
 sealed class Judges(int cores)
 {
     public TaskScheduler AtOnce { get; } = Of(cores);
 
-    /// <summary>What all have left is in no hurry: however many such matches there are, they take few cores from those that are played.</summary>
+    /// <summary>For matches that all players have left. They aren't urgent, so however many there are, they use few cores.</summary>
     public TaskScheduler AtLeisure { get; } = Of(cores / 2);
 
     static TaskScheduler Of(int cores) => new ConcurrentExclusiveSchedulerPair(TaskScheduler.Default, Math.Max(1, cores)).ConcurrentScheduler;

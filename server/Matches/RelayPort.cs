@@ -5,18 +5,20 @@ using LiteNetLib.Utils;
 namespace Velmora.Server;
 
 /// <summary>
-/// The relays of matches that share a port. One thread closes their ticks and is the only one that touches them; whoever else
-/// wants something hands it over with <see cref="Do"/>.
+/// The matches that share a port. One thread closes their ticks, and only this thread may touch them. Everybody else passes their work to <see
+/// cref="Do"/>.
 /// </summary>
 sealed class RelayPort : IDisposable, INetLogger
 {
     static readonly TimeSpan mostBehind = TimeSpan.FromSeconds(0.25);
     static readonly byte[] refusal = [0];
 
-    /// <summary>That are read before somebody looks at the clock again.</summary>
+    /// <summary>Maximum packets to read before the clock is checked again.</summary>
     const int MostPackets = 50;
 
-    /// <summary>Of 1 KB, as many as a player's record needs. Pieces whose last one never comes are kept, up to 64 such messages of a guest.</summary>
+    /// <summary>
+    /// Maximum fragments of a message, 1 KB each: enough for a player's record. Up to 64 incomplete messages are kept for each client.
+    /// </summary>
     const int MostPieces = 3;
 
     static readonly TimeSpan shortly = TimeSpan.FromMilliseconds(1);
@@ -32,15 +34,15 @@ sealed class RelayPort : IDisposable, INetLogger
     readonly AutoResetEvent wanted = new(false);
     readonly Dictionary<string, NetworkMatch> matches = [];
 
-    /// <summary>A match is over. Whoever hears it may take his time: no tick waits for him.</summary>
+    /// <summary>Raised when a match is over, on a thread of its own, so no tick waits for the handlers.</summary>
     public event Action<NetworkMatch>? Ended;
 
-    /// <summary>Somebody watches a match here from now on. Comes from the thread of the ticks.</summary>
+    /// <summary>Raised when a player becomes a spectator here, on the thread of the ticks.</summary>
     public event Action<string>? Watched;
 
     volatile bool isOver;
 
-    /// <summary>Null: another program has this port.</summary>
+    /// <summary>Returns null if another program uses this port.</summary>
     public static RelayPort? Open(int port, TimeProvider clock, double speed, Gauges gauges, ILogger log)
     {
         var relay = new RelayPort(clock, speed, gauges, log);
@@ -70,7 +72,9 @@ sealed class RelayPort : IDisposable, INetLogger
     public int Port => net.LocalPort;
     public int Matches => matches.Count;
 
-    /// <summary>It speaks of packets that it doesn't understand, and anybody may send those. That a port is taken the caller hears.</summary>
+    /// <summary>
+    /// Ignores these messages: they complain about invalid packets, which anybody can send. The caller learns that a port is taken.
+    /// </summary>
     void INetLogger.WriteNet(NetLogLevel level, string text, params object[] parts) { }
 
     public void Do(Action action)
@@ -79,27 +83,27 @@ sealed class RelayPort : IDisposable, INetLogger
         wanted.Set();
     }
 
-    /// <summary>Does nothing when it runs here already, unless it has been elsewhere meanwhile.</summary>
+    /// <summary>Adds a match. Does nothing if the match already runs here, unless it has been elsewhere meanwhile.</summary>
     public void Host(NetworkMatch match)
     {
         Leave(match.Id, match.Moves);
         Do(() => matches.TryAdd(match.Id, match));
     }
 
-    /// <summary>It has gone on elsewhere since it came here: its players ask where.</summary>
+    /// <summary>Closes a match that has moved to another server since it came here. Its clients then ask where it is.</summary>
     /// <param name="moves">How often it had moved by then.</param>
     public void Leave(string match, int moves) => Do(() =>
     {
         if (matches.TryGetValue(match, out var left) && left.Moves < moves && matches.Remove(match)) left.Close();
     });
 
-    /// <summary>A player has left this match for good, whatever his connection says.</summary>
+    /// <summary>Removes a player who has left the match for good, whatever their connection does.</summary>
     public void Dismiss(string match, int slot) => Do(() =>
     {
         if (matches.TryGetValue(match, out var left)) left.Dismiss(slot);
     });
 
-    /// <summary>He watches a match elsewhere now.</summary>
+    /// <summary>Removes a spectator who watches another match now.</summary>
     public void DismissWatcher(string player) => Do(() => Forget(player));
 
     void Forget(string watcher)
@@ -116,7 +120,7 @@ sealed class RelayPort : IDisposable, INetLogger
 
     void Run()
     {
-        Asker.Leave();                              // of the player whose match has opened this port
+        Asker.Leave();                              // the player who opened this port doesn't pay for it
         long start = clock.GetTimestamp(), updated = start;
         for (var due = tick; !isOver;)
         {
@@ -128,7 +132,7 @@ sealed class RelayPort : IDisposable, INetLogger
             while (waiting.TryDequeue(out var action)) Try(action);
             bool isPressed = Read(() => clock.GetElapsedTime(start) < due);
             var now = clock.GetElapsedTime(start);
-            if (now - due > mostBehind) due = now;                  // what is long past isn't made up for, but the next one closes in any case
+            if (now - due > mostBehind) due = now;                  // skip ticks that are long past, but always close the next one
             for (; due <= now; due += tick)
             {
                 gauges.Tick(now - due);
@@ -137,20 +141,19 @@ sealed class RelayPort : IDisposable, INetLogger
             net.ManualUpdate((float)clock.GetElapsedTime(updated).TotalMilliseconds);
             updated = clock.GetTimestamp();
             var rest = due - clock.GetElapsedTime(start);
-            if (isPressed && rest > shortly) rest = shortly;        // the system keeps few packets: who sends too many would push out the others'
-            if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));        // less than one would be no rest
+            if (isPressed && rest > shortly) rest = shortly;        // the system buffers few packets, and a flood would push out the players'
+            if (rest > TimeSpan.Zero) Thread.Sleep((int)Math.Ceiling(rest.TotalMilliseconds));        // 0 wouldn't sleep at all
         }
         net.Stop();
     }
 
     /// <summary>
-    /// Reads what has come, as long as there is time. The rest waits, and what doesn't fit into the system's memory is lost: ticks come
-    /// first.
+    /// Reads packets as long as there is time. The others wait, and those that don't fit into the system's buffer are lost, because ticks come first.
     /// </summary>
-    /// <returns>whether somebody sends too much</returns>
+    /// <returns>Whether somebody sends too much.</returns>
     bool Read(Func<bool> hasTime)
     {
-        net.MaxFragmentsCount = MostPieces;             // holds for both ways, and what goes out may be long: all ticks, for who comes late
+        net.MaxFragmentsCount = MostPieces;             // only while reading: all ticks for a late player may be long
         int came;
         bool isPressed = false;
         do
@@ -164,11 +167,11 @@ sealed class RelayPort : IDisposable, INetLogger
         return isPressed;
     }
 
-    /// <summary>A fault here would end the program, and with it all matches.</summary>
+    /// <summary>Runs an action. An exception outside would end the program, and with it all matches.</summary>
     void Try(Action action)
     {
         try { action(); }
-        catch (Exception fault) { log.LogError(ServerLog.ByPlayers, fault, "a match has a fault"); }
+        catch (Exception fault) { log.LogError(ServerLog.ByPlayers, fault, "Unhandled exception in a match"); }
     }
 
     void Close()
@@ -182,9 +185,9 @@ sealed class RelayPort : IDisposable, INetLogger
                 match.Tick();
                 isOver = match.IsOver;
             }
-            catch (Exception fault)                 // the others go on
+            catch (Exception fault)                 // the other matches continue
             {
-                log.LogError(fault, "match {Match} ends by a fault", match.Id);
+                log.LogError(fault, "Match {Match} aborted by an unhandled exception", match.Id);
                 isOver = true;
             }
             if (!isOver || !matches.Remove(match.Id)) continue;
@@ -193,7 +196,7 @@ sealed class RelayPort : IDisposable, INetLogger
         }
     }
 
-    /// <summary>Anybody may knock, as often as he likes: a refusal keeps nothing and writes nothing.</summary>
+    /// <summary>Handles a request for a connection. Anybody may send any number, so a refusal stores and logs nothing.</summary>
     void Open(LiteConnectionRequest request)
     {
         if (request.Data.AvailableBytes != NetworkMatch.HelloBytes)
@@ -207,7 +210,7 @@ sealed class RelayPort : IDisposable, INetLogger
             request.RejectForce(refusal);
             return;
         }
-        // Whoever watches does so over one line: a new one takes the place of the last.
+        // Spectators have a single connection: a new one replaces the last.
         if (pass.Slot < 0)
         {
             Forget(pass.Player);
@@ -216,7 +219,7 @@ sealed class RelayPort : IDisposable, INetLogger
         match.Enter(request.Accept(), pass, hello);
     }
 
-    /// <summary>Where somebody has a seat who knocks so; null: nowhere, or not any more.</summary>
+    /// <summary>Returns the match for which the request has a valid pass; null: none, or not any more.</summary>
     NetworkMatch? MatchFor(ReadOnlySpan<byte> hello, out Pass pass)
     {
         pass = Pass.Read(hello);

@@ -4,19 +4,19 @@ using System.Net.Sockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// The relays of all matches on this machine. A few matches share one port and the core behind it; the more there are, the more
-/// cores help, each with a port of its own: the next after the server's.
+/// The relays of all matches on this server. Up to 50 matches share a port and the core behind it. For more matches, more cores help, each with a
+/// port of its own: the next one after the server's.
 /// </summary>
 sealed class Relays : IDisposable
 {
-    /// <summary>So many matches stay together.</summary>
+    /// <summary>How many matches share a port before the next one is opened.</summary>
     public const int Few = 50;
 
     readonly int port;
     readonly Func<int, RelayPort?> open;
     readonly List<RelayPort> all = [];
 
-    /// <summary>A match is over. Comes from its relay's thread.</summary>
+    /// <summary>Raised when a match is over, on a thread of its own.</summary>
     public event Action<NetworkMatch>? Ended;
 
     public Relays(int port, TimeProvider clock, double speed, Gauges gauges, ILogger log)
@@ -35,10 +35,10 @@ sealed class Relays : IDisposable
         }
         catch (SocketException fault) when (fault.SocketErrorCode == SocketError.AccessDenied)
         {
-            return $"the user {Environment.UserName} may not open port {port}. Take one above 1023: a proxy can pass on to it";
+            return $"user {Environment.UserName} may not open port {port}. Use one above 1023; a proxy can forward to it";
         }
         catch (SocketException) { }
-        return $"another program uses port {port} for UDP";
+        return $"another program uses UDP port {port}";
     }
 
     RelayPort? Add(int port)
@@ -51,7 +51,7 @@ sealed class Relays : IDisposable
 
     public int Matches => All.Sum(static relay => relay.Matches);
 
-    /// <summary>Where the next match runs.</summary>
+    /// <summary>The port for the next match.</summary>
     public int Port
     {
         get
@@ -59,7 +59,7 @@ sealed class Relays : IDisposable
             lock (all)
             {
                 if (all.Find(static relay => relay.Matches < Few) is { } free) return free.Port;
-                // a port that is taken keeps matches together
+                // If the next port is taken, matches share the others.
                 if (all.Count < Environment.ProcessorCount && Add(port == 0 ? 0 : all[^1].Port + 1) is { } next)
                 {
                     all.Add(next);
@@ -78,7 +78,7 @@ sealed class Relays : IDisposable
         }
     }
 
-    /// <summary>The one with this port. A match whose port has gone runs at the first.</summary>
+    /// <summary>Returns the relay with this port, or the first one if there is none.</summary>
     public RelayPort At(int port) => Array.Find(All, relay => relay.Port == port) ?? All[0];
 
     public void Leave(string match, int moves)

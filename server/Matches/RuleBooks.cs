@@ -2,19 +2,19 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>What matches are played by: all game data that counts there, and the program that goes with them. The id is their fingerprint.</summary>
+/// <summary>The rules of matches: all game data that affect them, and the program that belongs to them. The row's ID is their fingerprint.</summary>
 sealed record RuleBook(string program, Dictionary<string, string> pack) : IRow { public static string Class => "_Rules"; }
 
 /// <summary>
-/// The rules by which matches have begun, by their fingerprints. An update may change any hero: what is played at that moment is
-/// judged by the old ones. Only of another program nobody knows how it would have played.
+/// The rules with which matches have begun, by fingerprint. An update may change any hero, but matches that are running then are judged by the old
+/// rules. Only if the program has changed, nobody knows how it would have played them.
 /// </summary>
-/// <param name="program">the fingerprint of this one</param>
+/// <param name="program">The fingerprint of this program.</param>
 sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content, string program)
 {
     readonly ConcurrentDictionary<string, Lazy<Sim.Content>> former = [];
 
-    /// <summary>A match begins by the rules of now.</summary>
+    /// <summary>Stores the current rules, because a match begins with them.</summary>
     public async Task Keep(Work work)
     {
         var own = await content.Value;
@@ -22,8 +22,8 @@ sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content, string p
             await store.Add(work, "", new RuleBook(program, own.Pack()), own.Fingerprint);
     }
 
-    /// <summary>A match that has begun elsewhere, or before an update, is to go on here.</summary>
-    /// <returns>whether it can</returns>
+    /// <summary>Loads the rules of a match that has begun on another server or before an update.</summary>
+    /// <returns>Whether this server can continue the match.</returns>
     public async Task<bool> Find(Work work, string rules)
     {
         if (former.ContainsKey(rules)) return true;
@@ -34,9 +34,9 @@ sealed class RuleBooks(RowStore store, Lazy<Task<Sim.Content>> content, string p
         return true;
     }
 
-    /// <summary>Only for threads that may wait.</summary>
-    /// <exception cref="InvalidDataException">It has begun with another program.</exception>
+    /// <summary>Returns the rules of a match. Blocks while they load, so call it only on threads that may wait.</summary>
+    /// <exception cref="InvalidDataException">The match has begun with another program.</exception>
     public Sim.Content Of(string rules) =>
         content.Value.Result is var own && own.Fingerprint == rules
-            ? own : former.GetValueOrDefault(rules)?.Value ?? throw new InvalidDataException("it has begun with other rules");
+            ? own : former.GetValueOrDefault(rules)?.Value ?? throw new InvalidDataException("the match has begun with other rules");
 }

@@ -1,14 +1,14 @@
 namespace Velmora.Server;
 
-/// <summary>A match that runs, or has run lately. It belongs to its room.</summary>
-/// <param name="Seats">by their slots</param>
-/// <param name="Rules">the fingerprint of those that it is played by</param>
-/// <param name="Moves">How often it has gone on elsewhere: who hears of it late knows what is newer.</param>
-/// <param name="People">who sits there, by slots: the first tick says so</param>
-/// <param name="IsDecided">somebody has won; the players may still look at that</param>
-/// <param name="IsLost">nobody can judge it: it is played to its end, and counts for nobody</param>
-/// <param name="IsOver">nobody is there any more</param>
-/// <param name="Room">the id of the one in which it has begun</param>
+/// <summary>A match that is running, or has ended lately. The row's owner is its room.</summary>
+/// <param name="Seats">By slot.</param>
+/// <param name="Rules">The fingerprint of the match's rules.</param>
+/// <param name="Moves">How often the match has moved to another server, which tells late news from new.</param>
+/// <param name="People">The players by slot, for the first tick.</param>
+/// <param name="IsDecided">A team has won. The players may still be looking at the end.</param>
+/// <param name="IsLost">The match can't have a result. It is played to its end and counts for nobody.</param>
+/// <param name="IsOver">Nobody is there any more.</param>
+/// <param name="Room">The ID of the room in which the match has begun.</param>
 sealed record RunningMatch(string Machine, string Host, int Port, byte[] Key, byte[] Config, MatchSeat[] Seats, string Rules = "", int Moves = 0,
     byte[][]? People = null, bool IsDecided = false, bool IsOver = false, bool IsLost = false, Guid Room = default) : IRow
 {

@@ -2,15 +2,15 @@ using System.Collections.Concurrent;
 
 namespace Velmora.Server;
 
-/// <summary>A folder with the ticks of all matches that run here: they outlive this server, and wait for the next one.</summary>
+/// <summary>A folder with the ticks of all matches on this server. They outlive it, and wait for the next one.</summary>
 sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
 {
     const string Ending = ".ticks";
 
     readonly ConcurrentDictionary<string, SavedTicks> matches = [];
-    readonly Need disk = new("The folder " + Path.GetFullPath(folder), log);
+    readonly Need disk = new("Saving matches to " + Path.GetFullPath(folder), log);
 
-    /// <summary>Those that lie here, and how long ago each was played last: by this machine's clock, which dates its files.</summary>
+    /// <summary>Returns the saved matches, and how long ago each was last played: by this machine's clock, which dates its files.</summary>
     public (string Match, TimeSpan Since)[] Find()
     {
         if (!Directory.Exists(folder)) return [];
@@ -21,7 +21,7 @@ sealed class SavedMatches(string folder, ILogger log) : IAsyncDisposable
         }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
-            log.LogError(fault, "The matches before this start can't be read");
+            log.LogError(fault, "Saved matches can't be read, so they won't be continued");
             return [];
         }
     }

@@ -3,10 +3,10 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// The ticks of a running match on the disk: each second adds a piece, which is signed. A kill may cut off the last one, and
-/// then the others hold. Whatever touches the file happens in one line, beside the relays.
+/// The ticks of a running match on the disk. Each second adds a signed piece. If the server is killed while it writes, the last piece may be
+/// incomplete, but the others are valid. The file is accessed by one task after the other, beside the relays.
 /// </summary>
-/// <param name="gone">nobody here writes there any more</param>
+/// <param name="gone">Called when this server no longer writes to the file.</param>
 sealed class SavedTicks(string file, Action gone, Need disk)
 {
     const int AtOnce = RelayPackets.TicksPerSecond, Head = 4 + 4 + RelayPackets.SignatureBytes;
@@ -14,12 +14,12 @@ sealed class SavedTicks(string file, Action gone, Need disk)
     readonly Lock turn = new();
     Task last = Task.CompletedTask;
     SignedTicks? known;
-    int given;                      // of those that are known
+    int given;                      // how many of the known ticks have been passed on for writing
     FileStream? stream;
     long end;
     bool isOver;
 
-    /// <summary>What the disk hasn't taken, and the tick after which that begins.</summary>
+    /// <summary>Ticks that couldn't be written yet, and how many came before them.</summary>
     byte[] rest = [];
     int from;
 
@@ -38,14 +38,14 @@ sealed class SavedTicks(string file, Action gone, Need disk)
         Then(() => Write(before, news, signature));
     }
 
-    /// <summary>Whoever has the file open runs the match: that may be another server on this machine.</summary>
+    /// <summary>Returns whether the file is free. The server that runs a match keeps it open, and may be another one on this machine.</summary>
     public Task<bool> IsFree() => Then(() =>
     {
         try { return Open(FileMode.Open); }
         catch (IOException) { return false; }
     });
 
-    /// <summary>As far as it holds. Null: nothing of this match lies here.</summary>
+    /// <summary>Returns the valid ticks; null: nothing of this match is saved.</summary>
     public Task<SignedTicks?> Read(GameRules rules, byte[] key) => Then(() =>
     {
         if (!Open(FileMode.Open)) return null;
@@ -57,15 +57,15 @@ sealed class SavedTicks(string file, Action gone, Need disk)
         return known;
     });
 
-    /// <summary>It is judged, or goes on elsewhere.</summary>
+    /// <summary>Deletes the file, because the match has a result or continues on another server.</summary>
     public void Delete() => Then(() =>
     {
         Leave();
-        if (File.Exists(file)) File.Delete(file);               // one that was declined at once has none, nor a folder
+        if (File.Exists(file)) File.Delete(file);               // a match that was refused at once has no file, and perhaps no folder
         return true;
     });
 
-    /// <summary>It waits for the next server, with its last tick: who has seen in it that he has won may have gone home. No more may come.</summary>
+    /// <summary>Saves the last ticks for the next server, because players who have seen their victory may be gone. Nothing may follow.</summary>
     public Task Close()
     {
         if (known?.Log.Count > given) Add();
@@ -99,7 +99,7 @@ sealed class SavedTicks(string file, Action gone, Need disk)
         try { return isOver ? default : step(); }
         catch (Exception fault) when (fault is IOException or UnauthorizedAccessException)
         {
-            disk.Misses(fault.Message + ". Matches wouldn't outlive this server");
+            disk.Misses(fault.Message + ". If this server ends, its matches are lost");
             return default;
         }
     }
@@ -126,8 +126,10 @@ sealed class SavedTicks(string file, Action gone, Need disk)
         return true;
     }
 
-    /// <summary>A piece that begins with the first tick takes the place of all before it: the match has gone on from what others knew.</summary>
-    /// <param name="end">of what holds</param>
+    /// <summary>
+    /// Reads the valid pieces. One that begins with the first tick replaces all before it: the match has continued from what others knew.
+    /// </summary>
+    /// <param name="end">The end of the valid pieces.</param>
     static SignedTicks? Read(GameRules rules, byte[] key, ReadOnlySpan<byte> pieces, out long end)
     {
         SignedTicks? read = null;

@@ -6,8 +6,8 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>
-/// Keeps how matches ended, and books each for its players: once, whoever asks, and also for those who are gone by then. What
-/// fails here is made up for when the player next comes in.
+/// The results of matches. Each is recorded once for each player, whoever asks for it, even if the player is gone by then. If that fails, it is
+/// made up for when the player next enters the game.
 /// </summary>
 sealed class Settlements(Database database, RowStore store, Silo silo, Deeds deeds, CreditScores credit, Players players, ILogger log)
 {
@@ -16,12 +16,12 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100), pause = TimeSpan.FromSeconds(2);
 
     /// <summary>
-    /// A machine that has failed may start again and know its matches, and their players find to another one and tell it what has been. Who
-    /// asks sooner hears that it isn't judged yet.
+    /// How long a match waits for its server. The server may restart and know its matches, or the players may find another one and send it what
+    /// happened. Until then, there is no result.
     /// </summary>
     static readonly TimeSpan toReturn = TimeSpan.FromMinutes(1);
 
-    /// <summary>Matches that somebody has asked for while the machine that plays them wasn't there, and since when.</summary>
+    /// <summary>Matches whose server was gone when somebody asked for the result, and since when.</summary>
     readonly ConcurrentDictionary<string, DateTime> missed = [];
 
     public void Open(Desk desk)
@@ -29,7 +29,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         desk.Answers<EndMatch, Done<MatchGains>>(Tell);
         desk.Changes<Raise, Done<bool>>(async (who, raise, work) =>
         {
-            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount)) throw new CloudException(Refused.BadRequest, "nobody raises by that");
+            if (!RuntimeConfig.RaiseSteps.Contains(raise.Amount)) throw new CloudException(Refused.BadRequest, "this isn't a valid raise");
             var done = await deeds.Do(work, who, nameof(Raise), [], books =>
             {
                 Books.Pay(ref books.Account.cash, raise.Amount);
@@ -43,24 +43,26 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
 
     async Task<Done<MatchGains>> Tell(string who, EndMatch end)
     {
-        // The last second of a match is still being judged when its players know who has won.
+        // Players know the winner while the last second is still being simulated.
         for (int left = Glances; ; left--)
         {
             if (!await IsAwaited(who, end.Match)) return await database.Change(work => Settle(work, who, end.Match));
             if (left == 0)
                 return await IsLost(end.Match) ? await database.Change(work => Lose(work, who, end.Match))
-                    : throw new CloudException(Refused.Later, "this match isn't judged yet");
+                    : throw new CloudException(Refused.Later, "the match has no result yet");
             await Task.Delay(glance);
         }
     }
 
-    /// <summary>He had a seat there, and nobody has judged it yet.</summary>
+    /// <summary>Returns whether the player had a seat in the match, and it has no result yet.</summary>
     Task<bool> IsAwaited(string who, string match) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
         select exists (select 1 from record where class = '{TakenSeat.Class}' and id = @seat)
         and not exists (select 1 from record where class = '{MatchResult.Class}' and id = @match or class = '{MatchGains.Class}' and id = @seat)
         """, new { match, seat = TakenSeat.Id(match, who) }));
 
-    /// <summary>The machine that played it has failed, and nobody has gone on with it since. If somebody still does, all get what it gives.</summary>
+    /// <summary>
+    /// Returns whether the match's server has failed and nobody has continued it since. If somebody still does, all players get their result.
+    /// </summary>
     async Task<bool> IsLost(string id)
     {
         var row = await database.Read(c => c.QueryFirstOrDefaultAsync<Stored>($"{Stored.Any<RunningMatch>()} and id = @id", new { id }));
@@ -70,7 +72,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         return false;
     }
 
-    /// <summary>Nobody knows how the match has ended: it takes nothing from him, gives nothing, and his history says so.</summary>
+    /// <summary>Settles a match without a result: it neither costs the player anything nor rewards them, and their history says so.</summary>
     async Task<Done<MatchGains>> Lose(Work work, string who, string match)
     {
         await store.Lock<Account>(work, of: who);
@@ -85,7 +87,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         });
     }
 
-    /// <summary>A match has ended. It comes from who has played it along, and never on a player's word.</summary>
+    /// <summary>Records the result of a match. It comes from the server's own simulation, and never from a player.</summary>
     public async Task End(MatchResult result)
     {
         while (!await Try(work => Keep(work, result))) await Task.Delay(pause);
@@ -105,16 +107,17 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
             }
             catch (Exception fault) when (fault is DbException or CloudException)
             {
-                log.LogWarning(fault, "match {Match} can't be booked yet", result.Match);
+                log.LogWarning(fault, "The result of match {Match} can't be stored yet. The server tries again later", result.Match);
                 return fault is CloudException { MayPass: false };
             }
         }
     }
 
     /// <summary>
-    /// Some weren't ready for a match, and let down the others. Somebody who hasn't even come in has nothing here, and holds up nobody's end.
+    /// Records that some players weren't ready for a match and let the others down. Players who have never entered the game have no data, and don't
+    /// stop the others from being recorded.
     /// </summary>
-    /// <param name="seats">in one order, whoever books them</param>
+    /// <param name="seats">Sorted, so that concurrent changes lock them in the same order.</param>
     public async Task CallOff(Work work, IEnumerable<(string Player, bool WasReady)> seats)
     {
         foreach (var (who, wasReady) in seats)
@@ -126,7 +129,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
             catch (CloudException stranger) when (stranger.Code == Refused.NotFound) { }
     }
 
-    /// <summary>Whatever he hasn't heard of yet.</summary>
+    /// <summary>Settles all matches whose result the player hasn't got yet.</summary>
     public async Task MakeUp(Work work, string who)
     {
         foreach (string match in await work.All<string>($"""
@@ -135,7 +138,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
             where seat.class = '{TakenSeat.Class}' and seat.owner = @who
             and not exists (select 1 from record done where done.class = '{MatchGains.Class}' and done.id = result.id || ':' || @who)
             """, new { who }))
-            // else he never came, and the others have played without him
+            // Otherwise the player never came, and the others have played alone.
             if ((await Find(work, match))!.SeatOf(who) != null) await Settle(work, who, match);
         foreach (string match in await Seats.Lost(work, who)) await Lose(work, who, match);
     }
@@ -152,18 +155,20 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         }, result.Match) != null;
     }
 
-    /// <summary>What he has paid into the pot of a match so far. Raises that nobody can look up don't count, and he gets them back at the end.</summary>
+    /// <summary>
+    /// Returns what a player has paid into a match's pot. If it can't be read, the raise doesn't count, and the player gets it back at the end.
+    /// </summary>
     public async Task<int> PaidBy(string who, string match)
     {
         try { return await database.Read(c => Seats.PaidBy(c, match, who)); }
         catch (DbException fault)
         {
-            log.LogWarning(fault, "a raise in match {Match} doesn't count", match);
+            log.LogWarning(fault, "Payments can't be read, so a raise in match {Match} doesn't count", match);
             return 0;
         }
     }
 
-    /// <summary>The pot is what was paid, as far as the match has heard of it in time.</summary>
+    /// <summary>Limits the pot to what was paid and reached the match in time.</summary>
     static MatchResult Divided(MatchResult result, Dictionary<string, int> paid) => result with
     {
         Seats = [.. result.Seats.Select(
@@ -171,7 +176,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
                 Array.Find(result.Heroes, hero => hero.UserId == seat.Player)?.Raise.FloorToInt ?? 0) })]
     };
 
-    /// <returns>null: nobody has judged it yet</returns>
+    /// <returns>Null if the match has no result yet.</returns>
     public static async Task<MatchResult?> Find(Work work, string match) =>
         (await RowStore.Find<MatchResult>(work, match))?.Read<MatchResult>();
 
@@ -181,12 +186,12 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
         string id = TakenSeat.Id(match, who);
         if (await RowStore.Find<MatchGains>(work, id) is { } settled)
             return new(settled.Read<MatchGains>(), await Now(work, who));
-        var result = await Find(work, match) ?? throw new CloudException(Refused.NotFound, "this player was in no such match");
+        var result = await Find(work, match) ?? throw new CloudException(Refused.NotFound, "the player wasn't in this match");
         if (result.SeatOf(who) is not { } seat) throw new CloudException(Refused.Forbidden, "this player had no seat in the match");
         int late = await Seats.Unpay(work, store, match, who) - seat.Raised;
         var done = await deeds.Do(work, who, nameof(EndMatch), Settlement.Classes, books =>
         {
-            if (late > 0) books.Give(new(GiftKind.Tickets, late));              // it isn't in the pot, so it is his again
+            if (late > 0) books.Give(new(GiftKind.Tickets, late));              // it isn't in the pot, so the player gets it back
             return Settlement.Book(books, result, who);
         });
         await store.Add(work, who, done.Got, id);
@@ -197,7 +202,7 @@ sealed class Settlements(Database database, RowStore store, Silo silo, Deeds dee
     static async Task<RowData[]> Now(Work work, string who) =>
         [.. (await work.All<Stored>(Stored.OneEach(Settlement.Classes.Append(Account.Class)), new { who })).Select(static row => row.Sent)];
 
-    /// <summary>A line in his history, in place of one that took the match for lost.</summary>
+    /// <summary>Adds the match to the player's history, in place of an entry without a result.</summary>
     async Task Note(Work work, string who, MatchResult result)
     {
         var scores = result.ScoresOf(who);

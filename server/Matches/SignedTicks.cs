@@ -4,14 +4,14 @@ using Velmora.Engine;
 namespace Velmora.Server;
 
 /// <summary>
-/// A match's closed ticks with a signature that covers all of them. Each packet carries it, so that any player can prove to
-/// another machine what happened.
+/// The closed ticks of a match, with a signature that covers all of them. Each packet contains it, so any player can prove to another server what has
+/// happened.
 /// </summary>
 sealed class SignedTicks(GameRules rules, byte[] key)
 {
     const int Size = RelayPackets.SignatureBytes, Marked = 64;
 
-    readonly List<byte[]> marks = [new byte[Size]];       // after every so many ticks
+    readonly List<byte[]> marks = [new byte[Size]];       // the signatures after every 64 ticks
     readonly byte[] last = new byte[Size];
     byte[] scratch = new byte[1024];
 
@@ -35,7 +35,7 @@ sealed class SignedTicks(GameRules rules, byte[] key)
         hash[..Size].CopyTo(signature);
     }
 
-    /// <summary>Of the first so many ticks.</summary>
+    /// <summary>Returns the signature of the first ticks.</summary>
     public ReadOnlySpan<byte> Signature(int count)
     {
         if (count == Log.Count) return last;
@@ -44,22 +44,22 @@ sealed class SignedTicks(GameRules rules, byte[] key)
         return signature;
     }
 
-    /// <summary>Whether a player who has so many ticks has lived through the same match.</summary>
+    /// <summary>Returns whether a player with this signature has the same first ticks.</summary>
     public bool Agrees(int count, ReadOnlySpan<byte> signature) =>
         count >= 0 && count <= Log.Count && CryptographicOperations.FixedTimeEquals(Signature(count), signature);
 
-    /// <summary>Up to which tick something came from the player of each slot, as far as others have told it.</summary>
+    /// <summary>For each slot, the last tick with input from its player. Covers only ticks that <see cref="Add"/> has read.</summary>
     public int[] Heard { get; } = new int[Frame.MaxPlayers];
 
-    /// <summary>What a player has brought, or null when its signature doesn't hold.</summary>
+    /// <summary>Returns the ticks that a player has sent, or null if the signature is invalid.</summary>
     public static SignedTicks? Read(GameRules rules, byte[] key, byte[] signature, byte[] ticks)
     {
         var read = new SignedTicks(rules, key);
         return read.Add(signature, ticks) ? read : null;
     }
 
-    /// <summary>Takes over what was closed elsewhere, or earlier.</summary>
-    /// <returns>false: the signature doesn't hold, and so nothing here does</returns>
+    /// <summary>Adds ticks that were closed elsewhere, or earlier.</summary>
+    /// <returns>False if the signature is invalid. Then nothing in this log can be trusted.</returns>
     public bool Add(ReadOnlySpan<byte> signature, ReadOnlySpan<byte> ticks)
     {
         try

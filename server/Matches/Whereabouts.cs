@@ -4,18 +4,18 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Where each match runs: on the machine that was asked for it first. When that one is gone, the next machine that a player asks goes on
-/// with it.
+/// The directory of matches and their servers. A match runs on the server that was asked for it first. If that one is gone, the next one that a
+/// player asks continues the match.
 /// </summary>
 sealed class Whereabouts(Database database, RowStore store, Silo silo, News news, Relays relays, SavedMatches saved, RuleBooks rules, MatchStage stage,
     ServerOptions options, ILogger log)
 {
     static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
 
-    /// <summary>A match goes on elsewhere.</summary>
+    /// <summary>News: a match continues on another server.</summary>
     sealed record Moved(string Match, int Moves);
 
-    /// <summary>Somebody plays in another match now.</summary>
+    /// <summary>News: a player has gone on to another match.</summary>
     sealed record Gone(string Match, int Slot);
 
     public void Open()
@@ -29,8 +29,8 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
     }
 
     /// <summary>
-    /// What is known of a match before anybody holds it: most who ask find none. And another machine that plays it may hang, which is heard here,
-    /// while nobody else waits.
+    /// Reads a match without locking it, because most requests find none. If another server that runs it hangs, the caller notices that here, where
+    /// nobody else waits.
     /// </summary>
     public async Task<RunningMatch?> Look(string place, string which)
     {
@@ -40,11 +40,11 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
         return match;
     }
 
-    /// <summary>Whoever leaves it leaves others alone. One whose server is gone for good waits for nobody.</summary>
+    /// <summary>Returns whether the match is being played, so that leaving it lets others down. It isn't if its server is gone for good.</summary>
     public bool IsPlayed(RunningMatch match) => match is { IsOver: false, IsDecided: false } && silo.Lists(match.Machine);
 
-    /// <summary>It runs where it has begun, or from now on here.</summary>
-    /// <exception cref="OtherProgram">Neither can.</exception>
+    /// <summary>Runs a match on the server where it has begun, or from now on here.</summary>
+    /// <exception cref="OtherProgram">Neither server can run it.</exception>
     public async Task<RunningMatch> Run(Work work, Stored row, RunningMatch match)
     {
         bool isNew = match.Machine.Length == 0;
@@ -58,10 +58,10 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
         return match;
     }
 
-    /// <summary>He has left it for good, wherever it runs.</summary>
+    /// <summary>Removes a player from a match for good, wherever it runs.</summary>
     public Task Dismiss(Work work, string match, int slot) => news.Say(work, new Gone(match, slot));
 
-    /// <summary>From now on it runs here.</summary>
+    /// <summary>Moves a match to this server.</summary>
     async Task<RunningMatch> Take(Work work, Stored row, RunningMatch match, bool isNew)
     {
         match = match with { Machine = database.Machine, Host = options.Reached, Port = relays.Port, Moves = isNew ? 0 : match.Moves + 1 };
@@ -69,17 +69,17 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
         return match;
     }
 
-    /// <summary>This server can't go on with a match that has begun with another program.</summary>
+    /// <summary>A match that this server can't continue, because it has begun with another program.</summary>
     public sealed class OtherProgram(string match) : Exception
     {
         public string Match => match;
     }
 
     /// <summary>
-    /// While servers are updated one after the other, some still have the program with which a match has begun. Once there is none, nobody knows
-    /// how it would have gone on: it ends, and counts for nobody.
+    /// Looks for another server that can continue a match. While servers are updated one after the other, some still have the program with which it
+    /// has begun. Once there is none, nobody knows how the match would have continued: it ends, and counts for nobody.
     /// </summary>
-    /// <returns>whether it goes on</returns>
+    /// <returns>Whether the match continues.</returns>
     public async Task<bool> HandOver(string id)
     {
         if (await silo.HandOver(id)) return true;
@@ -87,8 +87,8 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
         return false;
     }
 
-    /// <summary>Another server has been asked for a match, and can't go on with it.</summary>
-    /// <returns>whether it goes on</returns>
+    /// <summary>Continues a match that another server was asked for but can't continue.</summary>
+    /// <returns>Whether the match continues.</returns>
     async Task<bool> TakeOver(Work work, string id)
     {
         if (await store.Lock<RunningMatch>(work, id) is not { } row || row.Read<RunningMatch>() is not { IsOver: false } match) return false;
@@ -98,7 +98,10 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
         return true;
     }
 
-    /// <summary>What ran here when this server ended goes on, unless it does so elsewhere: its players come back, or it is judged without them.</summary>
+    /// <summary>
+    /// Continues the matches that ran here when this server ended, unless they run elsewhere. Their players return, or the matches are judged without
+    /// them.
+    /// </summary>
     public Task Resume(CancellationToken end) => Task.WhenAll(saved.Find().Select(found => Resume(found.Match, found.Since, end)));
 
     async Task Resume(string id, TimeSpan since, CancellationToken end)
@@ -108,7 +111,7 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
             {
                 if (!await saved.Of(id).IsFree())
                 {
-                    await saved.Of(id).Close();                             // another server on this machine has it
+                    await saved.Of(id).Close();                             // another server on this machine runs it
                     return;
                 }
                 await Look("id = @which", id);
@@ -127,7 +130,7 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
             }
             catch (Exception fault)
             {
-                log.LogError(fault, "match {Match} doesn't go on", id);
+                log.LogError(fault, "Match {Match} can't be continued after the restart", id);
                 return;
             }
     }
@@ -136,7 +139,7 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
     {
         var row = await store.Lock<RunningMatch>(work, id);
         var match = row == null ? null : row.Read<RunningMatch>();
-        if (match?.Machine == database.Machine) return true;                // a player was faster
+        if (match?.Machine == database.Machine) return true;                // a player's request has continued it already
         if (match == null || await Settlements.Find(work, id) != null || silo.Lists(match.Machine))
         {
             saved.Of(id).Delete();
@@ -155,7 +158,7 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
         await store.Replace(work, row, match);
     }
 
-    /// <summary>While this machine stood still, others may have taken matches for lost that run here.</summary>
+    /// <summary>Closes matches that others have taken over while this server stood still.</summary>
     async Task LeaveLost()
     {
         var here = await relays.Running();
@@ -167,6 +170,6 @@ sealed class Whereabouts(Database database, RowStore store, Silo silo, News news
                     """))).ToDictionary(m => m.Id, m => m.Moves);
             foreach (string match in here) relays.Leave(match, all.GetValueOrDefault(match, int.MaxValue));
         }
-        catch (DbException) { }              // it is away again, and so comes back
+        catch (DbException) { }              // cut off again, so this runs once more later
     }
 }
