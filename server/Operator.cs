@@ -2,18 +2,18 @@ using System.Globalization;
 
 namespace Velmora.Server;
 
-/// <summary>What who runs a server gives and allows by hand. It goes straight into the database, also while servers run.</summary>
+/// <summary>The commands with which operators give rewards and roles. They change the database directly, even while servers run.</summary>
 sealed class Operator
 {
     const string Everybody = "everybody";
 
-    /// <summary>Behind a number: it is so many of these, and no coins.</summary>
+    /// <summary>Suffix of a number: vouchers instead of coins.</summary>
     const string Vouchers = "vouchers";
 
-    /// <summary>A day ends so much later at the other end of the world.</summary>
+    /// <summary>How much later than in UTC a day ends in the last time zone.</summary>
     static readonly TimeSpan behind = TimeSpan.FromHours(12);
 
-    /// <summary>Lists of players, with the row and the field where they stand.</summary>
+    /// <summary>The roles of players, with the row and the field that list them.</summary>
     static readonly Dictionary<string, (string Class, Func<Edition, string> Id, string Field, Func<Stored, List<string>> Read)> lists = new()
     {
         ["helper"] = (Helpers.Class, static edition => edition.ChatManagers, nameof(Helpers.administrators), static row => row.As<Helpers>().administrators),
@@ -23,15 +23,18 @@ sealed class Operator
 
     public const string Usage = """
         velmora-server status
-          how each running server fares: its players, rooms, matches, delays and faults
-        velmora-server give PLAYER WHAT TITLE [TEXT]
-          a letter to a player, or to "everybody", with coins (500), vouchers (80vouchers), a cat ("Lady Halo"), her clothes ("Lady Halo Lily") or nothing (0)
+          players, rooms, matches, delays and errors of each running server
+        velmora-server give PLAYER REWARD TITLE [TEXT]
+          mail with a reward for a player, or for "everybody": coins (500), vouchers (80vouchers), a hero ("Lady Halo"),
+          a skin ("Lady Halo Lily") or nothing (0)
         velmora-server helper|tester|streamer PLAYER [no]
-          who mutes others in the chat; who starts a match without waiting for others; whom searches keep apart
-        velmora-server code CODE COINS [MOST [UNTIL]]
-          a gift code for coins (500) or vouchers (80vouchers), for MOST players at most, and the last half of them only for who has played a match,
-          until a day such as 2027-01-31 has ended everywhere; said again, it changes
-        PLAYER is a name, or the ID in his settings. They look for the database where the server does.
+          a role for a player, or its end with "no": helpers can mute others in the chat, testers can start matches without waiting,
+          and players of any experience can join the matches of streamers
+        velmora-server code CODE REWARD [MAX [UNTIL]]
+          a gift code for coins (500) or vouchers (80vouchers), which MAX players can use. The last half is reserved for players
+          who have played a match. It expires when the day UNTIL, such as 2027-01-31, has ended everywhere. The same command
+          changes an existing code.
+        PLAYER is a name, or the ID in the player's settings. The commands use the same database as the server.
         """;
 
     readonly RowStore store;
@@ -40,7 +43,7 @@ sealed class Operator
 
     Operator(Database database, Work work) => (this.work, store) = (work, new(database, ids, TimeProvider.System));
 
-    /// <summary>Says what has been done.</summary>
+    /// <summary>Runs a command and returns what it has done.</summary>
     public static async Task<string> Run(string[] words, string address)
     {
         if (!address.Contains('=') && !File.Exists(address)) throw new FileNotFoundException("there is no database " + address);
@@ -64,14 +67,16 @@ sealed class Operator
         if (player == Everybody)
         {
             await store.Add(work, "", new HandoutForEverybody { title = title, describe = text, rewardType = kind, rewardContent = content });
-            return "everybody finds it among his letters when he next starts the game";
+            return "everybody gets the mail when they next start the game";
         }
         var (id, name) = await Find(player);
         await store.Add(work, id, new HandoutForPlayer { title = title, describe = text, rewardType = kind, rewardContent = content });
-        return $"{name} finds it among his letters when he next starts the game";
+        return $"{name} gets the mail when they next start the game";
     }
 
-    /// <summary>0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. What the game doesn't know would never leave its letter.</summary>
+    /// <summary>
+    /// Returns a reward: 0 nothing, 1 coins, 2 a hero, 3 a skin, 4 vouchers. The game couldn't hand out anything that it doesn't know.
+    /// </summary>
     static (int Kind, string Content) Gift(string what)
     {
         if (what == "0") return (0, what);
@@ -93,24 +98,24 @@ sealed class Operator
         var (who, name) = await Find(player);
         var row = await store.Lock(work, className, id(Edition.Read(Sim.DataFolder.Find())), "") ?? throw NotReady;
         await store.Write(work, row, new Fields { [field] = read(row).Where(other => other != who).Concat(isIn ? [who] : []) });
-        return $"{name} is {(isIn ? "a" : "no")} {list} when he next starts the game";
+        return $"{name} is {(isIn ? "a" : "no longer a")} {list} when they next start the game";
     }
 
     async Task<string> Write(string code, string what, string[] limits)
     {
         int Number(string text) =>
-            int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number : throw new FormatException($"{text} is no number");
+            int.TryParse(text, NumberStyles.None, CultureInfo.InvariantCulture, out int number) ? number : throw new FormatException($"{text} isn't a number");
         DateTime Day(string text) =>
             DateTime.TryParseExact(text, "yyyy-MM-dd", CultureInfo.InvariantCulture, DateTimeStyles.None, out var day) ? day
-                : throw new FormatException($"{text} is no day such as 2027-01-31");
-        var (count, areVouchers) = Money(what) ?? throw new FormatException($"{what} is no number of coins or {Vouchers}");
+                : throw new FormatException($"{text} isn't a date such as 2027-01-31");
+        var (count, areVouchers) = Money(what) ?? throw new FormatException($"{what} isn't a number of coins or {Vouchers}");
         var gift = new GiftCode([new(areVouchers ? GiftCodes.Vouchers : GiftCodes.Coins, count)], limits.Length > 1 ? Day(limits[1]).AddDays(1) + behind : null,
             limits.Length > 0 ? Number(limits[0]) : null);
         if (await store.Add(work, "", gift, code) == null) await store.Replace(work, (await store.Lock<GiftCode>(work, code))!, gift);
         return $"{code} gives {count} {(areVouchers ? Vouchers : "coins")}";
     }
 
-    /// <summary>Names may be shared, numbers not.</summary>
+    /// <summary>Finds a player by ID or name. Several players may have the same name.</summary>
     async Task<(string Id, string Name)> Find(string player)
     {
         var found = await work.All<Stored>($"{Stored.Any<Person>()} and {Accounts.ByCode}", new { code = player });
@@ -120,9 +125,9 @@ sealed class Operator
         {
             [var user] => (user.Id, user.Nickname),
             [] => throw new FormatException("there is no player " + player),
-            _ => throw new FormatException($"several players are called {player}: {string.Join(", ", users.Select(user => user.ShortId))}")
+            _ => throw new FormatException($"several players are called {player}. Use one of these IDs: {string.Join(", ", users.Select(user => user.ShortId))}")
         };
     }
 
-    static FormatException NotReady => new("no server has run with this database yet");
+    static FormatException NotReady => new("no server has used this database yet");
 }

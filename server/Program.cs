@@ -3,7 +3,7 @@ using Velmora.Running;
 using Velmora.Server;
 using Velmora.Engine;
 
-// A database that hangs would hear its goodbye much later, and containers get ten seconds to end.
+// Shutdown doesn't wait longer for a database that hangs, because containers get ten seconds to end.
 var farewell = TimeSpan.FromSeconds(8);
 try
 {
@@ -17,13 +17,13 @@ try
     using var interrupted = PosixSignalRegistration.Create(PosixSignal.SIGINT, End);
     using var terminated = PosixSignalRegistration.Create(PosixSignal.SIGTERM, End);
     var start = VelmoraServer.Start(options);
-    if (await Task.WhenAny(start, end.Task) != start) return 0;         // nobody plays here yet, and what it waits for may never come
+    if (await Task.WhenAny(start, end.Task) != start) return 0;         // stopped while it was starting, which may take forever
     var server = await start;
     TaskScheduler.UnobservedTaskException += (_, lost) =>
     {
-        // That another server is gone is said once, and not for each word that was on its way there.
+        // The log says once that another server is gone, and not for each call to it.
         if (lost.Exception.GetBaseException() is not Orleans.Runtime.SiloUnavailableException)
-            server.Log.LogError(lost.Exception, "Something failed for whose end nobody waited");
+            server.Log.LogError(lost.Exception, "Unobserved exception in a background task");
     };
     Console.WriteLine("Velmora's server listens at " + server.Address);
     Console.WriteLine(server.Keeps);

@@ -3,92 +3,97 @@ using Velmora.Running;
 
 namespace Velmora.Server;
 
-/// <summary>How a server runs. Without anything set it serves this machine alone, on any free port.</summary>
+/// <summary>The settings of a server. By default it serves only this machine, on any free port.</summary>
 public sealed record ServerOptions
 {
-    /// <summary>A file, or a connection string of PostgreSQL.</summary>
+    /// <summary>A SQLite file, or a connection string for PostgreSQL.</summary>
     public required string Database { get; init; }
 
     /// <summary>
-    /// Where the matches that run here outlive this server. Null: beside the file of the database, or in a folder where the server was
+    /// The folder in which running matches are saved, so that they outlive this server. Null: beside the SQLite file, or where the server was
     /// started.
     /// </summary>
     public string? Matches { get; init; }
 
     public int Port { get; init; }
 
-    /// <summary>Other machines may come, too.</summary>
+    /// <summary>Whether other machines can connect.</summary>
     public bool IsShared { get; init; }
 
     /// <summary>
-    /// What players call this server, with commas between several names. By the first they reach it when they have asked another one
-    /// that shares the database.
+    /// The host names that players use for this server, separated by commas. Other servers with the same database send players to the first one.
     /// </summary>
     public string Host { get; init; } = Dns.GetHostName();
 
     internal string Reached => Host.Split(',')[0];
 
-    /// <summary>Platforms and payment are played by stand-ins, and players may begin any match among themselves.</summary>
+    /// <summary>Replaces platforms and payment by stand-ins, and lets players start any match among themselves.</summary>
     public bool HasStandIns { get; init; }
 
-    /// <summary>Another edition than the one in the data.</summary>
+    /// <summary>Replaces the edition in the data.</summary>
     public Edition? Edition { get; init; }
 
-    /// <summary>The game's data: heroes with their prices, ranks, rewards.</summary>
+    /// <summary>The folder with the game's data: heroes with their prices, ranks, rewards.</summary>
     public string? Data { get; init; }
 
-    /// <summary>The same data, already read: the game has them for itself.</summary>
+    /// <summary>Returns the same data if the program has already loaded them, as the game has.</summary>
     public Func<Task<Sim.Content>>? Content { get; init; }
 
-    /// <summary>By which matches are played: one that has begun with another only goes on at a server that has it, too.</summary>
+    /// <summary>The version of the program that plays matches. Only servers with the same one can continue a match.</summary>
     internal string Program { get; init; } = Sim.Content.Program;
 
-    /// <summary>A server that is alone gets ready for rooms only when somebody wants one. That takes as long as all else at its start.</summary>
+    /// <summary>
+    /// Whether a single server prepares for rooms only when somebody needs one, because that takes as long as the rest of its start.
+    /// </summary>
     public bool AwaitsRooms { get; init; }
 
-    /// <summary>Hears as soon as players can connect. They are answered when the tables are ready.</summary>
+    /// <summary>Called as soon as players can connect. They get responses when the tables are ready.</summary>
     public Action<Uri>? Opened { get; init; }
 
-    /// <summary>Hears the name of each match that has ended, and the checksum of its last frame. On any thread.</summary>
+    /// <summary>Called with the name of each match that has ended, and the checksum of its last frame. On any thread.</summary>
     public Action<string, ulong>? Judged { get; init; }
 
-    /// <summary>What the books hear of a match in place of its result, where bots play for people who have only come to be counted.</summary>
+    /// <summary>
+    /// Replaces the result of a match before it is recorded. For load tests, in which bots play for players who are only there to be counted.
+    /// </summary>
     public Func<MatchResult, MatchResult>? Retell { get; init; }
 
-    /// <summary>Searches take everybody for somebody with so many matches behind him: newcomers meet nobody, and some only come to meet others.</summary>
+    /// <summary>
+    /// How many earlier matches matchmaking assumes for everybody. New players only meet bots, and tests may want them to meet others.
+    /// </summary>
     public int PlayedBefore { get; init; }
 
     public TimeProvider Clock { get; init; } = TimeProvider.System;
 
-    /// <summary>How many seconds of a match pass in one: whoever lets a month pass in minutes can't wait for people to choose their heroes.</summary>
+    /// <summary>Seconds of a match per second. Tests that let a month pass in minutes can't wait for players to choose their heroes.</summary>
     public double MatchSpeed { get; init; } = 1;
 
-    /// <summary>So many times as much as people players may do in a second: a program presses faster.</summary>
+    /// <summary>Multiplies what players may do per second, because programs are faster than people.</summary>
     public double LimitSpeed { get; init; } = 1;
 
-    /// <summary>By which the ticks of matches close; null: as everything else.</summary>
+    /// <summary>The clock for the ticks of matches; null: <see cref="Clock"/>.</summary>
     public TimeProvider? MatchClock { get; init; }
 
-    /// <summary>So many cores at most play matches along, and half of them those that all have left.</summary>
+    /// <summary>Maximum cores that simulate matches to determine their results. Half of them do so for matches that all players have left.</summary>
     public int Judges { get; init; } = Environment.ProcessorCount / 2;
 
     public Action<string> Log { get; init; } = Console.Error.WriteLine;
 
     /// <summary>
-    /// What the program was started with; the words are for the <see cref="Operator"/>. What isn't said stands in the environment, else in the file with
-    /// this machine's settings.
+    /// Reads the command line; the words are for the <see cref="Operator"/>. Options that aren't given come from the environment, or from the file
+    /// with this machine's settings.
     /// </summary>
     public static (ServerOptions Options, string[] Words) Read(string[] args)
     {
         var options = new Options(args, ServerSettings.Read());
-        string? host = options.Text("host", "how players reach this machine; its own name unless you say otherwise");
-        int port = options.Number("port", ServerAddress.Port, 0, 65535, "where players connect");
-        string database = options.Text("database", "one file for all that lasts, or a connection string of PostgreSQL; velmora.db unless you say otherwise")
+        string? host = options.Text("host", "host name by which players reach this machine, such as cats.example (default: its own name)");
+        int port = options.Number("port", ServerAddress.Port, 0, 65535, "TCP and UDP port for players");
+        string database = options.Text("database", "SQLite file, or connection string for PostgreSQL (default: velmora.db)")
             ?? ServerSettings.Place("velmora.db");
         var read = new ServerOptions
         {
             IsShared = true, Port = port, Database = database, Matches = database.Contains('=') ? ServerSettings.Place($"velmora-{port}.matches") : null,
-            HasStandIns = options.Flag("stand-ins", "signing in by name, and a shop that takes no money, to try things out")
+            HasStandIns = options.Flag("stand-ins", "sign-in by name and a shop that takes no money, for trials")
         };
         if (host != null) read = read with { Host = host };
         string[] words = options.Words();

@@ -2,7 +2,7 @@ using Velmora.Running;
 
 namespace Velmora.Server;
 
-/// <summary>What an operator sets for good, in a file that no update replaces. systemd reads it, too: it may belong to root alone.</summary>
+/// <summary>The operator's settings file, which no update replaces. systemd reads it, too, so it may belong to root alone.</summary>
 static class ServerSettings
 {
     const string File = "server.conf", Prefix = "VELMORA_";
@@ -10,14 +10,14 @@ static class ServerSettings
     static readonly string[] names = ["database", "host", "port"];
 
     public const string Usage = """
-        The first three can also stand in /etc/velmora/server.conf, as VELMORA_HOST=cats.example, or in the environment.
+        --host, --port and --database can also be set in /etc/velmora/server.conf or in the environment, for example VELMORA_HOST=cats.example.
         """;
 
-    /// <summary>The environment first: there stands what systemd has read.</summary>
+    /// <summary>The environment goes first, because it contains what systemd has read from the file.</summary>
     public static Func<string, string?> Read()
     {
         var set = names.ToDictionary(static name => name, static name => Environment.GetEnvironmentVariable(Prefix + name.ToUpperInvariant()));
-        if (set["port"]?.Contains("://") == true) set["port"] = null;            // so clusters of containers tell each other of a service called "velmora"
+        if (set["port"]?.Contains("://") == true) set["port"] = null;            // a URL that container platforms set
         if (HomePath.OfSettings(File) is { } file)
             try { Read(file, set); }
             catch (UnauthorizedAccessException) when (set.Values.Any(static value => value != null)) { }
@@ -33,16 +33,16 @@ static class ServerSettings
             if (line.Length == 0 || line[0] is '#' or ';') continue;
             string name = line.Split('=')[0].Trim().ToLowerInvariant().Replace(Prefix.ToLowerInvariant(), "");
             if (!line.Contains('=') || !names.Contains(name))
-                throw new UsageException($"{file}:{i + 1}: nobody knows what {line.Split('=')[0]} is; there are {string.Join(", ",
+                throw new UsageException($"{file}:{i + 1}: unknown setting {line.Split('=')[0]}. Known settings: {string.Join(", ",
                     names.Select(static name => $"{Prefix}{name.ToUpperInvariant()}=…"))}");
             string value = line[(line.IndexOf('=') + 1)..].Trim();
-            set[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;              // a password may end with one of its own
+            set[name] ??= value is ['"', .., '"'] ? value[1..^1] : value;              // a password may end with a quote of its own
         }
     }
 
     /// <summary>
-    /// Where a file lies of which nobody has said it: where the server was started, but not in the program's own folder, as an update replaces that.
-    /// What has always been there stays.
+    /// Returns the path of a file whose place isn't set: the folder in which the server was started. If that is the program's own folder, which
+    /// updates replace, new files go to the settings folder instead.
     /// </summary>
     public static string Place(string name)
     {

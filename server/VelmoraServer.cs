@@ -12,10 +12,10 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>The online side of the game: in the client's own process, as a program, or as one of several machines.</summary>
+/// <summary>The game's server: inside the client, as a program, or as one of several in a cluster.</summary>
 public sealed class VelmoraServer : IAsyncDisposable
 {
-    /// <summary>Where games knock.</summary>
+    /// <summary>The path to which clients connect.</summary>
     const string Door = "/players";
 
     static readonly TimeSpan patience = TimeSpan.FromSeconds(5), glance = TimeSpan.FromSeconds(1), minute = TimeSpan.FromMinutes(1),
@@ -29,19 +29,19 @@ public sealed class VelmoraServer : IAsyncDisposable
     VelmoraServer(Database database, RowStore store, Settlements settlements, Func<Task> close) =>
         (this.database, this.store, this.settlements, this.close) = (database, store, settlements, close);
 
-    /// <summary>Where this machine's players find it.</summary>
+    /// <summary>The address for players on this machine.</summary>
     public required Uri Address { get; init; }
 
-    /// <summary>Where who runs it reads what goes wrong.</summary>
+    /// <summary>The operator's log.</summary>
     public required ILogger Log { get; init; }
 
-    /// <summary>Where all lies that players own. After an update, or on another machine, that may be elsewhere than it was.</summary>
+    /// <summary>Tells the operator where the players' data are. An update or another machine may have changed that.</summary>
     public required string Keeps { get; init; }
 
-    /// <summary>What players kept here was damaged, and this came in its place; null: all is well.</summary>
+    /// <summary>What has replaced a damaged database; null: nothing was damaged.</summary>
     public Damage? Damage => database.Damage;
 
-    /// <summary>Tables, web and answers get ready beside each other: the game waits for them.</summary>
+    /// <summary>Starts a server. Database, web host and services start at the same time, because the game waits for them.</summary>
     public static async Task<VelmoraServer> Start(ServerOptions options)
     {
         var (gauges, over) = (new Gauges(options.Clock), new CancellationTokenSource());
@@ -50,7 +50,7 @@ public sealed class VelmoraServer : IAsyncDisposable
         var logs = ServerLog.Open(options.Log, gauges, options.Clock, IsMissing, over.Token);
         var log = logs.CreateLogger("Velmora.Server");
         storage = new(database.Name, log);
-        var time = new Need("The right time", log);
+        var time = new Need("The clock check", log);
         var ledger = new Ledger(options.Clock, options.LimitSpeed);
         var (desk, players) = (new Desk(database, ledger, options.Clock, gauges, log), new Players(new()));
         var building = Task.Run(() => Build(options, desk, players, ledger, logs));
@@ -86,17 +86,17 @@ public sealed class VelmoraServer : IAsyncDisposable
             new PublisherCheck(edition).Open(web);
             new Gateway(database, payments).Open(web);
         }
-        await joined;              // others have something to tell its first player
+        await joined;              // the first player needs notifications from other servers
         await web.StartAsync();
         int port = new Uri(web.Services.GetRequiredService<IServer>().Features.Get<IServerAddressesFeature>()!.Addresses.First()
             .Replace("0.0.0.0", "127.0.0.1")).Port;
         var address = new Uri($"http://127.0.0.1:{port}");
         options.Opened?.Invoke(address);
-        if (!database.IsShared && !options.AwaitsRooms) _ = silo.Join();              // beside its player's first questions: soon he wants one
+        if (!database.IsShared && !options.AwaitsRooms) _ = silo.Join();              // in the background: the player will soon need a room
         await tables;
         if (!database.IsShared) presences.Begin();
         if (database.Damage is { } damage)
-            log.LogError("The database was damaged and lies at {Aside}; {What} serves.", damage.Aside,
+            log.LogError("The database was damaged. It has been moved to {Aside} and replaced by {What}", damage.Aside,
                 damage.From is { } from ? $"a copy from {from:g}" : "a new one");
         var end = web.Lifetime.ApplicationStopping;
         var chores = Task.WhenAll(roomStore.Run(end), codes.Run(end), Tidy(),
@@ -104,10 +104,10 @@ public sealed class VelmoraServer : IAsyncDisposable
         gauges.Open(() => players.Count, () => roomStore.Held, () => relays.Matches, () => silo.IsCutOff);
         if (options.IsShared)
             chores = Task.WhenAll(chores, gauges.Run(database, store, $"{options.Reached}:{port}", log, end),
-                Chore.Run(CompareClocks, minute, "The database's time", options.Clock, log, end));
+                Chore.Run(CompareClocks, minute, "Reading the database's time", options.Clock, log, end));
         return new(database, store, settlements, Close)
         {
-            Address = address, Log = log, Keeps = database.Name + (isNew ? " is new: nobody has played here yet" : " has all that lasts")
+            Address = address, Log = log, Keeps = database.Name + (isNew ? " is new and empty" : " contains the players' data")
         };
 
         async Task<bool> Fill()
@@ -122,7 +122,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             return true;
         }
 
-        // After a power cut another machine may be back later than this one.
+        // After a power cut the database's machine may take longer to start than this one.
         bool IsOnItsWay(Exception fault)
         {
             if (!database.IsShared || !database.Passes(fault)) return false;
@@ -130,26 +130,26 @@ public sealed class VelmoraServer : IAsyncDisposable
             return true;
         }
 
-        // Servers believe each other's times, as those on a player's pass.
+        // Servers rely on each other's times, such as those in a player's pass.
         async Task CompareClocks()
         {
             var before = options.Clock.GetUtcNow().UtcDateTime;
             if (await database.Time() is not { } there) return;
             var after = options.Clock.GetUtcNow().UtcDateTime;
-            var ahead = there < before ? before - there : there > after ? after - there : TimeSpan.Zero;          // the answer may take long
+            var ahead = there < before ? before - there : there > after ? after - there : TimeSpan.Zero;          // the query may take long
             if (ahead.Duration() < tolerated) time.Has();
             else
                 time.Misses($"this machine's clock is {ahead.Duration().TotalSeconds:0} s {(ahead > TimeSpan.Zero ? "ahead of" : "behind")} the database's. "
-                    + "Let both ask a time server, as by timedatectl set-ntp true");
+                    + "Synchronize both with a time server, for example by timedatectl set-ntp true");
         }
 
-        // Whoever needs it hears so, and who runs it reads it once.
+        // The caller gets an error, and the log a single entry.
         bool IsMissing(Exception fault)
         {
             if (database.Lacks(fault) is not { } why) return false;
             if (!storage!.Misses(why)) return true;
             _ = Await();
-            return fault.GetBaseException() is not TimeoutException;            // it may be this question alone that takes too long: who runs it reads which
+            return fault.GetBaseException() is not TimeoutException;            // log timeouts as well: perhaps only this query is slow
         }
 
         async Task Await()
@@ -171,7 +171,7 @@ public sealed class VelmoraServer : IAsyncDisposable
             await silo.Join();
         }
 
-        // However long ago they were played: nobody else asks for them any more.
+        // Saved matches go first, however old they are, because nobody else asks for them and the cleanup deletes old ones.
         async Task Tidy()
         {
             await where.Resume(end);
@@ -181,12 +181,12 @@ public sealed class VelmoraServer : IAsyncDisposable
         async Task Close()
         {
             await over.CancelAsync();
-            // Not on the caller's thread: the players' connections may need it to close.
+            // Not on the caller's thread, which the players' connections may need to close.
             await Task.Run(() => web.StopAsync(new CancellationTokenSource(TimeSpan.FromSeconds(1)).Token));
             await web.DisposeAsync();
             relays.Dispose();
             await saved.DisposeAsync();
-            // One of the chores may be copying the database, or wait for one that is gone.
+            // A background job may be copying the database, or waiting for one that is down.
             await Task.WhenAll(silo.DisposeAsync().AsTask(), Task.WhenAny(chores, Task.Delay(patience)));
             await database.DisposeAsync();
             gauges.Dispose();
@@ -208,10 +208,10 @@ public sealed class VelmoraServer : IAsyncDisposable
             .AddJsonProtocol(o => CloudJson.Set(o.PayloadSerializerOptions));
         builder.Services.AddSingleton(desk).AddSingleton(players).AddSingleton<IHostLifetime, NoSignals>().AddSingleton(logs);
         var web = builder.Build();
-        web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // believed of a program on this machine only
+        web.UseForwardedHeaders(new() { ForwardedHeaders = ForwardedHeaders.XForwardedFor });        // only trusted from programs on this machine
         web.Use(static (line, next) =>
         {
-            line.Response.Headers.Connection = "close";                 // nobody has many questions but over a line of his own
+            line.Response.Headers.Connection = "close";                 // clients send everything else over a WebSocket
             return next(line);
         });
         web.UseWhen(static line => line.Request.Path.StartsWithSegments(Door), door => door.Use(lines.Open));
@@ -258,18 +258,18 @@ public sealed class VelmoraServer : IAsyncDisposable
     }
 
     /// <summary>
-    /// Makes a player rich, for samples and tests: writes fields of his row of a class past all rules. No player can ask for it, only
-    /// the program that has started this server.
+    /// Writes fields of a player's row regardless of all rules, for samples and tests. Players can't request it, only the program that has started
+    /// this server.
     /// </summary>
-    /// <returns>its id. Of a class with many rows it is always a new one</returns>
+    /// <returns>The row's ID. If the class has many rows per player, it is always a new one.</returns>
     public Task<string> Give(string account, string className, Fields fields) => database.Insist(async work =>
         (await store.Keep(work, className, account, await store.Lock(work, className, null, account), fields)).Id);
 
-    /// <summary>The same for a kind of which he has one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
+    /// <summary>Changes a row of which a player has only one: <c>Give&lt;Gear&gt;(player, gear => gear.keyCount = 30)</c></summary>
     public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() =>
         database.Insist(async work => (await store.Change(work, account, change)).Id);
 
-    /// <summary>For tests: a match has ended so.</summary>
+    /// <summary>Ends a match with this result, for tests.</summary>
     internal Task End(MatchResult result) => settlements.End(result);
 
     public async ValueTask DisposeAsync() => await close();

@@ -65,7 +65,7 @@ public sealed class Options
     public int Number(string name, int otherwise, int least = 0, int most = int.MaxValue, string does = "")
     {
         string? text = Text(name);
-        known[^1] = ($"--{name} N", does.Length == 0 ? "" : $"{does} ({otherwise})");
+        known[^1] = ($"--{name} N", does.Length == 0 ? "" : $"{does} (default: {otherwise})");
         if (text == null) return otherwise;
         if (!int.TryParse(text, NumberStyles.AllowLeadingSign, CultureInfo.InvariantCulture, out int value))
             throw new UsageException($"--{name} needs a whole number, not {text}");

@@ -4,7 +4,7 @@ using Microsoft.AspNetCore.Routing;
 
 namespace Velmora.Server;
 
-/// <summary>Stands in for the web gateway: a page that asks whether to pay, takes no money and tells the payment side.</summary>
+/// <summary>A stand-in for the payment gateway: a page that asks whether to pay, takes no money and reports the payment.</summary>
 sealed class Gateway(Database database, Payments payments)
 {
     public void Open(IEndpointRouteBuilder web)
@@ -31,7 +31,7 @@ sealed class Gateway(Database database, Payments payments)
         await Say(context, why == null ? "<p>Paid. Go back to the game: it is there.</p>" : $"<p>Not paid: {why}.</p>");
     }
 
-    /// <summary>Null: nobody of ours has signed this, or it has another price.</summary>
+    /// <summary>Returns null if the order isn't signed by us, or has another price.</summary>
     static (ProductInfo, string)? Read(HttpContext context)
     {
         var asked = context.Request.Query.ToDictionary(static pair => pair.Key, static pair => pair.Value.ToString());

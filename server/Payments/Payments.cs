@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// Orders, and what publishers, stores and the web gateway tell when one was paid. An order says whose the money is and what it
-/// is for, and is paid once, however often that is told.
+/// Orders, and the reports of publishers, stores and the payment gateway that one was paid. An order names the player and the product. It is
+/// paid once, however often that is reported.
 /// </summary>
 sealed class Payments(RowStore store, Receipts receipts, Ids ids, bool isTrial)
 {
@@ -21,14 +21,14 @@ sealed class Payments(RowStore store, Receipts receipts, Ids ids, bool isTrial)
         });
     }
 
-    static CloudException Closed => new(Refused.NotAvailable, "buying is not available here");
-    static CloudException Unsold => new(Refused.BadRequest, "nobody sells this");
+    static CloudException Closed => new(Refused.NotAvailable, "purchases aren't available on this server");
+    static CloudException Unsold => new(Refused.BadRequest, "unknown product");
 
-    /// <returns>the order's id</returns>
+    /// <returns>The order's ID.</returns>
     async Task<string> Order(string who, PlaceOrder asked, Work work)
     {
         var sold = Products.Find(asked.Product) ?? throw Unsold;
-        var account = await store.Lock<Account>(work, of: who) ?? throw new CloudException(Refused.NotFound, "this player hasn't come in yet");
+        var account = await store.Lock<Account>(work, of: who) ?? throw new CloudException(Refused.NotFound, "this player hasn't entered the game yet");
         string order = ids.Next();
         await store.Add(work, who, new Purchase
         {
@@ -38,18 +38,18 @@ sealed class Payments(RowStore store, Receipts receipts, Ids ids, bool isTrial)
         return order;
     }
 
-    /// <summary>Gives the player what he has paid for.</summary>
-    /// <param name="product">its id there</param>
-    /// <param name="transaction">the payment's number there</param>
-    /// <param name="by">when given, only his orders</param>
-    /// <returns>false: that was known</returns>
+    /// <summary>Gives the player what they have paid for.</summary>
+    /// <param name="product">The product's ID with the seller.</param>
+    /// <param name="transaction">The seller's ID of the payment.</param>
+    /// <param name="by">If given, the order must belong to this account.</param>
+    /// <returns>False if the payment was known already.</returns>
     public async Task<bool> Take(Work work, string order, string product, string transaction, string? by = null)
     {
         var sold = Products.Find(product) ?? throw Unsold;
         var row = await Find(work, order, by);
         if (!await Mark(work, row, sold, transaction)) return false;
         await receipts.Leave(work, row.Owner, sold.Key != "" ? sold.Key : sold.id, transaction);
-        await receipts.Hand(work, row.Owner, new());              // a starter pack waits until he has said what he wants
+        await receipts.Hand(work, row.Owner, new());              // a starter pack waits until the player has chosen its contents
         return true;
     }
 
@@ -57,7 +57,7 @@ sealed class Payments(RowStore store, Receipts receipts, Ids ids, bool isTrial)
         await store.Lock<Purchase>(work, order) is { } row && (by ?? row.Owner) == row.Owner ? row
             : throw new CloudException(Refused.NotFound, "there is no such order");
 
-    /// <returns>false: it was paid before</returns>
+    /// <returns>False if the order was paid before.</returns>
     async Task<bool> Mark(Work work, Stored order, ProductInfo sold, string transaction)
     {
         var before = order.As<Purchase>();

@@ -2,12 +2,10 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <param name="key">of the goods, see <see cref="Products"/></param>
+/// <param name="key">The product's key, see <see cref="Products"/>.</param>
 sealed record Receipt(string key) : IRow { public static string Class => "_Receipt"; }
 
-/// <summary>
-/// What was paid for and not yet handed out. Whoever takes the money leaves a receipt; each serves once.
-/// </summary>
+/// <summary>The purchases that were paid for but not delivered yet. Each payment leaves a receipt, which is valid once.</summary>
 sealed class Receipts(Database database, RowStore store, Deeds deeds)
 {
     public void Open(Desk desk)
@@ -17,7 +15,7 @@ sealed class Receipts(Database database, RowStore store, Deeds deeds)
         desk.Changes<TakePaid, Done<string[]>>((who, take, work) => Hand(work, who, take));
     }
 
-    /// <summary>A receipt is used up in the same moment that gives the goods.</summary>
+    /// <summary>Delivers purchases. Their receipts are deleted in the same transaction.</summary>
     public async Task<Done<string[]>> Hand(Work work, string who, TakePaid take)
     {
         await store.Lock<Account>(work, of: who);
@@ -35,7 +33,7 @@ sealed class Receipts(Database database, RowStore store, Deeds deeds)
 
     static string KeyOf(Stored receipt) => receipt.Read<Receipt>().key;
 
-    /// <summary>For the payment side: a payment that it reports twice counts once.</summary>
+    /// <summary>Adds a receipt for a payment. A payment that is reported twice counts once.</summary>
     public async Task<bool> Leave(Work work, string account, string key, string transaction) =>
         await store.Add(work, account, new Receipt(key), transaction) != null;
 }

@@ -1,12 +1,12 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// What lies here until players go on: calls that they haven't ended, answers that they haven't taken, lines over which nobody has signed
-/// in. Matches need that memory, too: where it gets too much, whoever has most of it is cut off, and first what has lain for longest.
+/// What the server keeps until clients continue: unfinished requests, responses that they haven't read, connections before sign-in. Matches need that
+/// memory, too. At a limit, the client that uses most of it is disconnected, beginning with what has waited longest.
 /// </summary>
 sealed class Backlog(Share most)
 {
-    /// <summary>Something that waits for a player. It stays with whoever he was when it began.</summary>
+    /// <summary>Something that waits for a client. It belongs to the account that was signed in when it began.</summary>
     public sealed class Load(Visitor of)
     {
         public Visitor Of => of;
@@ -17,13 +17,13 @@ sealed class Backlog(Share most)
         public LinkedListNode<Load>? OfAccount, OfHouse;
     }
 
-    /// <summary>What somebody has here, as long as he has anything.</summary>
+    /// <summary>The total that a client uses at the moment.</summary>
     public sealed class Sum
     {
         public long Size { get; set; }
     }
 
-    /// <summary>All of an account, or of an address, the oldest first.</summary>
+    /// <summary>All loads of an account or an IP address, oldest first.</summary>
     sealed class Pile
     {
         public long Size { get; private set; }
@@ -48,7 +48,7 @@ sealed class Backlog(Share most)
     readonly Dictionary<(string House, string Who), Sum> each = [];
     long all;
 
-    /// <param name="size">so many bytes of it lie here now; 0: it is done</param>
+    /// <param name="size">The bytes that it uses now; 0: it is done.</param>
     public void Set(Load load, long size)
     {
         Queue<Load>? over = null;
@@ -60,7 +60,7 @@ sealed class Backlog(Share most)
             while (houses.GetValueOrDefault(load.Of.From) is { } house && Exceeds(house.Size, most.House)) Cut(MostOf(house));
             while (all > most.All) Cut(MostOf(houses.Values.MaxBy(static house => house.Size)!));
         }
-        // Much ends with a line. Those who come meanwhile don't wait for it: a thousand of them would have held up the whole server.
+        // Closing a connection takes long. New clients don't wait for it: a thousand of them would have held up the whole server.
         while (over?.TryDequeue(out var one) == true) one.Of.Close();
 
         void Cut(Load one)
@@ -70,10 +70,10 @@ sealed class Backlog(Share most)
         }
     }
 
-    /// <param name="most">0: that isn't counted</param>
+    /// <param name="most">0: no limit.</param>
     static bool Exceeds(long size, long most) => most > 0 && size > most;
 
-    /// <summary>The oldest of whoever has most there: his neighbours have done nothing.</summary>
+    /// <summary>Returns the oldest load of the client that uses most at an IP address, because its neighbours have done nothing wrong.</summary>
     Load MostOf(Pile house)
     {
         var (oldest, size) = (default(Load), 0L);

@@ -4,34 +4,34 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <summary>What players may ask, and who answers it. Whatever acts, acts for the account that is signed in.</summary>
+/// <summary>The requests that clients can send, and their handlers. Handlers act for the account that is signed in.</summary>
 sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges gauges, ILogger log)
 {
     delegate Task<Answer> Replier(Visitor visitor, Envelope envelope);
 
-    /// <summary>Whoever leaves something out, or says nothing where something has to stand, has written that message himself.</summary>
+    /// <summary>Rejects missing or null required fields: the real client always sends them.</summary>
     static readonly JsonSerializerOptions strict = new(CloudJson.Options) { RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
 
     readonly Dictionary<string, Replier> replies = [];
     readonly Turnstile turnstile = new();
 
-    /// <summary>Nobody is answered before that.</summary>
+    /// <summary>No request is handled before this completes.</summary>
     public Task Ready { get; set; } = Task.CompletedTask;
 
-    /// <summary>What anybody may ask, signed in or not. Asked again on the same connection, it gets the same answer.</summary>
+    /// <summary>Adds a request that needs no sign-in. A repeat on the same connection gets the same response.</summary>
     public void Opens<TRequest, TReply>(Func<Visitor, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
         Add<TRequest>((visitor, envelope) => visitor.Once(envelope.Number, async () => Result(await answer(visitor, Read<TRequest>(envelope)))));
 
     public void Answers<TRequest, TReply>(Func<string, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
         Answers<TRequest, TReply>((who, _, request) => answer(who, request));
 
-    /// <param name="answer">is told the question's number, too: repeated, it has the same one</param>
+    /// <param name="answer">Also gets the request's number, which repeats share.</param>
     public void Answers<TRequest, TReply>(Func<string, Guid, TRequest, Task<TReply>> answer) where TRequest : IRequest<TReply> =>
         Add<TRequest>(async (visitor, envelope) => Result(await answer(SignedIn(visitor, envelope), envelope.Number, Read<TRequest>(envelope))));
 
     /// <summary>
-    /// A change is stored together with its answer, also when that is a refusal. Asked again with the same number, the
-    /// answer is given again and nothing is changed. A refusal that passes is no answer: what he has posted comes again until it is done.
+    /// Adds a request that changes something. The change is stored together with its response, even if that is a refusal. A repeat with the same
+    /// number gets the same response and changes nothing. Temporary refusals aren't stored, because posted changes are repeated until they succeed.
     /// </summary>
     public void Changes<TRequest, TReply>(Func<string, TRequest, Work, Task<TReply>> change) where TRequest : IChange<TReply> =>
         Add<TRequest>(async (visitor, envelope) =>
@@ -62,18 +62,18 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
                 written = Kilobytes(work.Written + reply.Length);
                 return answer;
             });
-            ledger.Add(Limits.Stored, key.account, visitor.From, written);             // there may be more in a row than he has said
+            ledger.Add(Limits.Stored, key.account, visitor.From, written);             // a row may contain more than the request
             return given;
         });
 
-    /// <summary>A message whose fields don't say how large they may be is found out here, before anybody can send it.</summary>
+    /// <summary>Adds a handler. Throws if a field of the request has no maximum size, before anybody can send it.</summary>
     void Add<TRequest>(Replier reply)
     {
         Sizes.Learn(typeof(TRequest));
         replies[typeof(TRequest).Name] = reply;
     }
 
-    /// <summary>An answer counts as often as it is sent: also for who has asked again before it came.</summary>
+    /// <summary>Handles a request. A response counts each time it is sent, also to a client that has repeated the request before it came.</summary>
     public async Task<Answer> Call(Visitor visitor, Envelope envelope)
     {
         var answer = await visitor.Join(envelope.Number, () => Reply(visitor, envelope));
@@ -90,7 +90,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         try
         {
             await Ready;
-            if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "this server doesn't know this question");
+            if (!replies.TryGetValue(envelope.Name, out var reply)) throw new CloudException(Refused.NotFound, "unknown request");
             if (Wait(visitor, envelope) is { Ticks: > 0 } wait) await Task.Delay(wait);
             if (!ledger.IsModest(Limits.Calls, visitor.Account)) await turnstile.Enter(visitor.Account ?? visitor.From);
             if (isSearch = envelope.Name == nameof(FindRows)) await visitor.Search.WaitAsync();
@@ -102,9 +102,9 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         catch (CloudException refusal) { return Refusal(refusal); }
         catch (Exception fault)
         {
-            log.LogError(ServerLog.ByPlayers, fault, "{Question} of {Account} failed after {Time:0} ms", envelope.Name,
+            log.LogError(ServerLog.ByPlayers, fault, "{Request} from {Account} failed after {Time:0} ms", envelope.Name,
                 visitor.Account ?? "nobody", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
-            return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "the server has failed"));
+            return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "internal server error"));
         }
         finally
         {
@@ -113,7 +113,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         }
     }
 
-    /// <summary>A long question counts for several before it waits for its answer: until then it takes memory.</summary>
+    /// <summary>Returns how long a request must wait. A long one counts for several at once, because it uses memory until its response.</summary>
     TimeSpan Wait(Visitor visitor, Envelope envelope)
     {
         var (who, from) = (visitor.Account, visitor.From);
@@ -122,7 +122,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         return who != null && Limits.Slower.TryGetValue(envelope.Name, out var slower) ? Longer(wait, ledger.Wait(slower, who, from)) : wait;
     }
 
-    /// <summary>So does a long answer, for those that come next, and whatever else was moved for it: also for who is refused in the end.</summary>
+    /// <summary>Counts a long response for several requests, and what was sent to others or stored as well, even if the request is refused.</summary>
     void Weigh(Visitor visitor, int size)
     {
         if (size < Limits.SizeOfCall) return;
@@ -138,12 +138,12 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
 
     static T Read<T>(Envelope envelope)
     {
-        // Not every database can store it.
+        // Not every database can store this character.
         if (envelope.Body.ValueKind != JsonValueKind.Undefined && JsonMarshal.GetRawUtf8Value(envelope.Body).IndexOf("\\u0000"u8) >= 0)
-            throw new CloudException(Refused.BadRequest, "a text has no character 0");
+            throw new CloudException(Refused.BadRequest, "texts can't contain the character 0");
         T request;
         try { request = envelope.Body.Deserialize<T>(strict) ?? throw new JsonException(); }
-        catch (JsonException) { throw new CloudException(Refused.BadRequest, "this is no " + envelope.Name); }
+        catch (JsonException) { throw new CloudException(Refused.BadRequest, "invalid fields in " + envelope.Name); }
         Sizes.Check(request);
         return request;
     }

@@ -2,11 +2,11 @@ using System.Diagnostics.Metrics;
 
 namespace Velmora.Server;
 
-/// <summary>How a server fares: by its machine.</summary>
-/// <param name="answers">of the last minute, as all that follows; times in milliseconds</param>
-/// <param name="half">within this time half of them came</param>
-/// <param name="most">the same of 99 of 100</param>
-/// <param name="late">ticks of matches, by this time at most</param>
+/// <summary>The state of a server.</summary>
+/// <param name="answers">Responses in the last minute, like all that follows. Times are in milliseconds.</param>
+/// <param name="half">Half of the responses took no longer than this.</param>
+/// <param name="most">99 % of the responses took no longer than this.</param>
+/// <param name="late">99 % of the match ticks were no later than this.</param>
 sealed record Figures(string address, int players, int rooms, int matches, bool isCutOff, long answers, double half, double most, double late, long faults)
     : IRow
 {
@@ -14,12 +14,12 @@ sealed record Figures(string address, int players, int rooms, int matches, bool 
 }
 
 /// <summary>
-/// How this machine fares, for who runs it: as .NET's own meter, which the usual tools read, and as a row for
-/// <c>velmora-server status</c>, which tells of all machines.
+/// Measurements of this server for its operator. The usual tools read them from .NET's meter, and <c>velmora-server status</c> from the rows of all
+/// servers.
 /// </summary>
 sealed class Gauges(TimeProvider clock) : IDisposable
 {
-    /// <summary>How often a machine writes down how it fares, and after which silence something is wrong with it.</summary>
+    /// <summary>How often a server records its state, and after which silence something is wrong with it.</summary>
     public static readonly TimeSpan Pause = TimeSpan.FromSeconds(5), Silence = 4 * Pause;
 
     readonly Meter meter = new("Velmora.Server");
@@ -29,17 +29,17 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     Func<int> players = static () => 0, rooms = static () => 0, matches = static () => 0;
     Func<bool> isCutOff = static () => false;
 
-    /// <summary>What there is to count is known now.</summary>
-    /// <param name="isCutOff">from the other machines</param>
+    /// <summary>Adds what can only be measured once the server has started.</summary>
+    /// <param name="isCutOff">Whether the server can't join the others.</param>
     public void Open(Func<int> players, Func<int> rooms, Func<int> matches, Func<bool> isCutOff)
     {
         (this.players, this.rooms, this.matches, this.isCutOff) = (players, rooms, matches, isCutOff);
-        meter.CreateObservableGauge("velmora.players", players, description: "accounts that are connected");
-        meter.CreateObservableGauge("velmora.rooms", rooms, description: "rooms that this server holds");
-        meter.CreateObservableGauge("velmora.matches", matches, description: "matches that run here");
-        answered = meter.CreateHistogram<double>("velmora.answer", "ms", "from a call to its answer");
-        late = meter.CreateHistogram<double>("velmora.tick", "ms", "by which a match's tick closes too late");
-        failed = meter.CreateCounter<long>("velmora.faults", description: "lines in the log");
+        meter.CreateObservableGauge("velmora.players", players, description: "connected accounts");
+        meter.CreateObservableGauge("velmora.rooms", rooms, description: "rooms on this server");
+        meter.CreateObservableGauge("velmora.matches", matches, description: "matches on this server");
+        answered = meter.CreateHistogram<double>("velmora.answer", "ms", "response time");
+        late = meter.CreateHistogram<double>("velmora.tick", "ms", "delay of match ticks");
+        failed = meter.CreateCounter<long>("velmora.faults", description: "log entries");
     }
 
     public void Answer(TimeSpan took)
@@ -60,7 +60,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
         failed?.Add(1);
     }
 
-    /// <summary>Its row stays when it fails, until a server starts in its place.</summary>
+    /// <summary>Records the server's state regularly. If the server fails, its row stays until another one starts at the same address.</summary>
     public async Task Run(Database database, RowStore store, string address, ILogger log, CancellationToken end)
     {
         await Chore.Run(async () =>
@@ -76,25 +76,25 @@ sealed class Gauges(TimeProvider clock) : IDisposable
                 return await store.Add(work, "", now, database.Machine)
                     ?? await store.Replace(work, (await store.Lock<Figures>(work, database.Machine))!, now);
             });
-        }, Pause, "Word of how this machine fares", clock, log, end);
+        }, Pause, "Recording the server's state", clock, log, end);
         try { await database.Change(work => RowStore.Remove<Figures>(work, database.Machine)); }
-        catch (System.Data.Common.DbException) { }              // it goes without a goodbye
+        catch (System.Data.Common.DbException) { }              // the row stays, as after a failure
     }
 
-    /// <summary>A line for each machine, also for those that have fallen silent without a goodbye.</summary>
+    /// <summary>Returns a line for each server, also for those that have stopped reporting without shutting down.</summary>
     public static async Task<string> Read(Work work, DateTimeOffset now)
     {
         var all = await work.All<Stored>($"{Stored.Any<Figures>()} order by data->>'{nameof(Figures.address)}'");
-        if (all.Length == 0) return "no server runs with this database";
+        if (all.Length == 0) return "no server is using this database";
         var silent = all.Where(row => DateTimeOffset.FromUnixTimeMilliseconds(row.Updated) < now - Silence).ToArray();
-        var lines = silent.Select(static row => $"{row.Read<Figures>().address} hasn't written since "
-            + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: it has failed, stands still, or can't write");
+        var lines = silent.Select(static row => $"{row.Read<Figures>().address} hasn't reported since "
+            + $"{DateTimeOffset.FromUnixTimeMilliseconds(row.Updated):u}: it has failed, hangs or can't reach the database");
         return string.Join('\n', (silent.Length == all.Length ? [] : (string[])[Table(all.Except(silent))]).Concat(lines));
     }
 
     static string Table(IEnumerable<Stored> rows)
     {
-        string[] titles = ["server", "players", "rooms", "matches", "answers", "half within", "99 % within", "ticks late by", "faults"];
+        string[] titles = ["server", "players", "rooms", "matches", "responses", "half within", "99 % within", "tick delay", "errors"];
         Figures[] all = [.. rows.Select(static row => row.Read<Figures>())];
         var lines = all.Select(static now => (string[])
         [
@@ -104,8 +104,8 @@ sealed class Gauges(TimeProvider clock) : IDisposable
         return string.Join('\n',
             lines.Select(line => string.Concat(
                 line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
-            + "\nanswers, delays and faults of the last minute"
-            + (all.Any(static now => now.isCutOff) ? "\nrooms: none until that server has joined the others, which it tries again and again" : "");
+            + "\nresponses, delays and errors of the last minute"
+            + (all.Any(static now => now.isCutOff) ? "\nrooms: none until that server has joined the others, which it keeps trying" : "");
     }
 
     static string Milliseconds(double time) => FormattableString.Invariant($"{time:0.0} ms");
@@ -113,7 +113,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
     public void Dispose() => meter.Dispose();
 }
 
-/// <summary>What was measured in the last minute, by its size: so much memory, however much it was.</summary>
+/// <summary>The distribution of what was measured in the last minute. It always uses the same memory.</summary>
 sealed class LastMinute(TimeProvider clock)
 {
     const int Slices = 6, Seconds = 10, Sizes = 100;
@@ -139,7 +139,7 @@ sealed class LastMinute(TimeProvider clock)
         }
     }
 
-    /// <summary>So large was this part of it at most; 0: there was nothing.</summary>
+    /// <summary>Returns the value that this part of the measurements doesn't exceed; 0: there are none.</summary>
     public double Within(double part)
     {
         lock (slices)

@@ -5,11 +5,11 @@ using System.Net.WebSockets;
 namespace Velmora.Server;
 
 /// <summary>
-/// What a player says. As long as he hasn't ended a call, its beginning lies here, and is counted. Before he has signed in he takes turns with the
-/// others from his address.
+/// What a client sends. The beginning of an unfinished request stays here and counts for the client. Before sign-in, clients at the same IP address
+/// take turns.
 /// </summary>
-/// <param name="slow">the turnstile for those who say long things</param>
-/// <param name="gone">he doesn't wait there any more</param>
+/// <param name="slow">The turnstile for long requests.</param>
+/// <param name="gone">Cancelled when the client no longer waits.</param>
 sealed class Incoming(PipeReader line, Visitor from, Backlog calls, Turnstile turnstile, Turnstile slow, CancellationToken gone) : PipeReader
 {
     ReadOnlySequence<byte> read;

@@ -1,28 +1,29 @@
 namespace Velmora.Server;
 
-/// <summary>How often somebody may do something: with his account, and all together who come from one address.</summary>
-/// <param name="What">as the table in README.md calls it</param>
-/// <param name="Account">null: it isn't counted for the account</param>
-/// <param name="House">null: nor for the address</param>
-/// <param name="Own">the part of it that an account has whatever its neighbours do: as much as it needs to play, and a crowd of made-up players
-/// gets little by it</param>
+/// <summary>A rate limit for an account, and for all clients at an IP address together.</summary>
+/// <param name="What">The name in the table in README.md.</param>
+/// <param name="Account">Null: no limit for accounts.</param>
+/// <param name="House">Null: no limit for IP addresses.</param>
+/// <param name="Own">
+/// The part of the account's limit that its neighbours can't use up. It is enough to play, and a crowd of invented players gains little by it.
+/// </param>
 sealed record Allowance(string What, Rate? Account, Rate? House = null, double Own = .1);
 
-/// <summary>How much of something somebody may have at a time; 0: it isn't counted.</summary>
-/// <param name="What">as the table in README.md calls it</param>
-/// <param name="All">whoever comes, on one machine</param>
+/// <summary>A limit on what a client may have at the same time; 0: no limit.</summary>
+/// <param name="What">The name in the table in README.md.</param>
+/// <param name="All">The limit for everybody on one server.</param>
 sealed record Share(string What, long Account, long House = 0, long All = 0);
 
 /// <summary>
-/// What each account and each address has used up of its allowances, on this machine. A small part of what an account may do is its own:
-/// for that nobody waits, whatever his neighbours do, and they don't wait for him.
+/// What accounts and IP addresses have used up of their rate limits on this server. A small part of an account's limit is its own: within that
+/// it never waits for its neighbours, and they don't wait for it.
 /// </summary>
-/// <param name="speed">see <see cref="ServerOptions.LimitSpeed"/></param>
+/// <param name="speed">See <see cref="ServerOptions.LimitSpeed"/>.</param>
 sealed class Ledger(TimeProvider clock, double speed = 1)
 {
     sealed record Page(RateLimit? Account, RateLimit? Own, RateLimit? House)
     {
-        /// <summary>He has had no more than his own part: his address has nothing to do with it.</summary>
+        /// <summary>Whether the account is within its own part, so that the limit of its IP address doesn't matter.</summary>
         public bool IsModest(string? account) => House == null || account != null && Own?.Debt(account) == TimeSpan.Zero;
     }
 
@@ -37,10 +38,10 @@ sealed class Ledger(TimeProvider clock, double speed = 1)
             ? new(known with { PerSecond = known.PerSecond * speed * part, AtOnce = Math.Max((int)(known.AtOnce * part), 1) }, clock) : null;
     }
 
-    /// <summary>How long he has to wait for his turn, because he or his neighbours came so often before.</summary>
-    /// <param name="account">null: nobody has signed in</param>
-    /// <param name="weight">for how many it counts</param>
-    /// <exception cref="CloudException">He would have to wait for too long, and hasn't come.</exception>
+    /// <summary>Returns how long the caller must wait, because the account or its neighbours came too often before.</summary>
+    /// <param name="account">Null before sign-in.</param>
+    /// <param name="weight">How many requests this one counts for.</param>
+    /// <exception cref="CloudException">The caller would have to wait too long. The request doesn't count.</exception>
     public TimeSpan Wait(Allowance what, string? account, string house, double weight = 1)
     {
         var page = Of(what);
@@ -58,13 +59,13 @@ sealed class Ledger(TimeProvider clock, double speed = 1)
         }
     }
 
-    /// <summary>Whether somebody may come from there at this moment.</summary>
+    /// <summary>Returns whether a client may come from this IP address now.</summary>
     public bool Admits(Allowance what, string house) => Of(what).House!.IsOn(house);
 
-    /// <summary>Something of his own part is left: he has asked for little lately.</summary>
+    /// <summary>Returns whether something of the account's own part is left, because it has requested little lately.</summary>
     public bool IsModest(Allowance what, string? account) => account != null && Of(what).Own?.IsOn(account, weight: 0) == true;
 
-    /// <summary>Until his share has grown to what he and his neighbours have had.</summary>
+    /// <summary>Returns how long it takes until the limit has made up for what the account and its neighbours have used.</summary>
     public TimeSpan Debt(Allowance what, string? account, string house)
     {
         var (own, page) = (OwnDebt(what, account), Of(what));
@@ -73,10 +74,10 @@ sealed class Ledger(TimeProvider clock, double speed = 1)
         return own > all ? own : all;
     }
 
-    /// <summary>The same without his neighbours.</summary>
+    /// <summary>Returns the same without the neighbours.</summary>
     public TimeSpan OwnDebt(Allowance what, string? account) => account == null ? TimeSpan.Zero : Of(what).Account?.Debt(account) ?? TimeSpan.Zero;
 
-    /// <summary>It was more than he had asked for, or less: his next turn comes later, or sooner.</summary>
+    /// <summary>Corrects what a request counts for. The next one has to wait longer, or less.</summary>
     public void Add(Allowance what, string? account, string house, double weight)
     {
         var page = Of(what);

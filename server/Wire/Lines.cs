@@ -8,26 +8,32 @@ using Microsoft.AspNetCore.Http.Features;
 namespace Velmora.Server;
 
 /// <summary>
-/// Counts the lines from each address from their first moment on: a machine has so many, and dies when it has no more. Over which somebody
-/// signs in, that one is his. Of the others the oldest makes room for the next: who wants to play does so at once.
+/// The connections from each IP address, counted from their first moment: a server that runs out of them fails. After sign-in a connection counts for
+/// its account. Of the others the oldest makes room for the next, because clients sign in at once.
 /// </summary>
 sealed class Lines(Ledger ledger)
 {
     readonly Backlog strangers = new(Limits.Strangers), players = new(Limits.Connections);
     readonly Turnstile turnstile = new();
 
-    /// <summary>In the newer kind of addresses the first seven bytes name a house. It is given all that begin so, for nothing.</summary>
+    /// <summary>
+    /// Returns the part of an IP address that identifies a household. In IPv6 these are the first seven bytes, because a household
+    /// gets all addresses that begin with them for free.
+    /// </summary>
     public static string HouseOf(IPAddress? address) => address is { AddressFamily: AddressFamily.InterNetworkV6, IsIPv4MappedToIPv6: false }
         ? Convert.ToHexString(address.GetAddressBytes().AsSpan(0, 7)) : $"{address?.MapToIPv4()}";
 
-    /// <summary>Before anything is read. A program on this machine may bring all players, each with his own address: those are known a moment later.</summary>
+    /// <summary>
+    /// Counts connections before anything is read. A proxy on this machine may bring the connections of all players, whose own addresses are known a
+    /// moment later.
+    /// </summary>
     public ConnectionDelegate Count(ConnectionDelegate next) => async line =>
     {
         if (line.RemoteEndPoint is not IPEndPoint { Address: var from } || IPAddress.IsLoopback(from)) await next(line);
         else if (!await Hold(line.Items, line.ConnectionId, HouseOf(from), line.Abort, () => next(line))) line.Abort();
     };
 
-    /// <summary>Games open one line and speak over it. There is no other way in, and none that has to be kept open before.</summary>
+    /// <summary>Accepts WebSockets only. Any other way would begin with a session that the server has to keep.</summary>
     public async Task Open(HttpContext line, RequestDelegate next)
     {
         if (line.Features.Get<IHttpUpgradeFeature>() is not { IsUpgradableRequest: true }) line.Response.StatusCode = StatusCodes.Status404NotFound;
@@ -36,7 +42,7 @@ sealed class Lines(Ledger ledger)
             line.Response.StatusCode = StatusCodes.Status429TooManyRequests;
     }
 
-    /// <returns>false: too many come from there</returns>
+    /// <returns>False if too many connections come from this IP address.</returns>
     async Task<bool> Hold(IDictionary<object, object?> items, string id, string house, Action close, Func<Task> use)
     {
         if (!ledger.Admits(Limits.Opened, house)) return false;
@@ -68,7 +74,7 @@ sealed class Lines(Ledger ledger)
         }
     }
 
-    /// <summary>To be told who has signed in over this line; null: nobody, any more.</summary>
+    /// <summary>Returns a callback for the account that has signed in over this connection; null: none any more.</summary>
     public static Action<string?> Of(HttpContext line) => (Action<string?>)ItemsOf(line)[typeof(Lines)]!;
 
     static IDictionary<object, object?> ItemsOf(HttpContext line) => line.Features.Get<IConnectionItemsFeature>()!.Items;

@@ -3,17 +3,17 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>
-/// What the machines that share a database tell each other, about changes that have lasted. The speaker hears it, too, and a
-/// machine alone hears only itself.
+/// What the servers of a cluster tell each other about changes that have been stored. The sender gets its own news, too, and a single server gets
+/// only those.
 /// </summary>
 sealed class News
 {
     readonly Dictionary<string, Action<JsonElement>> listeners = [];
 
-    /// <summary>Takes it to the others.</summary>
+    /// <summary>Sends news to the other servers.</summary>
     public Func<string, Task> Pass { get; set; } = static _ => Task.CompletedTask;
 
-    /// <summary>The others may have said something that this machine hasn't heard.</summary>
+    /// <summary>Raised when this server may have missed news.</summary>
     public event Action? Missed;
 
     public void Miss() => Missed?.Invoke();
@@ -27,7 +27,7 @@ sealed class News
         if (listeners.TryGetValue(notice.Name, out var listener)) listener(notice.Body);
     }
 
-    /// <summary>It is heard when the change is through, and never if it isn't.</summary>
+    /// <summary>Sends news when the change has been committed, and never if it fails.</summary>
     public Task Say<T>(Work work, T what)
     {
         string text = JsonSerializer.Serialize(new Notice(typeof(T).Name, CloudJson.Write(what)), CloudJson.Options);

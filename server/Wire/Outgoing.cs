@@ -4,7 +4,7 @@ using System.Net.WebSockets;
 
 namespace Velmora.Server;
 
-/// <summary>What a player is told. Each message goes out as soon as it is written, and leaves nothing behind.</summary>
+/// <summary>What the server sends to a client. Each message is sent as soon as it is complete, and its buffer is returned.</summary>
 sealed class Outgoing(WebSocket socket) : PipeWriter
 {
     const int Usual = 4096;
@@ -31,7 +31,7 @@ sealed class Outgoing(WebSocket socket) : PipeWriter
 
     public override void Advance(int written) => length += written;
 
-    /// <returns>It has gone out, or nobody is there any more: who tells thousands doesn't care for one of them.</returns>
+    /// <returns>Completes even if the client is gone, because a notification to thousands doesn't stop for one of them.</returns>
     public override async ValueTask<FlushResult> FlushAsync(CancellationToken end = default)
     {
         if (message is not { } whole) return new(false, isOver);

@@ -2,12 +2,12 @@ using Microsoft.AspNetCore.SignalR;
 
 namespace Velmora.Server;
 
-/// <summary>Where the players' connections end.</summary>
+/// <summary>The server's end of the clients' connections.</summary>
 sealed class PlayerHub(Desk desk, Players players) : Hub
 {
     Visitor Visitor => Visitor.Of(Context.Items);
 
-    /// <summary>Is over when he has the answer: of those that nobody takes there are never many.</summary>
+    /// <summary>Handles a request. Completes when the client has the response, so there are never many that nobody reads.</summary>
     public async Task Call(Envelope? envelope)
     {
         if (envelope == null) return;

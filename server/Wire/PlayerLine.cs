@@ -13,8 +13,8 @@ using Microsoft.Extensions.Options;
 namespace Velmora.Server;
 
 /// <summary>
-/// The line between a player's device and the hub. Nothing lies between them: buffers for each message and each sign of life were half of the
-/// memory that a busy server has to tidy up.
+/// The connection between a client and the hub. It has no buffers in between: those for each message and heartbeat were half of the memory that a
+/// busy server had to clean up.
 /// </summary>
 sealed class PlayerLine : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFeature
 {
@@ -37,15 +37,15 @@ sealed class PlayerLine : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFe
     public PipeReader Input { get; private set; } = null!;
     public PipeWriter Output { get; private set; } = null!;
 
-    /// <summary>Every line begins here, before anything is said.</summary>
-    /// <param name="end">all of them end then</param>
+    /// <summary>Returns the handler with which every connection begins, before anything is sent.</summary>
+    /// <param name="end">Ends all connections.</param>
     public static RequestDelegate Hold(Backlog calls, Ledger ledger, ConnectionDelegate use, CancellationToken end)
     {
         var (turnstile, slow) = (new Turnstile(), new Turnstile(new(Limits.LongOfStrangers, TimeProvider.System)));
         var sockets = new WebSocketMiddleware(static _ => Task.CompletedTask,
             Options.Create(new WebSocketOptions { KeepAliveInterval = TimeSpan.Zero }), NullLoggerFactory.Instance);
         var lines = new ConcurrentDictionary<PlayerLine, bool>();
-        var heart = new Timer(_ =>                                      // one for all: to wake for each took as long as what it says
+        var heart = new Timer(_ =>                                      // one timer for all: waking up for each took as long as the heartbeats
         {
             foreach (var (line, _) in lines) line.beats?.Invoke();
         }, null, beat, beat);
@@ -78,7 +78,7 @@ sealed class PlayerLine : ConnectionContext, IDuplexPipe, IConnectionHeartbeatFe
             }
             using var patience = new CancellationTokenSource(longestParting);
             try { await socket.CloseAsync(WebSocketCloseStatus.NormalClosure, null, patience.Token); }
-            catch (Exception fault) when (fault is WebSocketException or IOException or OperationCanceledException) { }     // he has gone without a word
+            catch (Exception fault) when (fault is WebSocketException or IOException or OperationCanceledException) { }     // the client is gone already
         };
     }
 

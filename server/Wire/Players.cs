@@ -3,7 +3,7 @@ using Microsoft.AspNetCore.SignalR;
 
 namespace Velmora.Server;
 
-/// <summary>Who is connected to this machine, and the way to tell players something wherever they are.</summary>
+/// <summary>The players who are connected to this server, and notifications to players wherever they are.</summary>
 sealed class Players
 {
     sealed record ToPlayer(string Account, Notice Notice);
@@ -19,46 +19,46 @@ sealed class Players
         {
             foreach (var visitor in connections.GetValueOrDefault(now.Account)?.Values ?? []) visitor.Name = now.Name;
         });
-        // Who comes back asks for what he has missed.
+        // A client that reconnects requests what it has missed.
         news.Missed += () =>
         {
             foreach (var visitor in connections.Values.SelectMany(all => all.Values)) visitor.Close();
         };
     }
 
-    /// <summary>Calls that have begun to come, until they are answered.</summary>
+    /// <summary>Requests, from their first byte until their response.</summary>
     public Backlog Calls { get; } = new(Limits.Unanswered);
 
-    /// <summary>What is on its way to players.</summary>
+    /// <summary>Responses and notifications that are on their way to clients.</summary>
     readonly Backlog deliveries = new(Limits.Undelivered);
 
-    /// <summary>The players' connections, once there are any.</summary>
+    /// <summary>The clients' connections; null until the web host has been built.</summary>
     public IHubContext<PlayerHub>? Hub { get; set; }
 
-    /// <summary>What the machines tell each other.</summary>
+    /// <summary>News between the servers.</summary>
     public News News { get; }
 
-    /// <summary>An account's last connection has gone. Whoever comes back at that moment enters after it.</summary>
+    /// <summary>Raised when an account's last connection is gone. A player who returns at that moment enters afterwards.</summary>
     public event Action<string>? Gone;
 
-    /// <summary>The address from which a player comes.</summary>
+    /// <summary>Returns a player's IP address.</summary>
     public string AddressOf(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.From ?? account;
 
-    /// <summary>Accounts that are connected to this machine.</summary>
+    /// <summary>The number of accounts that are connected to this server.</summary>
     public int Count => connections.Count;
 
     public bool IsHere(string account) => connections.ContainsKey(account);
 
-    /// <summary>How many of his are connected to this machine.</summary>
+    /// <summary>Returns how many of a player's devices are connected to this server.</summary>
     public int DevicesOf(string account) => connections.GetValueOrDefault(account)?.Count ?? 0;
 
-    /// <summary>A notice to them goes out so often, as far as this machine knows.</summary>
+    /// <summary>Returns how often a notification to these players is sent, as far as this server knows.</summary>
     public int CountDevices(IEnumerable<string> accounts) => accounts.Sum(account => Math.Max(DevicesOf(account), 1));
 
-    /// <summary>What others call a player.</summary>
+    /// <summary>Returns a player's nickname.</summary>
     public string NameOf(string account) => connections.GetValueOrDefault(account)?.FirstOrDefault().Value?.Name ?? "";
 
-    /// <summary>He is called something else from now on.</summary>
+    /// <summary>Tells all servers a player's new nickname.</summary>
     public Task Rename(Work work, string account, string name) => News.Say(work, new Renamed(account, name));
 
     public void Entered(Visitor visitor, User user, string session)
@@ -94,10 +94,10 @@ sealed class Players
         }
     }
 
-    /// <summary>Tells a player when the work is through.</summary>
+    /// <summary>Notifies a player when the change has been committed.</summary>
     public Task Tell<T>(Work work, string account, T what) => News.Say(work, new ToPlayer(account, new(typeof(T).Name, CloudJson.Write(what))));
 
-    /// <summary>Tells him if he is connected to this machine.</summary>
+    /// <summary>Notifies those players who are connected to this server.</summary>
     public void TellHere<T>(string[] accounts, T what)
     {
         if (!accounts.Any(connections.ContainsKey)) return;
@@ -116,7 +116,7 @@ sealed class Players
             _ = Deliver(visitor, Hub!.Clients.Client(connection).SendAsync("Tell", notice), Limits.SizeOf(notice.Body));
     }
 
-    /// <summary>Ends when the player's device has it, or never will: of what nobody takes there is never much.</summary>
+    /// <summary>Completes when the client has the message, or never will. A client that doesn't read it in time is disconnected.</summary>
     public async Task Deliver(Visitor to, Task sent, long size)
     {
         if (sent.IsCompletedSuccessfully) return;

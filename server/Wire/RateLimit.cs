@@ -1,8 +1,8 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// How often each may do something. Whoever has been quiet for a while is forgotten. It goes by time that passes, whatever the
-/// machine's clock is set to.
+/// A rate limit for each caller. Callers who have been quiet for a while are forgotten. It measures elapsed time, whatever the machine's clock is set
+/// to.
 /// </summary>
 sealed class RateLimit(Rate rate, TimeProvider clock)
 {
@@ -10,17 +10,17 @@ sealed class RateLimit(Rate rate, TimeProvider clock)
     readonly Dictionary<string, long> turns = [];
     long forgotten;
 
-    /// <summary>How long he has to wait for his turn, because he came so often before. Refused, he hasn't come.</summary>
-    /// <param name="weight">for how many it counts</param>
-    public TimeSpan Wait(string who, double weight = 1) => Take(who, weight, longest) ?? throw new CloudException(Refused.TooOften, "this comes too often");
+    /// <summary>Returns how long the caller must wait, because they came too often before. A refused request doesn't count.</summary>
+    /// <param name="weight">How many requests this one counts for.</param>
+    public TimeSpan Wait(string who, double weight = 1) => Take(who, weight, longest) ?? throw new CloudException(Refused.TooOften, "too many requests");
 
-    /// <summary>Whether it is his turn. If it isn't, he hasn't come.</summary>
+    /// <summary>Returns whether the caller may continue without waiting. If not, the request doesn't count.</summary>
     public bool IsOn(string who, double weight = 1) => Take(who, weight, 0) != null;
 
-    /// <summary>How long his next turn is away.</summary>
+    /// <summary>Returns how long the caller's next turn is away.</summary>
     public TimeSpan Debt(string who) => Take(who, 0, long.MaxValue)!.Value;
 
-    /// <summary>What he has got was more than usual: his next turn comes later.</summary>
+    /// <summary>Counts a request for more than usual, so the caller's next turn comes later.</summary>
     public void Add(string who, double weight) => Take(who, weight, long.MaxValue);
 
     TimeSpan? Take(string who, double weight, long longest)

@@ -3,12 +3,12 @@ using Microsoft.AspNetCore.Http.Features;
 namespace Velmora.Server;
 
 /// <summary>
-/// All that comes over a player's line, also what says nothing: signs of life, and messages without a letter. Whoever sends more than anybody has
-/// to say is read more slowly.
+/// All data of a client's connection, including heartbeats and empty messages. Clients that send more than the game ever does are read more
+/// slowly.
 /// </summary>
 sealed class RawLine(IHttpUpgradeFeature http, Visitor from, Ledger ledger) : Stream, IHttpUpgradeFeature
 {
-    /// <summary>KB. Many messages that say nothing come at a time, and each may want an answer.</summary>
+    /// <summary>KB that each read counts for at least. Many empty messages arrive together, and each may need a response.</summary>
     const double Least = 1;
 
     Stream line = Null;
@@ -29,13 +29,13 @@ sealed class RawLine(IHttpUpgradeFeature http, Visitor from, Ledger ledger) : St
 
     public override async ValueTask<int> ReadAsync(Memory<byte> part, CancellationToken end = default)
     {
-        if (part.IsEmpty) return await line.ReadAsync(part, end);                       // so he is waited for
+        if (part.IsEmpty) return await line.ReadAsync(part, end);                       // waits for data
         if (ledger.Debt(Limits.Said, from.Who, from.From) is { Ticks: > 0 } debt) await Task.Delay(debt, end);
         var reading = line.ReadAsync(part, end);
         bool goesOn = reading.IsCompleted;
         int read = await reading;
         ledger.Add(Limits.Said, from.Who, from.From, Math.Max(Least, read / 1024.0));
-        if (goesOn) await Task.Yield();                                                 // others have said something, too
+        if (goesOn) await Task.Yield();                                                 // other clients have sent something, too
         return read;
     }
 

@@ -4,22 +4,24 @@ using System.Text;
 namespace Velmora.Server;
 
 /// <summary>
-/// What goes wrong here, for who runs it: what happened, when, and where in the code; beside it the warnings of all that the server
-/// stands on. Players' words may stand in it, and look like the server's: so each entry begins at the edge, and nothing else does.
+/// The operator's log: what went wrong, when, and where in the code. It includes the warnings of all libraries. Players' texts may appear in it and
+/// imitate an entry, so only real entries begin at the start of a line.
 /// </summary>
-/// <param name="isKnown">this fault comes of something that is missing, and has its line already: see <see cref="Need"/></param>
-/// <param name="end">of the server: what it breaks off then is no fault</param>
+/// <param name="isKnown">Whether an exception comes from something that has failed and is logged already, see <see cref="Need"/>.</param>
+/// <param name="end">Cancelled when the server ends. What it breaks off then isn't an error.</param>
 sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, Func<Exception, bool> isKnown, CancellationToken end) : ILoggerProvider
 {
-    /// <summary>Each has a share of its own: players can bring about the first as often as they like, and who runs the server has to know the second.</summary>
+    /// <summary>
+    /// Kinds of entries with a limit of their own. Players can cause the first as often as they like, and operators must see the second.
+    /// </summary>
     public static readonly EventId ByPlayers = new(1, nameof(ByPlayers)), OfNeeds = new(2, nameof(OfNeeds));
 
     const int LongestLine = 1000, MostLines = 60;
 
     /// <summary>
-    /// Who stays silent: hosts that don't start throw that, too, and whoever starts them tells it. Silos recommend another garbage
-    /// collector at each start, and their watchdogs take the time before it for a pause. That this server can't join the others, that another
-    /// one doesn't answer, or that this one has stood still, <see cref="Silo"/> says once, and they for each call and each clock.
+    /// Libraries whose entries are dropped. Hosts log exceptions that their callers handle. Orleans recommends another garbage collector at each
+    /// start, and its watchdogs take the time before it for a pause. If servers can't reach each other or have stood still, <see cref="Silo"/> logs
+    /// it once, and Orleans for each call and each clock.
     /// </summary>
     static readonly (string Part, LogLevel Least)[] quiet =
     [
@@ -44,14 +46,14 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
     {
         if (end.IsCancellationRequested && fault?.GetBaseException() is OperationCanceledException) return;
         bool isOwn = part.StartsWith(nameof(Velmora), StringComparison.Ordinal);
-        if (!isOwn && fault?.GetBaseException() is OrleansException) return;                 // another server doesn't answer: see Silo
+        if (!isOwn && fault?.GetBaseException() is OrleansException) return;                 // another server doesn't respond: see Silo
         gauges.Fault();
         if (fault != null && isKnown(fault) || !entries.IsOn(isOwn ? id.Name ?? "" : ByPlayers.Name!)) return;
         var entry = new StringBuilder(clock.GetUtcNow().ToString("u", CultureInfo.InvariantCulture));
-        entry.Append(level == LogLevel.Warning ? " warning " : " fault ").Append(part).Append(": ").Append(Line(what));
+        entry.Append(level == LogLevel.Warning ? " warning " : " error ").Append(part).Append(": ").Append(Line(what));
         if (fault != null)
         {
-            // The same fault at the same line says nothing new.
+            // The same exception at the same line needs no second stack trace.
             var root = fault.GetBaseException();
             var lines = stacks.IsOn(root.GetType() + root.StackTrace) ? fault.ToString().Split('\n').Take(MostLines) : [$"{fault.GetType()}: {fault.Message}"];
             foreach (string line in lines) entry.Append("\n    ").Append(Line(line));
@@ -66,7 +68,7 @@ sealed class ServerLog(Action<string> write, Gauges gauges, TimeProvider clock, 
 
     public void Dispose() { }
 
-    /// <summary>A part of the program that has something to say.</summary>
+    /// <summary>The logger of one part of the program.</summary>
     sealed class Part(ServerLog log, string name) : ILogger
     {
         public bool IsEnabled(LogLevel level) => true;

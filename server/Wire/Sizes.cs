@@ -6,26 +6,26 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Server;
 
-/// <summary>Whether a message keeps the sizes that its own fields name, see <see cref="MostAttribute"/>.</summary>
+/// <summary>The check of requests against the maximum sizes of their fields, see <see cref="MostAttribute"/>.</summary>
 static class Sizes
 {
-    /// <summary>Throws when something is too large.</summary>
+    /// <summary>Throws if a value is too large.</summary>
     delegate void Rule(object? value);
 
     static readonly ConcurrentDictionary<Type, Rule> rules = [];
     static readonly Rule any = static _ => { };
 
-    /// <exception cref="InvalidOperationException">One of its fields, or of what is in them, names no size.</exception>
+    /// <exception cref="InvalidOperationException">A field, or something inside it, has no maximum size.</exception>
     public static void Learn(Type message) => Of(message);
 
-    /// <exception cref="CloudException">Something in it is too large.</exception>
+    /// <exception cref="CloudException">A value is too large.</exception>
     public static void Check(object message) => Of(message.GetType())(message);
 
     static Rule Of(Type type) => rules.GetOrAdd(type, static type =>
     {
-        // What somebody leaves out of one of those nobody misses, and it is null.
+        // A missing field of a struct wouldn't be noticed, and would be null.
         if (type is { IsValueType: true, Namespace: not nameof(System) } && type.GetConstructors().Any(static made => made.GetParameters().Length > 0))
-            throw new InvalidOperationException($"{type.Name} is a struct: in a message it has to be a class");
+            throw new InvalidOperationException($"{type.Name} is a struct. Requests may only contain classes");
         var names = type.GetConstructors().SelectMany(static made => made.GetParameters()).ToLookup(static p => p.Name);
         var fields = type.GetProperties(BindingFlags.Public | BindingFlags.Instance)
             .Where(p => !p.IsDefined(typeof(JsonIgnoreAttribute)) && (p.CanWrite || names.Contains(p.Name)))
@@ -49,7 +49,7 @@ static class Sizes
         if (type == typeof(bool) || type == typeof(Guid) || type.IsEnum) return any;
         bool isList = type != typeof(string) && type != typeof(Properties) && type.IsAssignableTo(typeof(IEnumerable));
         if (!isList && !type.IsPrimitive && type != typeof(string) && type != typeof(Properties) && type != typeof(JsonElement)) return Of(type);
-        if (most is not { Value: >= 0 }) throw new InvalidOperationException($"{where} names no largest size: [Most(…)] says it");
+        if (most is not { Value: >= 0 }) throw new InvalidOperationException($"{where} has no maximum size. Add [Most(…)]");
         if (!isList || type == typeof(byte[])) return value => Refuse(SizeOf(value) > most.Value, where, most.Value);
         var each = Of(type.GetElementType() ?? type.GetGenericArguments()[^1], new(most.Each), where + "[]");
         return value =>
@@ -74,6 +74,6 @@ static class Sizes
 
     static void Refuse(bool isTooLarge, string where, long most)
     {
-        if (isTooLarge) throw new CloudException(Refused.TooLarge, $"{where} is too large: {most} at most");
+        if (isTooLarge) throw new CloudException(Refused.TooLarge, $"{where} is too large. The maximum is {most}");
     }
 }

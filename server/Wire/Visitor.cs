@@ -4,14 +4,14 @@ using Microsoft.AspNetCore.Http;
 
 namespace Velmora.Server;
 
-/// <summary>Somebody at the other end of a connection: a player, once he has signed in.</summary>
-/// <param name="from">his own address</param>
+/// <summary>The client at the other end of a connection, and its player after sign-in.</summary>
+/// <param name="from">The client's own IP address.</param>
 sealed class Visitor(string connection, string address, string from, Action close)
 {
     const int Remembered = 50;
     const string Key = "visitor";
 
-    /// <summary>He has just come, and whatever he says over this line is his.</summary>
+    /// <summary>Creates the visitor of a new connection.</summary>
     public static Visitor Meet(ConnectionContext line, HttpContext http)
     {
         var visitor = new Visitor(line.ConnectionId, http.Request.Host.Value ?? "", Lines.HouseOf(http.Connection.RemoteIpAddress), line.Abort)
@@ -26,21 +26,21 @@ sealed class Visitor(string connection, string address, string from, Action clos
 
     public string Connection => connection;
 
-    /// <summary>The server's name as this device calls it.</summary>
+    /// <summary>The server's host name as the client calls it.</summary>
     public string Address => address;
 
     public string From => from;
 
-    /// <summary>Breaks the connection. A player's program makes it anew.</summary>
+    /// <summary>Closes the connection. The client then opens a new one.</summary>
     public void Close() => close();
 
-    /// <summary>The connection has ended, though somebody may still be answering him.</summary>
+    /// <summary>Whether the connection has ended. A request may still be running.</summary>
     public bool HasGone { get; set; }
 
-    /// <summary>Long lists take much memory while they are made: whoever asks for many gets one after the other.</summary>
+    /// <summary>Allows one search at a time, because long lists use much memory while they are built.</summary>
     public SemaphoreSlim Search { get; } = new(1);
 
-    /// <summary>Hears as whom he has signed in.</summary>
+    /// <summary>Called with the account that has signed in.</summary>
     public Action<string?>? Known { private get; init; }
 
     public string? Account
@@ -53,17 +53,17 @@ sealed class Visitor(string connection, string address, string from, Action clos
         }
     }
 
-    /// <summary>Whom limits count for: before he has signed in, that is his line.</summary>
+    /// <summary>The name that limits count for: the account, or the connection before sign-in.</summary>
     public string Who => Account ?? connection;
 
-    /// <summary>Accounts that were made over this line.</summary>
+    /// <summary>How many accounts were created over this connection.</summary>
     public int Made { get; set; }
 
     public string Name { get; set; } = "";
     public string? Session { get; set; }
     public string? Challenge { get; set; }
 
-    /// <summary>Small at first: there are thousands of lines over which nobody asks anything.</summary>
+    /// <summary>Small at first, because thousands of connections never send a request.</summary>
     readonly ConcurrentDictionary<Guid, Lazy<Task<Answer>>> answers = new(concurrencyLevel: 1, capacity: 1), underWay = new(concurrencyLevel: 1, capacity: 1);
 
     public async Task<Answer> Once(Guid number, Func<Task<Answer>> answer)
@@ -71,14 +71,14 @@ sealed class Visitor(string connection, string address, string from, Action clos
         if (answers.Count > Remembered) answers.Clear();
         var first = answers.GetOrAdd(number, _ => new(answer));
         try { return await first.Value; }
-        catch (Exception fault) when (fault is not CloudException { MayPass: false })          // the next time it may go well
+        catch (Exception fault) when (fault is not CloudException { MayPass: false })          // a repeat may succeed
         {
             answers.TryRemove(new(number, first));
             throw;
         }
     }
 
-    /// <summary>A call that is repeated before its answer has come waits for that one: it costs nothing and isn't counted.</summary>
+    /// <summary>Handles a request once. A repeat that comes before the response waits for that response, costs nothing and isn't counted.</summary>
     public async Task<Answer> Join(Guid number, Func<Task<Answer>> call)
     {
         var first = underWay.GetOrAdd(number, _ => new(call));

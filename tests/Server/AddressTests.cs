@@ -19,7 +19,7 @@ public sealed class AddressTests
     [InlineData("ftp://localhost", null)]
     [InlineData("", null)]
     [InlineData("a b", null)]
-    public void Only_near_servers_are_called_without_a_certificate(string text, string? address)
+    public void Server_address_requires_https_outside_the_local_network(string text, string? address)
     {
         if (address == null) Assert.Throws<FormatException>(() => ServerAddress.Read(text));
         else Assert.Equal(new Uri(address), ServerAddress.Read(text));
@@ -28,7 +28,7 @@ public sealed class AddressTests
     [Theory]
     [InlineData(SocketType.Stream, ProtocolType.Tcp)]
     [InlineData(SocketType.Dgram, ProtocolType.Udp)]
-    public async Task A_taken_port_is_told_in_one_line(SocketType type, ProtocolType protocol)
+    public async Task Server_reports_a_taken_port_in_one_line(SocketType type, ProtocolType protocol)
     {
         using var other = new Socket(AddressFamily.InterNetwork, type, protocol);
         other.Bind(new IPEndPoint(IPAddress.Any, 0));

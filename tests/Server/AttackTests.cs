@@ -2,24 +2,26 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>What players with changed games do, in short. <c>velmora attack</c> does it for as long as one likes, with others beside.</summary>
+/// <summary>
+/// What players with modified clients do, in short. <c>velmora attack</c> does the same for any time, with other players beside them.
+/// </summary>
 public sealed class AttackTests
 {
-    /// <summary>Some of it takes whole matches.</summary>
+    /// <summary>Match seconds per second, because some tricks take whole matches.</summary>
     const int Haste = 8;
 
     public static TheoryData<string> All => [.. Tricks.All.Keys];
 
     [Theory, Trait("Long", "")]
     [MemberData(nameof(All))]
-    public Task A_trick_brings_nothing(string what) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Modified_clients_gain_nothing_by_any_trick(string what) => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: Haste);
         Assert.Null(await server.MatchTime.Follow(Tricks.All[what](server.Address)));
     }));
 
     [Fact]
-    public async Task Whatever_is_said_the_server_knows_an_answer()
+    public async Task Server_answers_invalid_messages_without_internal_errors()
     {
         const int Players = 12;
         await using var server = await TestServer.Start();

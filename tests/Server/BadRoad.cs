@@ -1,10 +1,10 @@
 namespace Velmora.Server.Tests;
 
-/// <summary>A line on which requests and answers get lost, and some arrive twice.</summary>
+/// <summary>A bad connection, on which requests and responses get lost and some arrive twice.</summary>
 static class BadRoad
 {
-    /// <param name="number">how many have set out on it</param>
-    /// <param name="oneIn">of so many one has bad luck</param>
+    /// <param name="number">The number of the request.</param>
+    /// <param name="oneIn">One of so many requests has a problem.</param>
     public static async Task<Answer> Travel(int number, int oneIn, Func<Task<Answer>> send)
     {
         if (number % oneIn != 0) return await send();

@@ -5,7 +5,7 @@ namespace Velmora.Server.Tests;
 public sealed class ClockTests
 {
     [Fact]
-    public async Task A_clock_that_is_set_keeps_nobody_waiting_and_sends_nobody_away()
+    public async Task Rooms_and_sign_in_work_when_the_server_clock_jumps()
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
@@ -30,9 +30,9 @@ public sealed class ClockTests
         Assert.DoesNotContain(cats.Log, line => !line.Contains("n="));
     }
 
-    /// <summary>Its machine has slept, or its clock was wrong.</summary>
+    /// <summary>The server's machine has slept, or its clock was wrong.</summary>
     [Fact]
-    public async Task A_private_room_that_is_opened_again_has_a_match_of_its_own_whatever_clocks_say()
+    public async Task Reopened_private_room_gets_a_new_match_whatever_the_clock_says()
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);

@@ -15,10 +15,10 @@ public sealed class GiftTests
     [InlineData("聖女 麗麗", "圣女_1")]
     [InlineData("Lady Halo Lily", "圣女_1")]
     [InlineData("Dama Halo Lírio", "圣女_1")]
-    public void Cats_and_clothes_go_by_the_names_that_players_read(string name, string key) => Assert.Equal(key, Find(name));
+    public void Heroes_and_skins_are_found_by_their_names_in_all_languages(string name, string key) => Assert.Equal(key, Find(name));
 
     [Fact]
-    public async Task A_letter_brings_what_was_named()
+    public async Task Give_command_sends_mail_with_the_named_skin()
     {
         await using var server = await TestServer.Start();
         await server.Operate("give", "everybody", "Lady Halo Lily", "Happy new year");
@@ -27,13 +27,13 @@ public sealed class GiftTests
     }
 
     [Fact]
-    public async Task What_few_can_have_isnt_used_up_by_accounts_that_never_play()
+    public async Task Limited_gift_code_keeps_half_for_accounts_that_have_played()
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
         await server.Operate("code", "FOUR", "300", "4", "2026-05-01");
         await server.Operate("code", "ONE", "300", "1");
-        clock.Passed = TimeSpan.FromHours(35);                          // where the day begins last it hasn't ended yet
+        clock.Passed = TimeSpan.FromHours(35);                          // the day hasn't ended yet in the last time zone
         var players = new List<Connection>();
         async Task<int> Try(Connection player, string code = "FOUR") => (await player.Ask(new ExchangeCode(code))).Error;
         async Task<int> Enter(string code = "FOUR")
@@ -53,6 +53,6 @@ public sealed class GiftTests
     [InlineData("Ladi Halo", "Lady Halo")]
     [InlineData("lily", "Lady Halo Lily")]
     [InlineData("圣士", "圣女")]
-    public void Who_mistakes_a_name_hears_what_is_near_it(string name, string meant) =>
+    public void Unknown_hero_or_skin_name_suggests_similar_ones(string name, string meant) =>
         Assert.Contains(meant, Assert.Throws<FormatException>(() => Find(name)).Message.Split(": ")[1].Split(", "));
 }

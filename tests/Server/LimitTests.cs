@@ -8,7 +8,7 @@ using Microsoft.AspNetCore.Connections;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>One player can't take the server from the others, whatever he asks.</summary>
+/// <summary>No player can take the server away from the others, whatever they request.</summary>
 public sealed class LimitTests
 {
     static Dictionary<string, JsonElement> Fields(string json) => JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(json)!;
@@ -17,7 +17,7 @@ public sealed class LimitTests
         Assert.Equal(code, (await Assert.ThrowsAsync<CloudException>(() => who.Ask(request))).Code);
 
     [Fact]
-    public async Task What_would_hurt_others_is_refused()
+    public async Task Server_refuses_requests_that_would_harm_others()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
@@ -56,14 +56,14 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public void The_README_says_what_players_may_have()
+    public void README_lists_the_current_limits()
     {
         const string from = "<!-- limits -->\n", to = "\n<!-- end -->", Renew = "VELMORA_RENEW";
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "server", "README.md"), text = File.ReadAllText(file).ReplaceLineEndings("\n");
         int start = text.IndexOf(from) + from.Length, end = text.IndexOf(to);
         string right = text[..start] + Limits.Table() + text[end..];
         if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllText(file, right);
-        else Assert.True(text == right, $"The table in server/README.md shows other limits than Limits.cs has. With {Renew}=1 this test writes it anew.");
+        else Assert.True(text == right, $"The table in server/README.md differs from Limits.cs. Run this test with {Renew}=1 to update it.");
     }
 
     sealed record Careless([Most(5)] string Short, Careless.Part[] Parts)
@@ -77,7 +77,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public void A_message_says_how_large_it_may_be()
+    public void Request_types_must_declare_their_maximum_sizes()
     {
         Assert.Contains("Careless.Parts", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless))).Message);
         Assert.Contains("Part.Long", Assert.Throws<InvalidOperationException>(() => Sizes.Learn(typeof(Careless.Part))).Message);
@@ -87,9 +87,9 @@ public sealed class LimitTests
             Assert.Equal(Refused.TooLarge, Assert.Throws<CloudException>(() => Sizes.Check(wrong)).Code);
     }
 
-    /// <summary>A crowd at one address tries keys, in every way that tells whether there is such a room.</summary>
+    /// <summary>A crowd at one IP address tries keys, in every way that tells whether a room exists.</summary>
     [Theory, InlineData(Seeking.Join), InlineData(Seeking.Rejoin), InlineData(Seeking.Create), InlineData(Seeking.JoinOrCreate)]
-    public async Task Nobody_finds_a_locked_room_by_trying(Seeking how)
+    public async Task Private_room_keys_cannot_be_guessed(Seeking how)
     {
         await using var server = await TestServer.Start(new Clock());
         var crowd = await Task.WhenAll(Enumerable.Range(0, 10).Select(_ => server.Enter()));
@@ -106,7 +106,7 @@ public sealed class LimitTests
         int most = Limits.Keys.House!.Value.AtOnce + crowd.Length;
         Assert.InRange(tried, most, most + 5);
         await Seek(Seeking.JoinOrCreate, "open to all");
-        // A neighbour has tried none, and his line breaks.
+        // A neighbour who hasn't tried any loses the connection and returns.
         var (mimi, _) = await server.Enter();
         for (int run = 1; run <= 3; run++)
             await mimi.Ask(new SeekRoom(new("eu", "", mimi.Id, run), run, run == 1 ? Seeking.JoinOrCreate : Seeking.Rejoin, InRoom.NameBy("999999"),
@@ -114,7 +114,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Who_opens_too_many_rooms_still_comes_into_those_that_are_there_and_searches()
+    public async Task Player_over_the_room_limit_can_still_join_rooms_and_search()
     {
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
@@ -132,10 +132,10 @@ public sealed class LimitTests
     }
 
     [Theory, InlineData("comes back"), InlineData("is refused in the end")]
-    public async Task Who_makes_a_full_room_be_stored_pays_for_that_whichever_call_it_was(string how)
+    public async Task Storing_a_full_room_counts_towards_the_callers_quota(string how)
     {
         const int Many = 10, Rounds = 25;
-        await using var server = await TestServer.Start(limitSpeed: .001);                     // what he has had doesn't grow again
+        await using var server = await TestServer.Start(limitSpeed: .001);                     // used quota practically doesn't recover
         var crowd = await Task.WhenAll(Enumerable.Range(0, Many).Select(_ => server.Enter()));
         var text = new Properties { { "text", new string('r', Properties.Most - 100) } };
         long asked = 0;
@@ -168,7 +168,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task What_is_asked_inside_isnt_done_after_the_crowd_at_the_door()
+    public async Task Turnstile_lets_running_work_continue_before_a_waiting_crowd()
     {
         const int Crowd = 2000;
         var (turnstile, done) = (new Turnstile(), 0);
@@ -191,16 +191,16 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Where_only_so_many_come_in_nobody_waits_for_who_has_hung_up()
+    public async Task Turnstile_skips_clients_that_have_disconnected()
     {
         var turnstile = new Turnstile(new(new(1 / Rate.Hour, 1, LongestWait: 2 * Rate.Hour), TimeProvider.System));
         await turnstile.Enter("house");
-        for (int i = 0; i < 100; i++) await Wait.For(turnstile.Enter("house", new(canceled: true)));          // the next one would wait for an hour
+        for (int i = 0; i < 100; i++) await Wait.For(turnstile.Enter("house", new(canceled: true)));          // another client would wait for an hour
     }
 
-    /// <summary>A machine has only so many lines, and each takes one of them before anything is said.</summary>
+    /// <summary>A server can only hold so many connections, and each counts before anything is sent.</summary>
     [Fact]
-    public void Who_says_nothing_over_his_lines_keeps_no_neighbour_out()
+    public void Silent_connections_make_room_for_new_ones_from_the_same_address()
     {
         var (lines, end) = (new Lines(new(TimeProvider.System)), new TaskCompletionSource());
         var open = lines.Count(_ => end.Task);
@@ -211,19 +211,19 @@ public sealed class LimitTests
             return line;
         }
 
-        // A home has any number of addresses of the newer kind.
+        // A household has any number of IPv6 addresses.
         var player = Open("2001:db8:1:100::1");
         var silent = Enumerable.Range(0, (int)Limits.Strangers.House - 1).Select(i => Open($"2001:db8:1:1{i % 256:x2}::{i + 2:x}")).ToArray();
-        ((Action<string?>)player.Items[typeof(Lines)]!)("mimi");                   // he has signed in
+        ((Action<string?>)player.Items[typeof(Lines)]!)("mimi");                   // the player has signed in
         var other = Open("2001:db8:1:200::1");
         Assert.DoesNotContain(silent.Append(other).Append(player), static line => line.IsCut);
         var neighbours = Enumerable.Range(0, 3).Select(i => Open($"2001:db8:1:1ff::{i + 1:x}")).ToArray();
         Assert.Equal(silent[..2], silent.Append(other).Concat(neighbours).Append(player).Where(static line => line.IsCut));
     }
 
-    /// <summary>Else a crowd of made-up players would keep everybody out, with a few lines each.</summary>
+    /// <summary>Otherwise a crowd of invented players would keep everybody out, with a few connections each.</summary>
     [Fact]
-    public void Where_a_machine_has_no_more_lines_who_has_most_of_them_loses_one()
+    public void Full_server_closes_connections_of_the_account_with_the_most()
     {
         var (backlog, cut) = (new Backlog(new("", 10, 0, 100)), new List<string>());
         void Open(string who, string house) => backlog.Set(new(new(who, "", house, () => cut.Add(who)) { Account = who }), 1);
@@ -231,13 +231,13 @@ public sealed class LimitTests
         Open("mimi", "home");
         for (int i = 0; i < 200; i++) Open($"crowd{i / 10}", "school");
         Assert.Equal((102, false), (cut.Count, cut.Exists(static who => !who.StartsWith("crowd"))));
-        for (int i = 0; i < 11; i++) Open("tom", "garden");                    // of his own he has so many
+        for (int i = 0; i < 11; i++) Open("tom", "garden");                    // an account has its own limit
         Assert.Equal(1, cut.Count(static who => who == "tom"));
     }
 
-    /// <summary>Of changes that are slow: who has saved much himself, and who has only neighbours that do.</summary>
+    /// <summary>For slow changes: a caller who has stored much, and one who only has neighbours that did.</summary>
     [Fact]
-    public async Task Whoever_has_had_much_waits_for_one_turn_of_each_of_the_others()
+    public async Task Caller_over_the_quota_waits_for_one_turn_of_each_other_caller()
     {
         const int Greedy = 40;
         var turns = new Turns(1);
@@ -257,7 +257,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Who_waits_for_a_machine_that_hangs_keeps_nobody_from_his_turn()
+    public async Task Hanging_call_doesnt_block_the_next_turn()
     {
         var (turns, hanging) = (new Turns(1), new TaskCompletionSource<int>());
         var first = turns.Run("first", TimeSpan.FromMilliseconds(50), () => hanging.Task);
@@ -266,9 +266,9 @@ public sealed class LimitTests
         Assert.Equal(1, await first);
     }
 
-    /// <summary>Or for little, however many ask for much all the time.</summary>
+    /// <summary>Whether the others request much, or little but all the time.</summary>
     [Theory, InlineData(1, 4), InlineData(50, 1)]
-    public void Who_asks_now_and_then_waits_for_none_of_those_who_do_all_the_time(int milliseconds, int rounds)
+    public void Occasional_caller_goes_before_constant_ones(int milliseconds, int rounds)
     {
         var (turns, crowd) = (new Rounds<string>(), Enumerable.Range(0, 40).Select(static i => $"crowd{i}").ToArray());
         foreach (string one in crowd) Ask(one);
@@ -300,9 +300,9 @@ public sealed class LimitTests
         public override void Abort(ConnectionAbortedException why) => IsCut = true;
     }
 
-    /// <summary>A school, a café, a mobile network: all of them have one address.</summary>
+    /// <summary>A school, a café and a mobile network each have a single IP address.</summary>
     [Fact]
-    public void A_limit_takes_from_who_asks_too_much_and_from_none_of_his_neighbours()
+    public void Rate_limit_spares_neighbours_at_the_same_address()
     {
         var (clock, calls) = (new Clock(), new Allowance("calls", new(10, 100), new(50, 500)));
         var ledger = new Ledger(clock);
@@ -315,16 +315,16 @@ public sealed class LimitTests
         }
 
         int crowd = Enumerable.Range(0, 20).Sum(i => Come($"crowd{i}", 1000));
-        Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);                  // what one address has, and of each account a small part
+        Assert.InRange(crowd, 500, 500 + 5 * 50 + 20 * 10);                  // the limit of the IP address, and a small part for each account
         Assert.Equal(10, Come("mimi", 10));
         Assert.Equal(TimeSpan.Zero, ledger.Debt(calls, "tom", "school"));
         clock.Passed += TimeSpan.FromSeconds(1);
         Assert.Equal((1, 1), (Come("mimi", 1), Come("crowd19", 1)));
     }
 
-    /// <summary>Somebody has made all accounts that one address may have at once, over a few lines, and goes on asking.</summary>
+    /// <summary>Somebody has created all accounts that an IP address may have at once, over a few connections, and goes on.</summary>
     [Fact]
-    public void Where_an_address_is_full_newcomers_wait_for_their_turn_and_who_made_many_comes_last()
+    public void New_accounts_at_a_busy_address_queue_and_those_who_made_many_come_last()
     {
         var clock = new Clock();
         var newcomers = new Newcomers(new(clock), clock);
@@ -349,7 +349,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public void A_limit_by_the_hour_counts_right_and_reads_so()
+    public void Hourly_rate_limit_is_counted_and_displayed_correctly()
     {
         var (clock, rooms) = (new Clock(), new Allowance("rooms", new(3 / Rate.Hour, 3)));
         var ledger = new Ledger(clock);
@@ -362,9 +362,9 @@ public sealed class LimitTests
         Assert.Equal("3 an hour, 3 at once", Limits.Text(rooms.Account));
     }
 
-    /// <summary>The most that a game sends of each deed that may be long. A new one fails here until it has its line.</summary>
+    /// <summary>The longest message that the client sends of each kind that can be long. A new kind fails here until it has a line.</summary>
     [Fact]
-    public async Task The_longest_message_of_an_honest_game_passes()
+    public async Task Longest_message_of_the_real_client_is_accepted()
     {
         const string Id = "0123456789abcdef01234567";
         string text = new('猫', ChatMessage.Longest);
@@ -398,23 +398,23 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task A_line_that_somebody_only_asks_for_takes_nothing()
+    public async Task Server_refuses_to_negotiate_a_session_before_a_connection()
     {
         await using var server = await TestServer.Start();
         using var http = new HttpClient();
         Assert.Equal(HttpStatusCode.NotFound, (await http.PostAsync(new Uri(server.Address, "players/negotiate?negotiateVersion=1"), null)).StatusCode);
     }
 
-    /// <summary>An evening in one house, as fast as they can: nobody there is refused anything.</summary>
+    /// <summary>Several evenings in one house, as fast as the players can.</summary>
     [Fact]
-    public async Task Forty_at_one_address_are_let_do_what_games_do()
+    public async Task Forty_players_at_one_address_are_never_refused()
     {
         const int Household = 40, Evenings = 3;
         await using var server = await TestServer.Start();
         var all = await Task.WhenAll(Enumerable.Range(0, Household).Select(_ => server.Enter()));
         for (int i = 0; i < Evenings; i++)
         {
-            await server.Restart();                 // so they all come back at once
+            await server.Restart();                 // so all clients reconnect at once
             await Task.WhenAll(all.Select(one => Play(one.Item1, one.Item2.Id, i)));
         }
 
@@ -440,9 +440,9 @@ public sealed class LimitTests
         }
     }
 
-    /// <summary>A mobile network has few addresses.</summary>
+    /// <summary>A mobile network has few IP addresses.</summary>
     [Fact]
-    public async Task A_crowd_of_one_address_comes_back_at_once_after_an_update()
+    public async Task Three_hundred_players_at_one_address_can_reconnect_at_once()
     {
         const int Crowd = 300;
         await using var server = await TestServer.Start();
@@ -452,7 +452,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Who_signs_in_again_and_again_leaves_few_sessions()
+    public async Task Repeated_sign_ins_keep_few_sessions()
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
@@ -464,9 +464,9 @@ public sealed class LimitTests
         Assert.Equal(account, (await mimi.Ask(new SaveFace(""))).Id);
     }
 
-    /// <summary>A database that is a file makes no other change meanwhile. What is thrown away for it tells how much work it was.</summary>
+    /// <summary>SQLite makes no other change meanwhile. The memory that is allocated shows how much work it was.</summary>
     [Fact]
-    public void A_map_that_comes_in_pieces_is_written_once()
+    public void Row_merge_writes_a_map_once_for_many_entries()
     {
         const int Entries = 4500, Pieces = 490;
         const long Most = 20 << 20;
@@ -480,7 +480,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task A_question_that_nobody_else_asks_leaves_nothing_behind()
+    public async Task Unusual_search_isnt_kept_in_the_statement_cache()
     {
         await using var server = await TestServer.Start();
         var (mimi, _) = await server.Enter();
@@ -490,7 +490,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task One_player_fills_no_disk()
+    public async Task Stored_data_is_limited_per_player()
     {
         await using var server = await TestServer.Start(new Clock());
         var (mimi, _) = await server.Enter();
@@ -507,7 +507,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public void Who_lets_too_much_lie_is_cut_off_before_his_neighbours()
+    public void Backlog_disconnects_the_client_with_the_most_pending_data()
     {
         const int Most = 4, OfHouse = 10, OfAll = 21;
         var (backlog, closed) = (new Backlog(new("", Most, OfHouse, OfAll)), new List<string>());
@@ -529,16 +529,16 @@ public sealed class LimitTests
         Closes();
         backlog.Set(endless, Most + 1);
         Closes("endless");
-        backlog.Set(endless, 0);                                            // his line has ended
+        backlog.Set(endless, 0);                                            // the connection has ended
         foreach (string one in (string[])["tom", "kim"]) Begin(one, "a", Most);
-        Closes("slow");                                                     // of his house he has waited longest
+        Closes("slow");                                                     // has waited longest at the address
         backlog.Set(slow, 0);
         Begin("mia", "b", 3);
         Begin("leo", "c", Most);
         Begin("ann", "c", Most);
         Closes();
         Begin("ben", "b", 3);
-        Closes("tom");                                                      // of all houses his has most
+        Closes("tom");                                                      // the busiest address of all
         var last = Begin("eve", "d", 2);
         backlog.Set(last, 0);
         Begin("eva", "d", 2);
@@ -546,7 +546,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task A_call_is_counted_until_all_of_it_has_come()
+    public async Task Unfinished_request_counts_until_it_is_complete()
     {
         var (calls, closed) = (new Backlog(new("", 0, House: 10, All: 100)), new List<string>());
         var (mimi, liar) = (Enter("mimi"), Enter("liar"));
@@ -557,7 +557,7 @@ public sealed class LimitTests
         await liar("678901");
         Assert.Equal(["liar"], closed);
 
-        // A point ends a call.
+        // A dot ends a request.
         Func<string, Task> Enter(string name)
         {
             var pipe = new Pipe();
@@ -572,9 +572,9 @@ public sealed class LimitTests
         }
     }
 
-    /// <summary>His game posts the same line again and again, and the next ones wait for it.</summary>
+    /// <summary>The client sends the same message again and again, and the next ones wait for it.</summary>
     [Fact]
-    public async Task What_came_too_often_is_done_when_it_comes_again_later()
+    public async Task Posted_change_that_came_too_often_succeeds_later()
     {
         var clock = new Clock();
         await using var server = await TestServer.Start(clock);
@@ -590,9 +590,9 @@ public sealed class LimitTests
         await mimi.Send(posted);
     }
 
-    /// <summary>The longest proof that another platform may give, and a call that is none.</summary>
+    /// <summary>The longest proof of a platform account, and a request that is longer.</summary>
     [Fact]
-    public async Task Who_signs_in_is_heard_and_no_stranger_who_says_more_than_that()
+    public async Task Request_before_sign_in_may_be_no_longer_than_a_sign_in()
     {
         await using var server = await TestServer.Start();
         Assert.Equal(Refused.StaleChallenge, await Say(4000, Wait.Patience));
@@ -607,7 +607,7 @@ public sealed class LimitTests
     }
 
     [Fact]
-    public async Task Who_is_muted_says_nothing_until_it_ends()
+    public async Task Muted_player_cannot_write_until_the_mute_ends()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
@@ -618,14 +618,14 @@ public sealed class LimitTests
         string until = CloudJson.Write(DateTime.UtcNow.AddHours(9)).GetRawText();
         await server.Sql<int>($$"""update record set data = '{"endTime":{{until}}}' where class = 'ChatBannedForm' returning 1""");
         await Refuses(mimi, Refused.Forbidden, new SendMessage(room.Id, "miau"));
-        // Whoever keeps order did so while the server's clock was wrong.
+        // The moderator muted the player while the server's clock was wrong.
         long ahead = DateTimeOffset.UtcNow.AddMinutes(30).ToUnixTimeMilliseconds();
         await server.Sql<int>($"update record set updated = {ahead} where class = 'ChatBannedForm' returning 1");
         await mimi.Ask(new SendMessage(room.Id, "miau"));
     }
 
     [Fact]
-    public void Whoever_comes_too_often_waits_and_then_is_refused()
+    public void Rate_limit_delays_requests_before_it_refuses_them()
     {
         var clock = new Clock();
         var limit = new RateLimit(new(PerSecond: 2, AtOnce: 4, LongestWait: 1), clock);

@@ -2,7 +2,7 @@ using Microsoft.Extensions.Logging;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>What who runs a server reads when something goes wrong.</summary>
+/// <summary>What operators read when something goes wrong.</summary>
 public sealed class LogTests
 {
     /// <summary>A log whose entries go into a list.</summary>
@@ -19,7 +19,7 @@ public sealed class LogTests
     }
 
     [Fact]
-    public async Task A_fault_says_who_asked_for_what_and_where_it_happened_and_keeps_his_words_for_itself()
+    public async Task Failed_request_is_logged_with_account_and_code_line_but_without_its_content()
     {
         var entries = new List<string>();
         await using var database = Database.At(Path.Combine(Path.GetTempPath(), "never opened"));
@@ -30,56 +30,56 @@ public sealed class LogTests
         for (int i = 0; i < 2; i++) Assert.Equal(Refused.Fault, (await desk.Call(visitor, envelope)).Code);
 
         string[] first = entries[0].Split('\n'), second = entries[1].Split('\n');
-        Assert.Matches("fault Velmora.Server: VerifyVersion of mimi failed after .* ms$", first[0]);
+        Assert.Matches("error Velmora.Server: VerifyVersion from mimi failed after .* ms$", first[0]);
         Assert.Contains(first, static line => line.Contains(nameof(Stumble)) && line.Contains("LogTests.cs:line"));
-        Assert.Equal(2, second.Length);                 // the same place again
+        Assert.Equal(2, second.Length);                 // without a second stack trace
         Assert.DoesNotContain(entries, static entry => entry.Contains("secret"));
     }
 
     [Fact]
-    public async Task Whatever_goes_wrong_beside_the_answers_has_its_place_and_is_tried_again()
+    public async Task Failed_background_job_is_logged_and_repeated()
     {
         var (entries, times, end) = (new List<string>(), 0, new CancellationTokenSource());
         await Chore.Run(() =>
         {
             if (++times == 4) end.Cancel();
-            return times == 3 ? Task.CompletedTask : Stumble();             // who ends it needn't hear of the last one
+            return times == 3 ? Task.CompletedTask : Stumble();             // the last failure isn't logged, because the server ends
         }, TimeSpan.FromMilliseconds(1), "The gardener", TimeProvider.System, Into(entries), end.Token);
         Assert.Equal(4, times);
-        Assert.Matches("The gardener is missing: .*\n(.*\n)*.*LogTests.cs:line", entries[0]);
-        Assert.Matches("The gardener is back after \\d+ s$", Assert.Single(entries.Skip(1)));
+        Assert.Matches("The gardener failed: .*\n(.*\n)*.*LogTests.cs:line", entries[0]);
+        Assert.Matches("The gardener works again after \\d+ s$", Assert.Single(entries.Skip(1)));
     }
 
     static Task<CloudResult> Stumble() => Task.FromResult(new CloudResult(((string?)null)!.Length, ""));
 
     [Fact]
-    public void Players_words_never_look_like_an_entry()
+    public void Players_texts_cannot_imitate_a_log_entry()
     {
         var entries = new List<string>();
-        const string words = "meow\n2030-01-01 fault Velmora.Server: all is lost\u001b[2J\r";
+        const string words = "meow\n2030-01-01 error Velmora.Server: all is lost\u001b[2J\r";
         Into(entries).LogError(new InvalidOperationException(words), "{Words}", words);
         Assert.All(Assert.Single(entries).Split('\n').Skip(1), static line => Assert.StartsWith("    ", line));
         Assert.DoesNotContain(entries[0], static c => char.IsControl(c) && c != '\n');
     }
 
     [Fact]
-    public void However_much_players_send_who_runs_the_server_reads_what_he_has_to_know()
+    public void Log_shows_important_entries_however_many_players_cause()
     {
         var entries = new List<string>();
         var log = Into(entries);
-        for (int i = 0; i < 1000; i++) log.LogWarning(ServerLog.ByPlayers, "somebody sent something damaged");
+        for (int i = 0; i < 1000; i++) log.LogWarning(ServerLog.ByPlayers, "a player sent an invalid packet");
         log.LogWarning("start it with --host cats.example");
         Assert.EndsWith("start it with --host cats.example", entries[^1]);
-        for (int i = 0; i < 1000; i++) log.LogWarning("a match can't be booked");
+        for (int i = 0; i < 1000; i++) log.LogWarning("a match can't be stored");
         var disk = new Need("The disk", log);
         for (int i = 0; i < 1000; i++) disk.Misses("it is full");
-        Assert.EndsWith("The disk is missing: it is full", entries[^1]);
+        Assert.EndsWith("The disk failed: it is full", entries[^1]);
         Assert.InRange(entries.Count, 3, 300);
     }
 
-    /// <summary>Somebody calls the server whatever he likes, from several addresses, before the first player comes.</summary>
+    /// <summary>Somebody calls the server by invented names, from several IP addresses, before the first player comes.</summary>
     [Fact]
-    public void However_many_names_are_made_up_who_runs_the_server_reads_its_own()
+    public void Log_shows_the_servers_real_host_name_among_invented_ones()
     {
         var (entries, clock) = (new List<string>(), new Clock());
         var names = new OwnNames("", Into(entries), clock);
@@ -95,7 +95,7 @@ public sealed class LogTests
     }
 
     [Fact]
-    public void A_full_disk_that_still_takes_a_little_now_and_then_leaves_room_for_what_else_is_missing()
+    public void Log_reports_other_failures_beside_a_disk_that_fails_all_the_time()
     {
         var entries = new List<string>();
         var log = Into(entries);
@@ -105,17 +105,17 @@ public sealed class LogTests
             Assert.True(disk.Misses("it is full"));
             disk.Has();
         }
-        new Need("The database", log).Misses("it doesn't answer");
-        Assert.EndsWith("The database is missing: it doesn't answer", entries[^1]);
+        new Need("The database", log).Misses("it doesn't respond");
+        Assert.EndsWith("The database failed: it doesn't respond", entries[^1]);
         Assert.InRange(entries.Count, 3, 20);
     }
 
     [Fact]
-    public void Warnings_of_the_frameworks_stand_beside_it_and_no_chatter()
+    public void Log_includes_library_warnings_but_no_noise()
     {
         var entries = new List<string>();
         var log = Open(entries);
-        log.CreateLogger("Orleans.Runtime.CallbackData").LogWarning("another server doesn't answer this call");
+        log.CreateLogger("Orleans.Runtime.CallbackData").LogWarning("another server doesn't respond to this call");
         log.CreateLogger("Polly").LogError(new Orleans.Runtime.SiloUnavailableException("it is gone"), "nor the next");
         var kestrel = log.CreateLogger("Microsoft.AspNetCore.Server.Kestrel");
         kestrel.LogInformation("somebody came");

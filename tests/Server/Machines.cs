@@ -3,17 +3,17 @@ using System.Text;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>A server as a program of its own, which can be killed.</summary>
+/// <summary>A server that runs as a separate program, so that it can be killed.</summary>
 sealed class Machine(string database, int port) : IDisposable
 {
     readonly List<string> log = [];
     Process? process;
     TaskCompletionSource<string> complaint = new();
 
-    /// <summary>What it has said first that isn't well.</summary>
+    /// <summary>The first line that the server has written to its error output.</summary>
     public Task<string> Complaint => complaint.Task;
 
-    /// <summary>The entries of its log, without what belongs to them.</summary>
+    /// <summary>The entries of the server's log, without their details.</summary>
     public string[] Log
     {
         get
@@ -48,7 +48,7 @@ sealed class Machine(string database, int port) : IDisposable
         Assert.True(said?.Contains("listens"), $"the server doesn't start: {said}{faults}");
     }
 
-    /// <summary>As an operator does it.</summary>
+    /// <summary>Ends the server as an operator does.</summary>
     public async Task End()
     {
         Signal("TERM");
@@ -57,7 +57,7 @@ sealed class Machine(string database, int port) : IDisposable
 
     public Connection Connect() => new(Address) { Patience = Wait.Patience };
 
-    /// <summary>Its connections stand, and it says nothing.</summary>
+    /// <summary>Lets the server hang or continue. Its connections stay open meanwhile.</summary>
     public void Hang(bool hangs) => Signal(hangs ? "STOP" : "CONT");
 
     void Signal(string name)
@@ -68,14 +68,14 @@ sealed class Machine(string database, int port) : IDisposable
 
     public void Dispose()
     {
-        process?.Kill();            // like kill -9: it gets no time to say goodbye
+        process?.Kill();            // like kill -9, without time to shut down
         process?.WaitForExit();
         process?.Dispose();
         process = null;
     }
 }
 
-/// <summary>The servers of a database: with PostgreSQL two, with a file one.</summary>
+/// <summary>The servers of a database: two with PostgreSQL, one with SQLite.</summary>
 sealed class Machines : IAsyncDisposable
 {
     TestServer storage = null!;
@@ -94,7 +94,7 @@ sealed class Machines : IAsyncDisposable
         return machines;
     }
 
-    /// <summary>All connections to the database break at the same moment.</summary>
+    /// <summary>Breaks all connections to the database at the same moment.</summary>
     public async Task LoseDatabase()
     {
         try
@@ -104,7 +104,7 @@ sealed class Machines : IAsyncDisposable
         catch (Npgsql.NpgsqlException) { }
     }
 
-    /// <summary>All addresses; players with different numbers begin at different ones.</summary>
+    /// <summary>Returns all addresses. Players with different numbers begin with different ones.</summary>
     public Uri[] From(int player) => [.. Enumerable.Range(0, All.Length).Select(i => All[(player + i) % All.Length].Address)];
 
     public async ValueTask DisposeAsync()

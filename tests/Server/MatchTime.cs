@@ -3,13 +3,15 @@ using System.Diagnostics;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// The time of matches that run faster than life. It passes only as their players live: whom a busy machine keeps waiting for a
-/// second would be away for ten or twenty.
+/// The time of matches that run faster than real time. It only passes while their players are active: otherwise a player whom a busy machine delays
+/// for a second would be away for ten or twenty.
 /// </summary>
-/// <param name="haste">how many seconds of a match pass in one</param>
+/// <param name="haste">Match seconds per second.</param>
 sealed class MatchTime(double haste) : TimeProvider
 {
-    /// <summary>A second of the match: so much passes at once, and after each sign of life. Nobody is away who says nothing for longer than that.</summary>
+    /// <summary>
+    /// Ticks of the clock in a match second. No more passes at once, or after each sign of life, so no player is away for longer than that.
+    /// </summary>
     readonly long moment = (long)(Stopwatch.Frequency / haste);
 
     readonly Lock turn = new();
@@ -27,7 +29,7 @@ sealed class MatchTime(double haste) : TimeProvider
         }
     }
 
-    /// <summary>Nobody misses anything because his way into the match is long.</summary>
+    /// <summary>Stops the time while a player enters the match, so that they miss nothing.</summary>
     public async Task<T> WaitFor<T>(Func<Task<T>> player)
     {
         Change(() => coming++);
@@ -39,10 +41,10 @@ sealed class MatchTime(double haste) : TimeProvider
 
     public void Live() => Change(() => until = last + moment);
 
-    /// <summary>Once all have gone it passes by itself.</summary>
+    /// <summary>Removes a player. Without any players the time passes by itself.</summary>
     public void Leave() => Change(() => players--);
 
-    /// <summary>For those who play in this thread's loop: as long as that stands still, so do their matches.</summary>
+    /// <summary>Lets the time pass only while this thread's loop runs, for players who play in it.</summary>
     public async Task<T> Follow<T>(Task<T> players)
     {
         Come();

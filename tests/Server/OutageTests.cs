@@ -6,8 +6,8 @@ using Velmora.Tools;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// Players play, talk and spend while servers are killed under them. With PostgreSQL there are two, and one of them is always
-/// there; with a file there is one, which starts again.
+/// Players play, write and spend while their servers are killed. With PostgreSQL there are two, of which one is always running. With SQLite there is
+/// one, which is restarted.
 /// </summary>
 [Trait("Long", "")]
 public sealed class OutageTests
@@ -81,7 +81,7 @@ public sealed class OutageTests
         var accounts = new List<Connection>();
         for (int i = 0; i < Players; i++) accounts.Add(await Player.SignIn(running.From(i)));
         var players = new List<Player>();
-        // Among guests: a match of strangers is called off after half a minute in which nobody is ready.
+        // A match among guests, because one of strangers is called off after half a minute in which nobody is ready.
         foreach (var (account, seat) in accounts.Zip(await Meeting.Of(accounts, MatchModeType.CreateRoom))) players.Add(await Player.Enter(account, seat));
         bool goesOn = true;
         Player Friend(int i) => players[i ^ 1];

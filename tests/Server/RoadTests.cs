@@ -7,7 +7,7 @@ namespace Velmora.Server.Tests;
 public sealed class RoadTests
 {
     [Fact]
-    public async Task Players_spread_over_the_servers_that_they_know_and_leave_none_that_works()
+    public async Task Clients_spread_over_known_servers_and_stay_on_one_that_responds()
     {
         await using var server = await TestServer.Start();
         Uri[] both = [server.Address, new($"http://localhost:{server.Address.Port}")];
@@ -19,7 +19,7 @@ public sealed class RoadTests
             SilentAfter = TimeSpan.FromMilliseconds(50), Doubt = Wait.Patience, Patience = Wait.Patience,
             Road = async (envelope, send) =>
             {
-                if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // clock: only this takes long, ten times what he waits
+                if (envelope.Name == nameof(FindPlayers)) await Task.Delay(500);        // clock: only this request is slow, ten times the timeout
                 return await send();
             }
         };
@@ -31,7 +31,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task What_is_lost_or_doubled_on_the_way_counts_once()
+    public async Task Lost_or_duplicated_requests_take_effect_once()
     {
         await using var server = await TestServer.Start();
         int sent = 0;
@@ -46,9 +46,9 @@ public sealed class RoadTests
         Assert.Equal(20, await mimi.Ask(new CountRows(new(PlayerMail.Class))));
     }
 
-    /// <summary>As when a laptop changes its network: nobody says goodbye on the old line, and the system tries it for long.</summary>
+    /// <summary>For example a laptop has changed its network: nobody closes the old connection, and the system retries on it for long.</summary>
     [Fact]
-    public async Task A_line_that_has_died_in_silence_is_made_anew_in_seconds()
+    public async Task Client_replaces_a_dead_connection_within_seconds()
     {
         const int Soon = 20;
         await using var server = await TestServer.Start();
@@ -58,7 +58,7 @@ public sealed class RoadTests
         _ = Answer();
         await using var player = new Connection(new Uri($"http://{door.LocalEndpoint}")) { Patience = Wait.Patience };
         await player.SignIn(DeviceKey.Make(), isNew: true);
-        // To who has a good line the server says each second that it is there: on a slow machine these seconds are longer, too.
+        // The server sends a heartbeat every second over a good connection, which measures time: on a slow machine these seconds are longer as well.
         int seconds = 0;
         await using var neighbour = new Connection(server.Address) { Patience = Wait.Patience, HasPulse = () => Interlocked.Increment(ref seconds) > 0 };
         await neighbour.SignIn(DeviceKey.Make(), isNew: true);
@@ -90,7 +90,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task A_long_list_arrives_whole_and_holds_up_no_purchase()
+    public async Task Long_series_of_searches_doesnt_delay_a_purchase()
     {
         await using var server = await TestServer.Start();
         var isBought = new TaskCompletionSource();
@@ -111,7 +111,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task A_change_that_is_under_way_is_asked_for_until_its_end_is_known()
+    public async Task Change_is_repeated_until_its_outcome_is_known()
     {
         await using var server = await TestServer.Start();
         var (isSilent, asked) = (false, 0);
@@ -125,7 +125,7 @@ public sealed class RoadTests
                 return isSilent ? throw new IOException("the answer is lost") : answer;
             }
         };
-        await Wait.Until(async () =>                // a busy server may need longer than he waits
+        await Wait.Until(async () =>                // a busy server may need longer than the timeout
         {
             try { await mimi.SignIn(DeviceKey.Make(), isNew: true); }
             catch (CloudException late) when (late.Code == Refused.NoAnswer) { }
@@ -142,14 +142,14 @@ public sealed class RoadTests
         Assert.Equal(1, (await server.Sql<int>($"select count(*) from record where class = '{PlayerMail.Class}'")).Single());
 
         await server.Stop();
-        // Until the line is known to be dead, a change may still set out on it.
+        // A change may still be sent until the connection is known to be dead.
         await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new FindRows(new(PlayerMail.Class))));
         Assert.Equal(Refused.NoAnswer,
             (await Assert.ThrowsAsync<CloudException>(() => mimi.Ask(new SaveRows(new Change(PlayerMail.Class) { First = [] })))).Code);
     }
 
     [Fact]
-    public async Task A_session_outlives_a_restart_and_ends_with_signing_out()
+    public async Task Session_survives_a_restart_and_ends_at_sign_out()
     {
         await using var server = await TestServer.Start();
         var connection = server.Connect();
@@ -166,7 +166,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task Nobody_is_signed_out_because_the_database_fails_for_a_moment()
+    public async Task Players_stay_signed_in_when_the_database_fails_briefly()
     {
         await using var server = await TestServer.Start();
         int tries = 0;
@@ -183,21 +183,21 @@ public sealed class RoadTests
         await using var tom = Enter();
         Connection[] players = [mimi, tom];
         foreach (var player in players) await player.SignIn(DeviceKey.Make(), isNew: true);
-        // From now on only one session can be taken up: the database refuses the others.
+        // From now on only one session can be resumed: the database refuses the others.
         long now = DateTimeOffset.UtcNow.ToUnixTimeMilliseconds();
         await server.Sql<int>($"create unique index trouble on record (class) where class = '_Session' and updated > {now}");
         await server.Restart();
         var asked = players.Select(p => p.Ask(new CountRows(new(PlayerMail.Class)))).ToArray();
         await Task.WhenAny(asked);
         int before = tries;
-        await Wait.Until(() => tries > before + 1);                 // the other one asks again and again
+        await Wait.Until(() => tries > before + 1);                 // the other client keeps trying
         _ = Assert.Single(asked, a => a.IsCompletedSuccessfully);
         await server.Sql<int>("drop index trouble");
         await Task.WhenAll(asked);
     }
 
     [Fact]
-    public async Task Who_has_been_away_for_long_is_signed_in_anew_by_his_device()
+    public async Task Device_signs_in_again_when_its_session_has_expired()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
@@ -209,7 +209,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task Old_sessions_and_answers_go_with_the_next_start()
+    public async Task Old_sessions_and_responses_are_deleted_at_the_next_start()
     {
         await using var server = await TestServer.Start();
         for (int i = 0; i < 2; i++)
@@ -228,7 +228,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task Signatures_serve_once_and_only_at_the_address_that_was_called()
+    public async Task Sign_in_signature_is_valid_once_and_only_for_the_called_address()
     {
         await using var server = await TestServer.Start();
         var connection = server.Connect();
@@ -240,7 +240,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task Who_asks_twice_for_a_number_to_sign_may_sign_either()
+    public async Task Repeated_challenge_request_leaves_the_first_challenge_valid()
     {
         await using var server = await TestServer.Start();
         var connection = server.Connect();
@@ -252,7 +252,7 @@ public sealed class RoadTests
     }
 
     [Fact]
-    public async Task The_same_name_at_the_platform_is_the_same_account_on_every_device()
+    public async Task Platform_user_has_the_same_account_on_every_device()
     {
         await using var server = await TestServer.Start();
         var users = new List<User>();

@@ -5,12 +5,12 @@ using Npgsql;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Servers begin beside what they need, wherever that is and whenever it comes.</summary>
+/// <summary>Servers start together with what they depend on, wherever that is and whenever it is ready.</summary>
 public sealed class StartTests
 {
-    /// <summary>After a power cut the database may be back later than its servers.</summary>
+    /// <summary>After a power cut the database may take longer to start than its servers.</summary>
     [Fact]
-    public async Task A_server_waits_for_its_database_says_so_once_and_ends_when_it_is_told_to()
+    public async Task Server_waits_for_its_database_logs_that_once_and_can_be_stopped()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
@@ -19,7 +19,7 @@ public sealed class StartTests
         string place = Directory.CreateTempSubdirectory("velmora").FullName, real = new NpgsqlConnectionStringBuilder(storage.Database).Host!;
         using var machine = new Machine(storage.Database.Replace(real, place), TestServer.FreePort());
         var start = machine.Start();
-        Assert.Contains("is missing: it doesn't answer", await machine.Complaint);
+        Assert.Contains("failed: it doesn't respond", await machine.Complaint);
         await machine.End();
         await Assert.ThrowsAnyAsync<Exception>(() => start);
 
@@ -34,20 +34,21 @@ public sealed class StartTests
         await storage.Sql<bool>("select pg_terminate_backend(pid) from pg_stat_activity where datname = current_database() and pid <> pg_backend_pid()");
         var asked = Enumerable.Range(0, 20).Select(number => cat.Ask(new SaveFace($"{number}"))).ToArray();
         await Wait.Until(() => machine.Log.Length > 3);
-        await Task.Delay(3000);                             // clock: each second more of them are told to come later
+        await Task.Delay(3000);                             // clock: each second more requests are refused for now
         Open();
         await Wait.For(Task.WhenAll(asked));
-        await Wait.Until(() => machine.Log[^1].Contains("is back"));
-        Assert.Equal(["missing", "missing", "back", "missing", "back"], machine.Log.Select(static line => Regex.Match(line, "(?<= is )(missing|back)").Value));
+        await Wait.Until(() => machine.Log[^1].Contains("works again"));
+        Assert.Equal(["failed", "failed", "works again", "failed", "works again"],
+            machine.Log.Select(static line => Regex.Match(line, "failed(?=: )|works again").Value));
         machine.Dispose();
         Directory.Delete(place, true);
 
         void Open() => File.CreateSymbolicLink(Path.Combine(place, Door), Path.Combine(real, Door));
     }
 
-    /// <summary>Then its players' rooms have only begun to open.</summary>
+    /// <summary>The server has only begun to prepare its rooms by then.</summary>
     [Fact]
-    public async Task A_server_that_ends_as_soon_as_it_has_started_says_nothing_of_faults()
+    public async Task Server_that_stops_right_after_its_start_logs_no_errors()
     {
         var (said, folder) = (new ConcurrentQueue<string>(), Directory.CreateTempSubdirectory("velmora"));
         for (int i = 0; i < 3; i++)
@@ -63,7 +64,7 @@ public sealed class StartTests
     }
 
     [Fact]
-    public async Task A_server_ends_though_its_database_says_nothing()
+    public async Task Server_stops_while_its_database_hangs()
     {
         await using var server = await TestServer.Start();
         if (!server.Database.Contains('=')) return;
@@ -74,9 +75,9 @@ public sealed class StartTests
         await Wait.For(server.Stop());
     }
 
-    /// <summary>The database has all others' answers.</summary>
+    /// <summary>The database still responds to all others.</summary>
     [Fact]
-    public async Task Which_question_takes_too_long_stands_in_the_log()
+    public async Task Request_that_times_out_in_the_database_is_logged()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
@@ -92,12 +93,12 @@ public sealed class StartTests
         {
             await hold.ExecuteAsync("lock table record in access exclusive mode");
             _ = cat.Ask(new ListFriends(0, 1));
-            await Wait.Until(() => said.Any(static line => line.Contains("ListFriends of")));
+            await Wait.Until(() => said.Any(static line => line.Contains("ListFriends from")));
         }
     }
 
     [Fact]
-    public async Task Whose_clock_is_wrong_reads_by_how_much()
+    public async Task Server_logs_how_wrong_its_clock_is()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
@@ -111,9 +112,9 @@ public sealed class StartTests
         await Wait.Until(() => said.Any(static line => line.Contains("clock is 3600 s ahead of the database's") || line.Contains("clock is 3599 s ahead")));
     }
 
-    /// <summary>A backup is tried out, and the servers that it tells of can be reached.</summary>
+    /// <summary>A backup is being tried out, and the servers that it lists can be reached.</summary>
     [Fact]
-    public async Task A_copy_of_the_database_has_servers_of_its_own()
+    public async Task Copied_database_gets_a_cluster_of_its_own()
     {
         await using var real = await TestServer.Start();
         await using var copy = await TestServer.Start();
@@ -131,9 +132,9 @@ public sealed class StartTests
         Assert.Equal([1], together);
     }
 
-    /// <summary>Whoever comes from the internet has called a proxy, which has the certificate.</summary>
+    /// <summary>Players on the internet connect to a proxy, which has the certificate.</summary>
     [Fact]
-    public async Task Through_a_proxy_players_come_by_the_servers_name_and_from_their_own_addresses()
+    public async Task Proxied_players_need_the_servers_host_name_and_count_by_their_own_addresses()
     {
         await using var storage = await TestServer.Start();
         await storage.Stop();
@@ -144,13 +145,13 @@ public sealed class StartTests
         Assert.Equal(Refused.TooOften, await Come("cats.example", from: 1, times: neighbours + 10));
         Assert.Equal(0, await Come("cats.example", from: 2));
 
-        // What the last of so many newcomers hears.
+        // Returns the error code for the last of so many new players.
         async Task<int> Come(string called, byte from, int times = 1)
         {
             int code = 0;
             for (; times > 0 && code == 0; times--)
             {
-                using var line = await Tools.PlainLine.Open(server.Address, called, new([203, 0, 113, from]));          // each has his own
+                using var line = await Tools.PlainLine.Open(server.Address, called, new([203, 0, 113, from]));          // a new connection for each
                 using var key = DeviceKey.Make();
                 string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
                 code = (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, new("https://" + called)), IsNew: true))).Code;

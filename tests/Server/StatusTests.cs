@@ -3,12 +3,12 @@ namespace Velmora.Server.Tests;
 public sealed class StatusTests
 {
     [Fact]
-    public async Task Each_running_server_says_how_it_fares()
+    public async Task Status_command_shows_each_running_server()
     {
         await using var machines = await Machines.Start();
         await using var mimi = machines.All[0].Connect();
         await mimi.SignIn(DeviceKey.Make(), isNew: true);
-        // Each writes it down every few seconds, so it may say what was so before his last answer.
+        // Servers record their state every few seconds, so it may be older than the last response.
         string said = "";
         await Wait.Until(async () =>
         {
@@ -22,7 +22,7 @@ public sealed class StatusTests
     }
 
     [Fact, Trait("Long", "")]
-    public async Task Who_has_failed_is_missed_and_who_has_ended_isnt()
+    public async Task Status_command_shows_failed_servers_but_not_stopped_ones()
     {
         await using var machines = await Machines.Start();
         var machine = machines.All[0];
@@ -39,11 +39,11 @@ public sealed class StatusTests
         await machine.Start();
         await Wait.Until(async () => await Status() != "");
         machine.Dispose();
-        Assert.Contains("hasn't written since", await Status(later: 2 * Gauges.Silence));
+        Assert.Contains("hasn't reported since", await Status(later: 2 * Gauges.Silence));
     }
 
     [Fact]
-    public void Delays_are_those_of_the_last_minute()
+    public void Delay_statistics_cover_only_the_last_minute()
     {
         var clock = new Clock();
         var minute = new LastMinute(clock);

@@ -5,8 +5,8 @@ using Dapper;
 namespace Velmora.Server.Tests;
 
 /// <summary>
-/// A server with a database of its own, and players who come to it. That is a file, or lies on the PostgreSQL server that
-/// VELMORA_TEST_DATABASE names: CI tries everything on both.
+/// A server with a database of its own, and players who connect to it. The database is a SQLite file, or on the PostgreSQL server in
+/// VELMORA_TEST_DATABASE: CI runs all tests on both.
 /// </summary>
 sealed class TestServer : IAsyncDisposable
 {
@@ -23,12 +23,12 @@ sealed class TestServer : IAsyncDisposable
     double haste, limitSpeed;
     Database? inside;
 
-    /// <summary>Past the server.</summary>
+    /// <summary>The database, without going through the server.</summary>
     Database Inside => inside ??= Server.Database.At(Database);
 
     /// <summary>
-    /// Never the same twice, and none of those that the system gives to whoever wants any: a server that starts again finds its
-    /// own still free, and the one behind it.
+    /// Returns a port that was never returned before, and that the system doesn't assign to programs. So a restarted server finds its own port still
+    /// free, and the one after it.
     /// </summary>
     public static int FreePort()
     {
@@ -49,7 +49,9 @@ sealed class TestServer : IAsyncDisposable
         catch (SocketException) { return false; }
     }
 
-    /// <summary>Several runs of tests are under way beside each other: while this one has the file open, these ports are its own.</summary>
+    /// <summary>
+    /// Reserves ports. Several test runs may be active at the same time: while this one has the file open, these ports are its own.
+    /// </summary>
     static (int First, FileStream Held) Reserve()
     {
         for (int first = 20_000; first < 30_000; first += PortsOfOne)
@@ -62,9 +64,9 @@ sealed class TestServer : IAsyncDisposable
         throw new IOException("too many tests run at once: all ports are taken");
     }
 
-    /// <param name="clock">the server's, to be turned</param>
-    /// <param name="haste">how many seconds of a match pass in one</param>
-    /// <param name="limitSpeed">see <see cref="ServerOptions.LimitSpeed"/></param>
+    /// <param name="clock">The server's clock, which the test can change.</param>
+    /// <param name="haste">Match seconds per second.</param>
+    /// <param name="limitSpeed">See <see cref="ServerOptions.LimitSpeed"/>.</param>
     public static async Task<TestServer> Start(TimeProvider? clock = null, double haste = 1, double limitSpeed = 1)
     {
         var test = new TestServer { clock = clock ?? TimeProvider.System, haste = haste, limitSpeed = limitSpeed, MatchTime = new(haste) };
@@ -80,20 +82,20 @@ sealed class TestServer : IAsyncDisposable
         return test;
     }
 
-    /// <summary>Where it keeps everything.</summary>
+    /// <summary>The file or connection string of the server's database.</summary>
     public string Database { get; private set; } = "";
 
     public Uri Address => server.Address;
 
-    /// <summary>For those that don't last as long as others.</summary>
+    /// <summary>The time of matches that run faster than real time.</summary>
     public MatchTime MatchTime { get; private init; } = null!;
 
-    /// <summary>The checksum of the match that it has judged last.</summary>
+    /// <summary>The checksum of the last match that was simulated to its end.</summary>
     public ulong Judged { get; private set; }
 
-    /// <param name="edition">another than the data's</param>
-    /// <param name="data">others than the game's</param>
-    /// <param name="program">another than this one, as after an update</param>
+    /// <param name="edition">Replaces the edition in the data.</param>
+    /// <param name="data">Replaces the game's data.</param>
+    /// <param name="program">Replaces the program's version, as an update does.</param>
     public async Task Restart(Edition? edition = null, string? data = null, string? program = null)
     {
         if (server != null) await server.DisposeAsync();
@@ -107,7 +109,7 @@ sealed class TestServer : IAsyncDisposable
         });
     }
 
-    /// <summary>Leaves only the database.</summary>
+    /// <summary>Stops the server and leaves its database.</summary>
     public async Task Stop() => await server.DisposeAsync();
 
     public Connection Connect()
@@ -117,31 +119,31 @@ sealed class TestServer : IAsyncDisposable
         return connection;
     }
 
-    /// <summary>A new player, signed in.</summary>
+    /// <summary>Signs in a new player.</summary>
     public async Task<(Connection, User)> Enter()
     {
         var connection = Connect();
         return (connection, await connection.SignIn(DeviceKey.Make(), isNew: true));
     }
 
-    /// <summary>Looks into the database, past the server.</summary>
+    /// <summary>Runs a query without going through the server.</summary>
     public Task<T[]> Sql<T>(string query, object? values = null) => Inside.Read(async c => (await c.QueryAsync<T>(query, values)).ToArray());
 
-    /// <summary>What who runs the server does by hand.</summary>
+    /// <summary>Runs an operator's command.</summary>
     public Task<string> Operate(params string[] words) => Operator.Run(words, Database);
 
-    /// <summary>A match has ended so, and is booked for its players.</summary>
+    /// <summary>Ends a match with this result and records it for its players.</summary>
     public Task End(Rules.MatchResult result) => server.End(result);
 
-    /// <summary>Gives a player what he hasn't earned. His own game hears of it when it reads that row anew.</summary>
+    /// <summary>Gives a player something unearned. The player's client only notices when it reads the row again.</summary>
     public Task<string> Give(string account, string className, Fields fields) => server.Give(account, className, fields);
 
     public Task<string> Give<T>(string account, Action<T> change) where T : class, IRow, new() => server.Give(account, change);
 
-    /// <summary>Writes a row past the server.</summary>
+    /// <summary>Adds a row without going through the server.</summary>
     public Task Grant(string className, string owner, object fields, string? id = null) => Grant([(className, owner, fields, id)]);
 
-    /// <summary>Writes many at once.</summary>
+    /// <summary>Adds many rows at once.</summary>
     public Task Grant(IEnumerable<(string Class, string Owner, object Fields, string? Id)> rows)
     {
         var ids = new Ids(TimeProvider.System);
@@ -150,19 +152,19 @@ sealed class TestServer : IAsyncDisposable
         return Sql<int>($"insert into record (class, id, owner, slot, revision, created, updated, data) values {string.Join(", ", values)} returning 1");
     }
 
-    /// <summary>Writes down a match as the server that runs it does.</summary>
+    /// <summary>Adds a match as the server that runs it does.</summary>
     public Task Grant(string id, RunningMatch match) => Add(id, match, id);
 
-    /// <summary>Somebody plays in a match, and has paid so much into its pot.</summary>
+    /// <summary>Gives a player a seat in a match, with a payment into its pot.</summary>
     public Task Seat(string match, string player, int? paid = null) => Add(player, new TakenSeat(match, paid: paid), TakenSeat.Id(match, player));
 
     Task Add<T>(string owner, T row, string id) where T : class, IRow =>
         Inside.Change(work => new RowStore(Inside, new(clock), clock).Add(work, owner, row, id));
 
-    /// <summary>The only row of a kind that there is.</summary>
+    /// <summary>Returns the only row of a class.</summary>
     public async Task<T> Only<T>() where T : class, IRow => (await Sql<Stored>(Stored.Any<T>())).Single().Read<T>();
 
-    /// <summary>Changes what the server keeps for itself.</summary>
+    /// <summary>Changes a row that only the server uses.</summary>
     public Task Change<T>(string id, Func<T, T> change) where T : class, IRow => Inside.Change(async work =>
     {
         var store = new RowStore(Inside, new(clock), clock);

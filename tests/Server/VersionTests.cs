@@ -3,14 +3,14 @@ using Velmora.Sim.Tests;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Game and server each reckon with tables of their own.</summary>
+/// <summary>The client and the server each use their own copies of the game's data.</summary>
 public sealed class VersionTests
 {
     [Theory]
     [InlineData("pethome/pethome.json", "\"price\": ", true)]
     [InlineData("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", true)]
-    [InlineData("heroes/dianmao/hero.json", "\"Coins\": ", false)]                  // the server tells it
-    public async Task Whose_game_reckons_otherwise_is_asked_to_update(string file, string number, bool isAsked)
+    [InlineData("heroes/dianmao/hero.json", "\"Coins\": ", false)]                  // the server sends this one
+    public async Task Client_with_different_rules_is_asked_to_update(string file, string number, bool isAsked)
     {
         await using var server = await TestServer.Start();
         using var older = new DataCopy(DataFolder.Find());

@@ -53,7 +53,7 @@ static class AttackCommand
             while (server.Process.StandardError.ReadLine() is { } line)
             {
                 Interlocked.Add(ref log, line.Length);
-                if (line.Contains(" fault ") || line.StartsWith("error: ")) faults.Enqueue(line);         // of the server, and of a match's rules
+                if (line.Contains("Z error ") || line.StartsWith("error: ")) faults.Enqueue(line);         // of the server, and of a match's rules
             }
         });
         var players = await ServerBench.Enter(address, Honest);

@@ -25,7 +25,7 @@ public sealed class DataCheckTests
     [InlineData("screens/room.json", "{ \"use\": \"far\" },\n", "{ \"use\": \"far\" },", "check --tidy")]
     // what the game begins with
     [InlineData("tutorials/NoviceGuidance.json", "\"isClickable\"", "\"isClicked\"", "isClickable")]
-    [InlineData("online/edition.json", "\"Payment\"", "\"Paiment\"", "5: there is no Paiment")]
+    [InlineData("online/edition.json", "\"Payment\"", "\"Paiment\"", "5: unknown setting Paiment")]
     [InlineData("online/edition.json", "\"Payment\": \"empty\"", "\"Payment\": \"purse\"", "there is no Payment purse")]
     [InlineData("online/edition.json", "\"Server\": \"\"", "\"Server\": \"cats.example\"", "https://")]
     [InlineData("online/tasks.json", "\"winMatch2\"", "\"sleepAllDay\"", "nobody reports \"sleepAllDay\"")]

@@ -2,9 +2,9 @@ namespace Velmora.Server.Tests.Chat;
 
 public sealed class ChatClientTests
 {
-    /// <summary>It was taken down while his line was away.</summary>
+    /// <summary>The room was deleted while the player was offline.</summary>
     [Fact]
-    public async Task A_room_that_is_closed_to_him_costs_him_no_line_of_the_others()
+    public async Task Chat_client_receives_other_messages_when_one_room_was_closed()
     {
         await using var server = await TestServer.Start();
         var ((mimi, _), (_, him)) = (await server.Enter(), await server.Enter());
@@ -28,9 +28,11 @@ public sealed class ChatClientTests
         Assert.Equal("miau", await Wait.For(heard.Task));
     }
 
-    /// <summary>Any number of made-up players may have written to him while he was away. His game asks for one talk after the other.</summary>
+    /// <summary>
+    /// Any number of invented players may have written while the player was away, and the client reads one conversation after the other.
+    /// </summary>
     [Fact]
-    public async Task Whatever_strangers_have_written_a_friends_line_comes_first()
+    public async Task Chat_lists_friends_first_however_many_strangers_have_written()
     {
         const int Strangers = 300;
         await using var server = await TestServer.Start();
@@ -52,9 +54,9 @@ public sealed class ChatClientTests
         Assert.InRange(told.Length, 2, Strangers / 10);
     }
 
-    /// <summary>It comes from many addresses, and each says no more than one may.</summary>
+    /// <summary>The crowd comes from many IP addresses, and nobody exceeds their own limit.</summary>
     [Fact]
-    public async Task A_crowd_that_fills_the_garden_with_words_keeps_nobody_from_saying_one()
+    public async Task Public_room_accepts_a_players_message_while_a_crowd_floods_it()
     {
         const int Houses = 4, OfHouse = 4;
         await using var server = await TestServer.Start(new Clock());
@@ -75,9 +77,9 @@ public sealed class ChatClientTests
         await mimi.Ask(new SendMessage(garden.Id, "miau"));
     }
 
-    /// <summary>He may be in the middle of a match.</summary>
+    /// <summary>The player may be in a match.</summary>
     [Fact]
-    public async Task However_much_strangers_write_somebody_hears_little_of_it_and_all_of_a_friend()
+    public async Task Chat_limits_notifications_about_strangers_but_not_about_friends()
     {
         int most = Limits.HeardOfStrangers.AtOnce;
         await using var server = await TestServer.Start(new Clock());
@@ -94,7 +96,7 @@ public sealed class ChatClientTests
     }
 
     [Fact]
-    public async Task A_talk_keeps_its_lines_until_nobody_has_gone_on_for_a_year()
+    public async Task Conversation_is_deleted_a_year_after_its_last_message()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
@@ -117,7 +119,7 @@ public sealed class ChatClientTests
     }
 
     [Fact]
-    public async Task Who_signs_out_on_one_device_still_hears_on_the_other()
+    public async Task Chat_continues_on_one_device_after_sign_out_on_another()
     {
         await using var server = await TestServer.Start();
         var ((mimi, _), (phone, desk)) = (await server.Enter(), (server.Connect(), server.Connect()));

@@ -8,9 +8,9 @@ namespace Velmora.Server.Tests;
 
 public sealed class SiloTests
 {
-    /// <summary>At its start, and again when the others have taken it for lost.</summary>
+    /// <summary>At its start, and again after the others have declared it dead.</summary>
     [Fact]
-    public async Task A_server_that_cant_join_the_others_tries_until_it_does()
+    public async Task Server_retries_until_it_joins_the_cluster()
     {
         await using var storage = await TestServer.Start();
         await using var database = Database.At(storage.Database);
@@ -30,7 +30,7 @@ public sealed class SiloTests
         await silo.Address();
     }
 
-    /// <summary>The first time it fails to join after some of it runs already.</summary>
+    /// <summary>Makes the first start fail when parts of the silo are running already.</summary>
     sealed class Halfway : ILifecycleParticipant<ISiloLifecycle>
     {
         bool hasFailed;
@@ -54,7 +54,7 @@ public sealed class SiloTests
     }
 
     [Fact]
-    public async Task What_a_server_has_begun_ends_when_it_cant_join_the_others_and_it_tries_again()
+    public async Task Server_stops_a_half_started_silo_before_it_retries()
     {
         await using var storage = await TestServer.Start();
         await using var database = Database.At(storage.Database);
@@ -66,7 +66,7 @@ public sealed class SiloTests
         await Wait.For(silo.Join());
     }
 
-    /// <summary>The first time the others give it up before it has heard itself, as on a machine that does much besides.</summary>
+    /// <summary>Declares the server dead before it can call itself for the first time, as it happens on busy machines.</summary>
     sealed class GivenUp : IIncomingGrainCallFilter
     {
         SiloAddress? first;
@@ -84,7 +84,7 @@ public sealed class SiloTests
     }
 
     [Fact]
-    public async Task A_server_that_is_given_up_while_it_begins_begins_anew()
+    public async Task Server_starts_again_when_declared_dead_during_its_start()
     {
         await using var storage = await TestServer.Start();
         await using var database = Database.At(storage.Database);
@@ -95,9 +95,9 @@ public sealed class SiloTests
         await Wait.For(silo.Join());
     }
 
-    /// <summary>His rows are there as well as anywhere, and rooms aren't.</summary>
+    /// <summary>The client's data are on every server, but rooms aren't on this one.</summary>
     [Fact]
-    public async Task Who_knows_others_leaves_a_server_that_cant_join_them()
+    public async Task Client_leaves_a_server_that_cannot_join_the_cluster()
     {
         await using var one = await TestServer.Start();
         await using var other = await TestServer.Start();
@@ -120,7 +120,7 @@ public sealed class SiloTests
     }
 
     [Fact]
-    public async Task Whoever_starts_at_an_address_replaces_whoever_was_there_though_his_clock_was_ahead()
+    public async Task Restarted_server_replaces_a_predecessor_whose_clock_was_ahead()
     {
         await using var machines = await Machines.Start();
         if (machines.All.Length == 1) return;
@@ -133,9 +133,9 @@ public sealed class SiloTests
         await Wait.For(late.Start());
     }
 
-    /// <summary>As when a standby has taken over that didn't know them yet, or somebody came while the database was away.</summary>
+    /// <summary>For example a standby database has taken over that didn't know them yet, or a server came while the database was down.</summary>
     [Fact]
-    public async Task Servers_that_are_in_no_list_find_together_again()
+    public async Task Servers_missing_from_the_membership_table_form_a_cluster_again()
     {
         await using var machines = await Machines.Start();
         if (machines.All.Length == 1) return;

@@ -3,13 +3,13 @@ using Dapper;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Whatever a player asks, he has his answer at once, however many others play.</summary>
+/// <summary>Every request gets its response at once, however many others play.</summary>
 public sealed class CrowdTests
 {
     const int Players = 100_000;
 
     [Fact]
-    public async Task Every_question_is_quick_among_a_hundred_thousand_players()
+    public async Task Queries_stay_fast_with_a_hundred_thousand_players()
     {
         await using var server = await TestServer.Start(limitSpeed: 1000);
         await using var database = Server.Database.At(server.Database);
@@ -18,7 +18,7 @@ public sealed class CrowdTests
         await Make("_User", """'{"nickname":"cat' || n || '","shortId":"' || n || '","username":"","isAnonymous":true,"score":' || n || '}'""");
         await Make("QualifyingForm", """'{"level":' || (n % 50) || ',"stars":' || (n % 5) || '}'""");
         await Make("CompetitionRecordForm", """'{"userId":"player' || n || '"}'""");
-        if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));          // it does so by itself after a minute
+        if (database.IsShared) await database.Read(static c => c.ExecuteAsync("analyze record"));          // PostgreSQL does so by itself after a minute
 
         var slow = new List<string>();
         string someone = $"player{Players / 2}";
@@ -41,8 +41,9 @@ public sealed class CrowdTests
             select '{kind}', 'player' || n, 'player' || n, '', 1, n, n, {work.Json($"({fields})")} from crowd
             """));
 
-        // Whoever looks through all players takes longer than half of what it takes only to read them, on any machine. The best of many: others are
-        // at work there, too.
+        // On any machine, a query that goes through all players takes more than half the time of reading them all. The best of many attempts counts,
+        // because
+        // other programs are running, too.
         async Task Ask<T>(IRequest<T> question)
         {
             var (best, all) = (TimeSpan.MaxValue, TimeSpan.Zero);
@@ -53,7 +54,7 @@ public sealed class CrowdTests
                 all = i == 0 || reading < all ? reading : all;
                 if (await Time(() => mimi.Ask(question)) is var took && took < best) best = took;
             }
-            if (best > all / 2) slow.Add($"{question} takes {best.TotalMilliseconds:0.0} ms, and to read all {all.TotalMilliseconds:0.0}");
+            if (best > all / 2) slow.Add($"{question} takes {best.TotalMilliseconds:0.0} ms, and reading all players {all.TotalMilliseconds:0.0}");
         }
 
         static async Task<TimeSpan> Time(Func<Task> what)

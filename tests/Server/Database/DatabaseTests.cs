@@ -7,7 +7,7 @@ namespace Velmora.Server.Tests;
 public sealed class DatabaseTests
 {
     [Fact]
-    public async Task A_damaged_file_is_set_aside_and_its_copy_serves()
+    public async Task Damaged_database_file_is_replaced_by_its_copy()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName, file = Path.Combine(folder, "test.db");
         await using (var first = Server.Database.At(file))
@@ -33,7 +33,7 @@ public sealed class DatabaseTests
     }
 
     [Fact]
-    public async Task A_file_is_closed_after_its_last_reader_and_nobody_opens_it_again()
+    public async Task Database_file_closes_after_its_last_reader_and_stays_closed()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         var database = Server.Database.At(Path.Combine(folder, "test.db"));
@@ -57,7 +57,7 @@ public sealed class DatabaseTests
     }
 
     [Fact]
-    public async Task What_is_old_goes_and_a_match_that_runs_here_stays_while_the_machine_sleeps()
+    public async Task Cleanup_deletes_old_rows_but_keeps_running_matches_after_sleep()
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start();
@@ -79,7 +79,7 @@ public sealed class DatabaseTests
     }
 
     [Fact]
-    public async Task Of_changes_at_the_same_time_only_the_failed_ones_are_undone()
+    public async Task Failed_change_is_rolled_back_without_undoing_concurrent_ones()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
@@ -95,9 +95,9 @@ public sealed class DatabaseTests
         Assert.Equal(Enumerable.Range(0, 20).Where(i => i % 5 > 0), await server.Sql<int>("select number from note order by number"));
     }
 
-    /// <summary>A change that takes long, and behind it more than fit into the next commit.</summary>
+    /// <summary>One change takes long, and more wait behind it than fit into the next commit.</summary>
     [Fact]
-    public async Task However_many_wait_for_a_slow_change_each_has_his_own_made()
+    public async Task Every_change_is_stored_when_many_wait_for_a_slow_one()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
@@ -117,24 +117,24 @@ public sealed class DatabaseTests
             });
         }).ToArray();
         await begun.Task;
-        await Task.Delay(100);                          // clock: only so that it is slow, and it may take longer
+        await Task.Delay(100);                          // clock: only to make it slow, and it may take longer
         end.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.Equal(Enumerable.Range(0, changes.Length), await server.Sql<int>("select number from note order by number"));
     }
 
     [Fact]
-    public async Task Who_changes_one_thing_doesnt_wait_for_all_that_another_one_changes()
+    public async Task Single_change_doesnt_wait_for_all_changes_of_another_caller()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
-        if (database.IsShared) return;                  // it makes them beside each other
+        if (database.IsShared) return;                  // PostgreSQL runs changes in parallel
         var (hers, order, end) = (new Watched(), new ConcurrentQueue<string>(), new TaskCompletionSource());
         var changes = Enumerable.Repeat("busy", 50).Select(who => Change(who, TimeProvider.System)).ToList();
         await Wait.Until(() => !order.IsEmpty);
         changes.Add(Change("mimi", hers));
         await Wait.For(hers.Looked.Task);
-        await Task.Delay(1000);                         // clock: she is about to wait for her turn, on a thread that others may hold up
+        await Task.Delay(1000);                         // clock: mimi is about to queue, on a thread that others may delay
         end.SetResult();
         await Wait.For(Task.WhenAll(changes));
         Assert.InRange(order.ToList().IndexOf("mimi"), 1, 5);
@@ -151,7 +151,7 @@ public sealed class DatabaseTests
         });
     }
 
-    /// <summary>Tells when somebody first looks how much he has had.</summary>
+    /// <summary>Tells when the caller's quota is read for the first time.</summary>
     sealed class Watched : TimeProvider
     {
         public readonly TaskCompletionSource Looked = new(TaskCreationOptions.RunContinuationsAsynchronously);
@@ -163,9 +163,9 @@ public sealed class DatabaseTests
         }
     }
 
-    /// <summary>On a busy machine it may stand still for seconds, and PostgreSQL waits for nobody who holds up others.</summary>
+    /// <summary>A busy machine may stand still for seconds, and PostgreSQL ends transactions that hold up others.</summary>
     [Fact]
-    public async Task A_change_that_was_ended_because_it_stood_still_may_be_asked_for_again()
+    public async Task Change_that_was_ended_for_idling_counts_as_a_temporary_failure()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
@@ -173,15 +173,18 @@ public sealed class DatabaseTests
         var fault = await Assert.ThrowsAnyAsync<DbException>(() => database.Change<bool>(async work =>
         {
             await work.Execute("set local idle_in_transaction_session_timeout = 1");
-            await Wait.Until(async () => await work.Execute("select 1") > 0);           // never: it has long been ended
+            await Wait.Until(async () => await work.Execute("select 1") > 0);           // never true: the transaction has been ended
             return true;
         }));
         Assert.True(database.Passes(fault), fault.ToString());
     }
 
-    /// <summary>Matches that all have left are played out on few threads: what one had to write down went on there, behind the others.</summary>
+    /// <summary>
+    /// Matches that all players have left are simulated on few threads. Changes that began there used to continue there, behind the other
+    /// matches.
+    /// </summary>
     [Fact]
-    public async Task Whoever_changes_something_waits_for_nothing_where_he_comes_from()
+    public async Task Change_runs_outside_the_callers_task_scheduler()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
@@ -202,7 +205,7 @@ public sealed class DatabaseTests
     }
 
     [Fact]
-    public async Task Who_has_asked_for_much_comes_after_the_others_and_nobody_is_refused()
+    public async Task Callers_over_their_quota_take_turns_and_nobody_is_refused()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
@@ -213,9 +216,9 @@ public sealed class DatabaseTests
         var modest = Ask("modest", TimeSpan.Zero);
         await Begun(Server.Database.Lookers + 1);
         var late = Ask("late", TimeSpan.FromSeconds(10));
-        end.Release(2);                                 // of who began first
+        end.Release(2);                                 // two that began first
         await Begun(Server.Database.Lookers + 3);
-        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.Lookers).Take(3).Order());       // one of each, however much he has had
+        Assert.Equal(["greedy", "late", "modest"], begun.Skip(Server.Database.Lookers).Take(3).Order());       // one of each caller, however much they have used
         end.Release(greedy.Length + 1);
         await Task.WhenAll([.. greedy, modest, late]);
 

@@ -5,7 +5,7 @@ namespace Velmora.Server.Tests.Friends;
 public sealed class FriendshipTests
 {
     [Fact]
-    public async Task Whom_a_player_has_blocked_he_doesnt_hear()
+    public async Task Messages_of_a_blocked_player_dont_reach_the_blocker()
     {
         await using var server = await TestServer.Start();
         var ((mimi, her), (tom, him), (anna, _)) = (await server.Enter(), await server.Enter(), await server.Enter());
@@ -28,14 +28,14 @@ public sealed class FriendshipTests
     }
 
     [Fact]
-    public async Task Who_blocks_a_player_no_longer_wants_him_for_a_friend()
+    public async Task Blocking_a_player_withdraws_the_friend_request()
     {
         await using var server = await TestServer.Start();
         var ((mimi, _), (tom, him)) = (await server.Enter(), await server.Enter());
         await mimi.Ask(new AskFriendship(him.Id));
         await mimi.Ask(new BlockPlayer(him.Id, true));
         Assert.Empty(await tom.Ask(new ListFriendRequests(0, 9)));
-        // He would read it again and again, also when that was so before.
+        // Repeated requests must not reach a player who has blocked the sender, even if the sender has blocked them before.
         Assert.False(await mimi.Ask(new AskFriendship(him.Id)));
         Assert.Empty(await tom.Ask(new ListFriendRequests(0, 9)));
         await server.Sql<int>($"update record set updated = 0 where class = '{DeclinedWish.Class}' returning 1");
@@ -45,7 +45,7 @@ public sealed class FriendshipTests
     }
 
     [Fact]
-    public async Task Who_has_as_many_of_a_kind_as_there_may_be_gets_no_more()
+    public async Task Block_list_refuses_entries_beyond_its_limit()
     {
         await using var server = await TestServer.Start();
         var (mimi, her) = await server.Enter();
@@ -56,7 +56,7 @@ public sealed class FriendshipTests
     }
 
     [Fact]
-    public async Task A_request_of_somebody_who_plays_stands_before_those_of_strangers()
+    public async Task Friend_requests_list_active_players_before_strangers()
     {
         await using var server = await TestServer.Start();
         var (mimi, her) = await server.Enter();
@@ -70,7 +70,7 @@ public sealed class FriendshipTests
         await server.Seat("garden", last);
         Assert.Equal(last, (await mimi.Ask(new ListFriendRequests(0, 1))).Single().From.Id);
 
-        // A crowd that only asks pushes out nobody but its own.
+        // A crowd that only sends requests displaces nobody else's.
         var crowd = Enumerable.Range(1, 1000).Select(static i => $"crowd{i}").ToArray();
         await server.Grant(crowd.Select(static one => (Person.Class, one, (object)new { nickname = one, shortId = one }, (string?)one)));
         await server.Grant(crowd.Select(one => (FriendWish.Class, her.Id, (object)new { other = one }, (string?)$"{her.Id}:{one}")));
@@ -80,7 +80,7 @@ public sealed class FriendshipTests
     }
 
     [Fact]
-    public async Task Whom_he_may_know_stands_first_and_who_was_declined_can_ask_again_after_a_week()
+    public async Task Friend_requests_list_acquaintances_first_and_work_again_a_week_after_a_refusal()
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
@@ -104,7 +104,7 @@ public sealed class FriendshipTests
     }
 
     [Fact]
-    public async Task What_a_player_answers_on_one_device_his_other_one_hears()
+    public async Task Answered_friend_request_updates_the_players_other_device()
     {
         await using var server = await TestServer.Start();
         await using Connection desk = server.Connect(), phone = server.Connect();

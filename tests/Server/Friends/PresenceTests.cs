@@ -6,7 +6,7 @@ namespace Velmora.Server.Tests.Friends;
 public sealed class PresenceTests
 {
     [Fact]
-    public async Task Who_hangs_up_while_he_signs_in_isnt_here_for_ever()
+    public async Task Player_who_disconnects_during_sign_in_doesnt_stay_online()
     {
         await using var database = Server.Database.At(Path.Combine(Path.GetTempPath(), "nothing.db"));
         var players = new Players(new());
@@ -16,20 +16,20 @@ public sealed class PresenceTests
         Visitor Call(string connection) => new(connection, "", "", static () => { });
         var (broken, next) = (Call("1"), Call("2"));
         players.HungUp(broken);
-        players.Entered(broken, mimi, "");            // the database was slow
+        players.Entered(broken, mimi, "");            // comes late, because the database was slow
         Assert.False(players.IsHere("mimi"));
         players.Entered(next, mimi, "");
         players.HungUp(next);
         Assert.Equal(["mimi"], gone);
     }
 
-    /// <summary>Whoever has had his share of the database waits for the others there. They don't wait for him.</summary>
+    /// <summary>Callers over their quota wait for the others in the database, but the others don't wait for them.</summary>
     [Fact]
-    public async Task Who_waits_for_his_turn_keeps_nobody_from_telling_his_friends()
+    public async Task Presence_updates_dont_wait_for_callers_over_their_quota()
     {
         await using var server = await TestServer.Start();
         await using var database = Server.Database.At(server.Database);
-        if (!database.IsShared) return;                    // in a file they write one after the other, whoever they are
+        if (!database.IsShared) return;                    // SQLite stores one change after the other, whoever makes it
         var (players, ledger, end) = (new Players(new()), new Ledger(TimeProvider.System), new TaskCompletionSource());
         await using var silo = new Silo(database, 0, NullLoggerFactory.Instance, lend => lend.AddSingleton(players));
         var presences = new Presences(database, silo, players, TimeProvider.System);
@@ -59,9 +59,9 @@ public sealed class PresenceTests
         }
     }
 
-    /// <summary>The other machine says so once, and this one may not hear it. A server alone has no other.</summary>
+    /// <summary>The other server announces it once, and this one may not receive that. A single server has no other one.</summary>
     [Fact]
-    public async Task Who_leaves_while_the_database_is_away_is_gone_everywhere()
+    public async Task Player_who_leaves_during_a_database_outage_goes_offline_on_all_servers()
     {
         await using var machines = await Machines.Start();
         if (machines.All.Length == 1) return;
@@ -82,7 +82,7 @@ public sealed class PresenceTests
     }
 
     [Fact, Trait("Long", "")]
-    public async Task Whose_server_was_killed_isnt_online_for_ever()
+    public async Task Player_goes_offline_after_their_server_was_killed()
     {
         await using var machines = await Machines.Start();
         var tom = machines.All[0].Connect();
@@ -99,7 +99,7 @@ public sealed class PresenceTests
     }
 
     [Fact]
-    public async Task Friends_news_reach_both_devices_and_who_signs_out_on_one_is_still_there_on_the_other()
+    public async Task Presence_reaches_all_devices_and_survives_sign_out_on_one_of_them()
     {
         await using var machines = await Machines.Start();
         await using var mimi = machines.All[0].Connect();
@@ -119,7 +119,7 @@ public sealed class PresenceTests
         var invited = Hears(desk, "inviteable");
         await phone.Ask(new SetPresence(false));
         await phone.SignOut();
-        await Task.Delay(500);                  // clock: nobody is told that a server has noticed the end of a line
+        await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
         await Wait.Until(IsThere);
         await mimi.Ask(new SetPresence(Keys: new() { ["inviteable"] = $"room/{tom.Id}/0" }));
         await invited;
@@ -141,7 +141,7 @@ public sealed class PresenceTests
     }
 
     [Fact]
-    public async Task A_friend_is_online_wherever_he_plays_until_he_has_gone()
+    public async Task Friend_stays_online_while_moving_between_servers()
     {
         await using var machines = await Machines.Start();
         var (here, there) = (machines.All[^1], machines.All[0]);
@@ -162,11 +162,11 @@ public sealed class PresenceTests
 
         await earlier.Ask(new SetPresence(true));
         await Until(true);
-        // He goes on over another connection; the end of the old one means nothing.
+        // The player continues over another connection, so the end of the old one changes nothing.
         await tom.SignIn(key);
         await tom.Ask(new SetPresence(true));
         await earlier.DisposeAsync();
-        await Task.Delay(500);                  // clock: nobody is told that a server has noticed the end of a line
+        await Task.Delay(500);                  // clock: nothing tells when the server has noticed the disconnection
         Assert.Equal([FriendEvent.Online], heard);
 
         if (here == there) await tom.DisposeAsync();
@@ -175,7 +175,7 @@ public sealed class PresenceTests
             await using var again = there.Connect();
             await again.SignIn(key);
             await again.Ask(new SetPresence(true, new() { ["status"] = "there" }));
-            await Wait.Until(async () => (await mimi.Ask(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));         // known here, too
+            await Wait.Until(async () => (await mimi.Ask(new ListFriends(0, 10))).Single().RichPresence!.ContainsKey("status"));         // this server knows it, too
             await tom.DisposeAsync();
             there.Dispose();
         }

@@ -6,7 +6,7 @@ using Player = Velmora.Server.Tests.Matches.RefereeTests.Player;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>Lines are away and programs die at any moment of a match. Everybody stays who he is in it, and it counts for him.</summary>
+/// <summary>Connections break and clients crash at any moment of a match. Each player stays the same in it, and it counts for them.</summary>
 [Trait("Long", "")]
 public sealed class AwayTests
 {
@@ -14,7 +14,7 @@ public sealed class AwayTests
 
     static readonly Sim.Content content = Shipped.Content;
 
-    /// <summary>Each at another moment, from before it begins to its end.</summary>
+    /// <summary>Returns whether a player is away: each at another moment, from before the match begins to its end.</summary>
     static bool IsAway(int seat, Frame frame) => (seat, frame.Global.Status, (int)frame.Global.GameTime) switch
     {
         (0, GamePlayStatus.Lobby, _) or (1, GamePlayStatus.Prepare, _) or (2, GamePlayStatus.Game, < 15) => true,
@@ -22,7 +22,7 @@ public sealed class AwayTests
         _ => false
     };
 
-    /// <summary>Each mode that counts, with as many as play in it, and a room in which bots take the rest.</summary>
+    /// <summary>Every mode that gives rewards, with all its players, and a room in which bots take the other seats.</summary>
     public static TheoryData<MatchModeType, int> Matches()
     {
         var matches = new TheoryData<MatchModeType, int> { { MatchModeType.CreateRoom, 4 } };
@@ -32,7 +32,7 @@ public sealed class AwayTests
     }
 
     [Theory, MemberData(nameof(Matches))]
-    public Task Whoever_was_away_has_his_side_his_name_his_heirlooms_and_his_reward(MatchModeType mode, int people) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Player_who_was_away_keeps_side_name_heirlooms_and_reward(MatchModeType mode, int people) => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: Haste);
         var heroes = content.Heroes.Where(static hero => hero.IsDrawn).ToArray();
@@ -64,11 +64,11 @@ public sealed class AwayTests
             var record = match.Frame.GetPlayerData(i)!;
             Assert.Equal(Heirlooms.Wear(record, worn), record);
             Assert.Contains(record.HeroIndex, record.UnLockHero!);
-            if (i > 0) Assert.Equal(heroes[i].Index, record.HeroIndex);             // the first one was away while they were chosen
+            if (i > 0) Assert.Equal(heroes[i].Index, record.HeroIndex);             // the first player was away during hero selection
         }
     }));
 
-    /// <summary>A match as its players play it, and as its ticks tell it.</summary>
+    /// <summary>A match as its players play it, and as its ticks describe it.</summary>
     sealed class Played(TestServer server, Connection[] accounts, EnterMatch[] seats, HeroInfo[] heroes) : IDisposable
     {
         readonly Player?[] players = new Player?[accounts.Length];
@@ -82,7 +82,7 @@ public sealed class AwayTests
 
         Task<Player> Enter(int seat) => Player.Enter(server, accounts[seat], seats[seat], heroes[seat]);
 
-        /// <param name="isReadyAsked">otherwise the first one isn't there as it begins</param>
+        /// <param name="isReadyAsked">If false, the first player isn't there when the match begins.</param>
         public async Task Play(bool isReadyAsked)
         {
             int first = isReadyAsked ? 0 : 1;
@@ -98,7 +98,7 @@ public sealed class AwayTests
             }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s", "the match ends");
         }
 
-        /// <summary>Of some the line is silent for a while, of the others the program dies.</summary>
+        /// <summary>Plays for a player, or keeps them away: some lose the connection for a while, the clients of others crash.</summary>
         void Live(int seat)
         {
             bool isAway = IsAway(seat, Frame);
@@ -129,11 +129,13 @@ public sealed class AwayTests
                 log.Read(log[Frame.Tick], tick);
                 Frame.Step(tick, verified: true);
                 for (int seat = 0; seat < began.Length && Frame.Global.Status == GamePlayStatus.Game; seat++)
-                    Assert.Equal(began[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));          // while they play nobody becomes another
+                    Assert.Equal(began[seat] ??= Frame.GetPlayerData(seat), Frame.GetPlayerData(seat));          // no player's record changes during play
             }
         }
 
-        /// <summary>As his game asks for it, once he is back. Meanwhile all look at the fallen palace.</summary>
+        /// <summary>
+        /// Requests a player's reward, as the client does once the player is back. Meanwhile all players look at the fallen palace.
+        /// </summary>
         public async Task<Done<MatchGains>> Reward(int seat)
         {
             var reward = RefereeTests.End(accounts[seat], match);

@@ -5,7 +5,7 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>A program of a few lines that says what it likes. What others trained and paid for doesn't hang on it, nor what it has itself.</summary>
+/// <summary>A forged client that sends whatever it likes. It can neither gain anything nor harm what others have trained and paid for.</summary>
 public sealed class LiarTests
 {
     static readonly Sim.Content content = Shipped.Content;
@@ -13,7 +13,7 @@ public sealed class LiarTests
     static HeroInfo Sold => content.Heroes.First(hero => hero.Price != null && hero.Skins.Length > 0);
 
     [Fact]
-    public Task What_he_says_of_himself_comes_into_the_match_as_his_account_has_it() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_uses_the_account_data_whatever_a_client_claims() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var (liar, user) = await server.Enter();
@@ -33,7 +33,7 @@ public sealed class LiarTests
         (PlayerChoice Said, RuntimePlayer Right)[] records =
         [
             (choice with { Page = 1 }, Heirlooms.Wear(honest, worn)),
-            (choice with { Page = 7 }, honest),                     // he has two
+            (choice with { Page = 7 }, honest),                     // there are only two pages
             (choice with { Page = -1 }, honest),
             (choice with { Skin = 1 }, honest),                     // never bought
             (choice with { Skin = int.MinValue }, honest),
@@ -49,9 +49,9 @@ public sealed class LiarTests
         }
     }));
 
-    /// <summary>Operators may change at any moment who is free.</summary>
+    /// <summary>Operators may change the free heroes at any moment.</summary>
     [Fact]
-    public Task Who_was_free_as_the_match_began_can_be_chosen_in_it() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Hero_that_was_free_when_the_match_began_stays_available() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var (player, _) = await server.Enter();
@@ -68,9 +68,9 @@ public sealed class LiarTests
         }
     }));
 
-    /// <summary>His program never comes in, and takes his seat only.</summary>
+    /// <summary>The forged client only takes its seat and never enters the game.</summary>
     [Fact]
-    public Task A_match_that_is_called_off_ends_for_the_others_though_one_has_no_account() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Called_off_match_ends_even_if_a_player_has_no_account_data() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: 8);
         var ((honest, user), (liar, _)) = (await server.Enter(), await server.Enter());
@@ -87,7 +87,7 @@ public sealed class LiarTests
         Assert.Equal([user.Id], await server.Sql<string>($"select owner from record where class = '{Suspension.Class}'"));
     }));
 
-    /// <summary>What the match hears of him next.</summary>
+    /// <summary>Returns the next record of the player that reaches the match.</summary>
     static async Task<RuntimePlayer> Next(NetworkLink link)
     {
         var (tick, heard) = (new TickInput(), default(RuntimePlayer));
@@ -95,7 +95,7 @@ public sealed class LiarTests
         {
             link.Update(.004);
             while (heard == null && link.Receive(tick))
-                if (link.Next > 2) heard = tick.Slots[0].Record as RuntimePlayer;               // in the first tick stands who he is
+                if (link.Next > 2) heard = tick.Slots[0].Record as RuntimePlayer;               // the server writes the one in the first tick
             link.Flush();
             return heard != null;
         });

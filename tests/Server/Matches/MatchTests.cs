@@ -8,12 +8,12 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>The ticks of a match, without the match: what counts is that all players have the same ones.</summary>
+/// <summary>The ticks of a match, without the match itself: all players must have the same ones.</summary>
 public sealed class MatchTests
 {
     const int Players = 3, Pause = 4;       // milliseconds
 
-    /// <summary>Presses a button in each tick and now and then sends a command with the next number.</summary>
+    /// <summary>A player who presses a button in each tick, and now and then sends a command with the next number.</summary>
     sealed class Player(NetworkLink link) : IDisposable
     {
         const int Ahead = 30;               // ticks: half a second in which the test may stand still
@@ -24,7 +24,7 @@ public sealed class MatchTests
         public NetworkLink Link => link;
         public int Sent { get; private set; }
 
-        /// <summary>Says nothing new any more.</summary>
+        /// <summary>The player sends no new commands.</summary>
         public bool IsQuiet;
 
         public void Update()
@@ -45,8 +45,8 @@ public sealed class MatchTests
 
     static async Task<Player> Enter(Connection connection, EnterMatch seat) => new(await NetworkLink.Enter(connection, seat, new MatchRules()));
 
-    /// <summary>So many players whose room has begun, and what they enter its match with.</summary>
-    /// <param name="mode">a match of strangers would be called off after half a minute in which nobody is ready</param>
+    /// <summary>Returns players whose room has begun, and their requests to enter its match.</summary>
+    /// <param name="mode">A match of strangers would be called off after half a minute in which nobody is ready.</param>
     static async Task<(Connection Account, EnterMatch Seat)[]> Meet(TestServer server, int players, MatchModeType mode = MatchModeType.CreateRoom)
     {
         var accounts = new List<Connection>();
@@ -62,7 +62,7 @@ public sealed class MatchTests
     }, what: what);
 
     [Fact]
-    public Task All_have_the_same_ticks_also_when_the_match_moves() => Task.Run(() => MainLoop.Run(async () =>
+    public Task All_players_have_the_same_ticks_after_a_match_has_moved() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, Players + 1);
@@ -70,7 +70,7 @@ public sealed class MatchTests
         foreach (var (account, seat) in all) players.Add(await Enter(account, seat with { Watches = players.Count == Players }));
         Assert.Equal([0, 1, 2, -1], players.Select(p => p.Link.Ticket.Slot));
         Assert.All(players, p => Assert.Equal(players[0].Link.Config, p.Link.Config));
-        // none is early after a moment in which the test stood still
+        // No input is early after a moment in which the test stood still.
         await Play(players, () => players.All(p => p.Link.Log.Count > 60) && players[0].Link.Early.Count > 0);
         Assert.All(players[0].Link.Early, static e => Assert.Equal((UInt128)e.Tick, e.Input));
 
@@ -78,14 +78,14 @@ public sealed class MatchTests
         await server.Restart();
         await Play(players, () => players.All(p => p.Link.Log.Count > 180));
 
-        // Whoever starts his program anew comes back to his seat and catches up.
+        // A player who restarts the client gets the same seat and catches up.
         players[1].Dispose();
         players[1] = await Enter(all[1].Account, all[1].Seat);
         Assert.Equal(1, players[1].Link.Ticket.Slot);
         int known = players[0].Link.Log.Count;
         await Play(players, () => players.All(p => p.Link.Log.Count > known + 60));
 
-        // Whatever was said has its tick in the end, once and in its order.
+        // Every command gets a tick in the end, once and in the right order.
         players[0].IsQuiet = true;
         await Play(players, () => Commands(players[0].Link.Log, 0).Count >= players[0].Sent);
         Assert.Equal(Enumerable.Range(1, players[0].Sent), Commands(players[0].Link.Log, 0));
@@ -96,7 +96,7 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task What_only_one_player_knew_is_said_again() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Commands_that_only_one_player_knew_are_sent_again_after_a_restart() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
@@ -112,7 +112,7 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task What_no_player_knows_any_more_his_server_does() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Server_restores_ticks_that_no_player_has_any_more() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var (account, seat) = (await Meet(server, 1, MatchModeType.AIMatching))[0];
@@ -122,7 +122,7 @@ public sealed class MatchTests
             await Play([player], () => (said = Commands(player.Link.Log, 0).Count) > 2);
             int known = player.Link.Log.Count;
             await Play([player], () => player.Link.Log.Count > known + 60);
-            player.Link.Expect();                       // his program ends, and he hasn't left
+            player.Link.Expect();                       // the client ends, but the player hasn't left the match
         }
         await server.Restart();
         using var again = await Enter(account, seat);
@@ -132,7 +132,7 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task Who_says_that_he_knows_more_and_is_silent_holds_up_a_match_once() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_waits_only_once_for_a_player_who_claims_to_have_more_ticks() => Task.Run(() => MainLoop.Run(async () =>
     {
         const int Visits = 20, Lie = 900_000;
         await using var server = await TestServer.Start();
@@ -145,38 +145,38 @@ public sealed class MatchTests
         }
         await server.Restart();
         int known = player.Link.Log.Count;
-        var visits = new List<Caller>();                                    // each ends the one before
+        var visits = new List<Caller>();                                    // each replaces the one before
         while (player.Link.Log.Count < known + 60)
         {
-            Assert.True(visits.Count < Visits, "the match waits for him each time that he comes");
+            Assert.True(visits.Count < Visits, "the match waits each time that the player connects");
             var ticket = await all[1].Account.Ask(all[1].Seat with { Has = 1 });
             visits.Add(new(ticket.Port, [.. ticket.Pass, .. BitConverter.GetBytes(Lie), .. new byte[RelayPackets.SignatureBytes]]));
-            var watch = Stopwatch.StartNew();                           // clock: the match waits for him by it
+            var watch = Stopwatch.StartNew();                           // clock: the match measures its waiting time, too
             await Play([player], () => visits[^1].IsConnected & watch.Elapsed.TotalSeconds > 1);
         }
         foreach (var visit in visits) visit.Dispose();
     }));
 
     [Fact]
-    public async Task What_somebody_says_of_himself_holds_up_nobodys_ticks()
+    public async Task Large_player_records_dont_delay_ticks()
     {
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();
         using var relays = new Relays(0, TimeProvider.System, speed: 1, new(TimeProvider.System), LogTests.Into(faults));
         var relay = relays.At(relays.Port);
-        var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them fit into no packet
+        var large = new RuntimePlayer { AvatrUrl = new('x', 1000) };            // two of them don't fit into a packet
         relay.Host(new(match, key, Players, wait: 0, isMoved: false, relay.Do, LogTests.Into(faults))
             { People = [large, large], Admit = static (_, _) => throw new InvalidOperationException(), Paid = static _ => Task.FromResult(0) });
-        // He is far away: of what he gets nobody has heard yet.
+        // The player is far away and hasn't confirmed any tick yet.
         using var far = new Caller(relay.Port, [.. new Pass(match, match, 0, long.MaxValue).Write(key), .. new byte[4 + RelayPackets.SignatureBytes]]);
         await Play([], () => far.IsConnected && far.Heard > 10);
         Assert.Empty(faults);
     }
 
-    /// <summary>With a file there is one server, with PostgreSQL another one that is updated later.</summary>
+    /// <summary>With SQLite there is one server. With PostgreSQL there is another one, which is updated later.</summary>
     [Fact]
-    public Task A_match_ends_when_an_update_has_left_no_server_that_can_go_on_with_it() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_ends_when_no_server_has_its_program_any_more() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var later = !server.Database.Contains('=') ? null : await VelmoraServer.Start(new()
@@ -199,11 +199,11 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task Only_who_was_in_the_room_has_a_seat_and_nobody_makes_the_rules() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Only_room_members_get_a_seat_and_clients_cannot_choose_the_rules() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2, MatchModeType.Qualifying);
-        // Gold: so bots play, though a beginner has gone first.
+        // The rank is gold, so bots play, although a beginner has entered first.
         await server.Give(all[1].Account.SignedIn!.User.Id, (PlayerRank rank) => rank.level = 11);
         await server.Give(all[1].Account.SignedIn!.User.Id, (Battles battles) => battles.matchData.totalField = 50);
         var (stranger, seat) = ((await server.Enter()).Item1, all[0].Seat);
@@ -227,7 +227,7 @@ public sealed class MatchTests
     }));
 
     [Theory, InlineData(null), InlineData("123456")]
-    public Task Who_looks_on_comes_back_as_often_as_his_line_breaks(string? key) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Spectator_can_reconnect_any_number_of_times(string? key) => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
@@ -236,7 +236,7 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task An_account_plays_one_match() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Account_leaves_its_match_when_it_enters_another_one() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
@@ -251,25 +251,25 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task Who_leaves_before_it_begins_ends_it_for_nobody() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_starts_although_a_player_left_before_it_began() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
-        // half a second later it would begin
+        // The match would begin half a second later.
         using (var first = await Enter(all[0].Account, all[0].Seat)) await Play([first], () => !first.Link.IsAway);
         using var next = await Enter(all[1].Account, all[1].Seat);
         await Play([next], () => next.Link.Log.Count > 10);
     }));
 
     [Fact]
-    public Task Packets_that_mean_nothing_stop_nobody() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Invalid_packets_dont_disturb_a_match() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
         using var player = await Enter(all[0].Account, all[0].Seat);
         await Play([player], () => player.Link.Log.Count > 30);
 
-        // Whoever knocks has no account, and his pass is noise.
+        // Strangers without an account connect with random passes.
         var random = new Random(1);
         var strangers = Enumerable.Range(0, 200).Select(_ => Knock(Noise(NetworkMatch.HelloBytes))).ToArray();
         byte[] Noise(int count)
@@ -279,7 +279,7 @@ public sealed class MatchTests
             return noise;
         }
 
-        // Whoever has a seat says a little of everything.
+        // A player with a seat sends all kinds of invalid packets.
         byte[][] nonsense = [[0], [0, 1], [1], [1, 200], [2], [2, 0], [99], [1, 0, .. Noise(3000)], [2, 0, .. Noise(3000)]];
         foreach (var words in nonsense)
         {
@@ -294,10 +294,10 @@ public sealed class MatchTests
                 return isGone;
             });
         }
-        await Play([player], () => Heard(player) >= 20);                    // he is, as before
+        await Play([player], () => Heard(player) >= 20);                    // this player isn't affected
         foreach (var stranger in strangers) stranger.Dispose();
 
-        // In how many of the last 60 ticks his input was there.
+        // Returns in how many of the last 60 ticks the player's input was there.
         static int Heard(Player player)
         {
             var tick = new TickInput();
@@ -315,7 +315,7 @@ public sealed class MatchTests
     }));
 
     [Fact]
-    public Task What_no_tick_can_hold_ends_the_match_for_nobody() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Oversized_player_record_doesnt_end_the_match() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var all = await Meet(server, 2);
@@ -325,14 +325,14 @@ public sealed class MatchTests
         await Play([large, other], () => other.Link.Log.Count > 30);
         large.Link.SendRecord(0, new PlayerChoice());
         int known = other.Link.Log.Count;
-        await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);       // without his picture
+        await Play([large, other], () => Math.Min(large.Link.Log.Count, other.Link.Log.Count) > known + 120);       // without the avatar
     }));
 
     [Fact]
-    public void Who_sends_more_than_a_game_isnt_heard_and_his_neighbours_are()
+    public void Packet_filter_drops_a_flood_but_not_the_packets_of_neighbours()
     {
         const byte Invitation = 7;
-        // Only those at low ports are in a match.
+        // Only senders at low ports are in a match.
         var door = new Doorkeeper(static from => from.Port < 1024, static packet => packet[0] == Invitation);
         int Heard(string from, int packets, params byte[] begins) => Enumerable.Range(0, packets).Count(_ =>
         {
@@ -345,18 +345,18 @@ public sealed class MatchTests
         door.Tick();
         Assert.InRange(Heard("10.0.0.1:500", 100), 2, 10);
         Assert.InRange(Enumerable.Range(1024, 60_000).Sum(port => Heard($"10.0.0.1:{port}", 2)), 1, 60_000);
-        // Strangers at his address take nothing from a player, nor from who is on his way back.
+        // Strangers at the same IP address affect neither players nor those who are returning.
         Assert.Equal(100, Heard("10.0.0.1:502", 100));
         Assert.Equal(1, Heard("10.0.0.1:5000", 1, Invitation));
         Assert.Equal(100, Heard("10.0.0.2:5000", 100));
-        // Of packets with many messages each fewer are heard.
+        // Packets with many messages each use up the limit sooner.
         foreach (byte[] together in (byte[][])[[13], [2, 0, 0, 0]]) Assert.InRange(Heard($"10.0.0.3:{together.Length}", 1000, together), 30, 80);
     }
 
     [Fact]
-    public async Task On_several_ports_a_match_can_leave_its_players_and_nobody_watches_twice()
+    public async Task Match_on_a_second_port_can_move_away_and_spectators_watch_only_one()
     {
-        if (Environment.ProcessorCount == 1) return;            // there is a port for each core
+        if (Environment.ProcessorCount == 1) return;            // there is one port for each core
         byte[] key = [1, 2, 3];
         string match = new('a', 24);
         var faults = new List<string>();
@@ -365,7 +365,7 @@ public sealed class MatchTests
         for (int i = 0; i < Relays.Few; i++) Host(first, $"{i:x24}");
         await Wait.Until(() => relays.Matches >= Relays.Few);
         var next = relays.At(relays.Port);
-        Assert.NotEqual(first.Port, next.Port);         // another core has time for it
+        Assert.NotEqual(first.Port, next.Port);         // it runs on another core
         Host(next, match);
         var guests = Enumerable.Range(0, Players).Select(slot => Enter(next, match, slot, $"{slot:x24}")).ToArray();
         await Play([], () => guests.All(g => g.IsConnected));
@@ -373,7 +373,7 @@ public sealed class MatchTests
         await Play([], () => watching.IsConnected);
         using var anew = Enter(next, match, -1, match);
         await Play([], () => anew.IsConnected && !watching.IsConnected);
-        relays.Leave(match, moves: 1);              // late news of how it came here
+        relays.Leave(match, moves: 1);              // late news of the move to this server
         Assert.Contains(match, await relays.Running());
         relays.Leave(match, moves: 2);
         await Play([], () => !guests.Any(g => g.IsConnected));
@@ -389,7 +389,7 @@ public sealed class MatchTests
                 { Moves = 1, Admit = static (_, _) => Task.FromResult<RuntimePlayer[]>([new()]), Paid = static _ => Task.FromResult(0) });
     }
 
-    /// <summary>A program that speaks to a relay as it likes.</summary>
+    /// <summary>A program that sends whatever it likes to a relay.</summary>
     sealed class Caller : IDisposable
     {
         ulong number;
@@ -408,7 +408,7 @@ public sealed class MatchTests
                 }
                 if (kind == FromRelay.Ticks) Heard++;
             };
-            // Once a second: the question or its answer may be lost.
+            // Repeated once a second, because the question or the response may be lost.
             Listener.NetworkLatencyUpdateEvent += (relay, _) =>
             {
                 if (!isWelcome) relay.Send(RelayPackets.Here(number), DeliveryMethod.Unreliable);
@@ -420,7 +420,7 @@ public sealed class MatchTests
 
         public event Action<LiteNetPeer>? Welcome;
 
-        /// <summary>Packets with ticks.</summary>
+        /// <summary>The number of packets with ticks.</summary>
         public int Heard { get; private set; }
 
         public EventBasedLiteNetListener Listener { get; } = new();
@@ -439,7 +439,7 @@ public sealed class MatchTests
     }
 
     [Fact]
-    public void A_seat_cant_fill_the_match()
+    public void Relay_limits_commands_and_records_of_each_seat()
     {
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 600; tick++)
@@ -456,7 +456,7 @@ public sealed class MatchTests
     }
 
     [Fact]
-    public void Who_looks_at_all_heroes_in_a_hurry_gets_the_last_one()
+    public void Relay_keeps_the_last_of_many_quick_hero_choices()
     {
         var relay = new Relay(new MatchRules());
         for (int tick = 0; tick < 240; tick++)

@@ -7,19 +7,21 @@ using Velmora.Tools;
 
 namespace Velmora.Server.Tests.Matches;
 
-/// <summary>Matches that somebody else ends: the server plays them along, whatever becomes of their players.</summary>
+/// <summary>Matches whose end the players don't decide: the server simulates them, whatever becomes of the players.</summary>
 [Trait("Long", "")]
 public sealed class RefereeTests
 {
     const int Haste = 20, Begun = 60 * 60;
 
-    /// <summary>He chooses a hero, and says whatever else he likes.</summary>
+    /// <summary>A player who chooses a hero and can send anything else.</summary>
     internal sealed class Player(MatchTime time, Connection account, NetworkLink link, HeroInfo hero) : IDisposable
     {
-        /// <summary>Ticks: as far as the relay listens, so that he is there also when the test stands still for a moment.</summary>
+        /// <summary>
+        /// Ticks: as far ahead as the relay accepts inputs, so that the player is active even when the test stands still for a moment.
+        /// </summary>
         const int Ahead = 120, Step = 20;
 
-        /// <summary>He holds the button, so he isn't idle.</summary>
+        /// <summary>The player holds the attack button, so as not to be idle.</summary>
         static readonly UInt128 attack = Unsafe.BitCast<Input, UInt128>(new() { curPressedSkillId = 4 });
 
         readonly TickInput closed = new();
@@ -30,7 +32,7 @@ public sealed class RefereeTests
         public NetworkLink Link => link;
         public string Id => account.SignedIn!.User.Id;
 
-        /// <summary>What the match has heard of him last. Who he is it knows from its first tick.</summary>
+        /// <summary>The last record of the player that has reached the match, except for the one in its first tick.</summary>
         public RuntimePlayer? Heard { get; private set; }
 
         public static Task<Player> Enter(TestServer server, Connection account, EnterMatch seat, HeroInfo hero) => server.MatchTime.WaitFor(async () =>
@@ -38,7 +40,7 @@ public sealed class RefereeTests
             var link = await NetworkLink.Enter(account, seat, new MatchRules());
             await Wait.Until(() =>
             {
-                link.Update(0);                 // who isn't let in at once asks again
+                link.Update(0);                 // connects again if it fails
                 return !link.IsAway;
             });
             return new Player(server.MatchTime, account, link, hero);
@@ -73,9 +75,9 @@ public sealed class RefereeTests
         return false;
     }, () => $"The match has {players[0].Link.Log.Count} ticks. {players[0].Link.Lost}", what);
 
-    /// <summary>So many players with 1000 tickets each, in a match that has no time.</summary>
-    /// <param name="late">how many of them aren't ready</param>
-    /// <param name="comes">false: those don't even come</param>
+    /// <summary>Starts a match without a time limit for players with 1000 tickets each.</summary>
+    /// <param name="late">How many of them aren't ready.</param>
+    /// <param name="comes">False: those don't even come.</param>
     static async Task<(TestServer, Player[])> Begin(MatchModeType mode, int count, int late = 0, bool comes = true)
     {
         var server = await TestServer.Start(haste: Haste);
@@ -88,14 +90,14 @@ public sealed class RefereeTests
         var content = Shipped.Content;
         var heroes = content.Heroes.Where(hero => hero.Price == null).ToArray();
         var seats = await Meeting.Of(accounts, mode, rules: content.Fingerprint);
-        // All at once: they have a second and a half to be ready.
+        // All at once, because they have a second and a half to be ready.
         int first = comes ? 0 : late;
         var players = await Task.WhenAll(
             accounts.Skip(first).Select((account, i) => Player.Enter(server, account, seats[first + i], heroes[(first + i) % heroes.Length])));
         for (int i = 0; i < players.Length; i++)
         {
             players[i].Say(isReady: first + i >= late);
-            if (late == 0) players[i].Say(isReady: false);             // he locks his hero
+            if (late == 0) players[i].Say(isReady: false);             // locks the hero
         }
         return (server, players);
     }
@@ -114,23 +116,23 @@ public sealed class RefereeTests
         return done!;
     }
 
-    /// <param name="comeBack">after which all leave for good; otherwise nobody comes any more</param>
+    /// <param name="comeBack">The players return and then leave for good. Otherwise nobody returns.</param>
     [Theory]
     [InlineData(false, true)]
     [InlineData(true, true)]
     [InlineData(true, false)]
-    public Task What_was_begun_is_settled_when_all_have_gone_also_after_a_restart(bool restarts, bool comeBack) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Match_gets_a_result_after_all_players_have_left_even_across_a_restart(bool restarts, bool comeBack) => Task.Run(() => MainLoop.Run(async () =>
     {
         var (server, players) = await Begin(MatchModeType.Qualifying, 2);
         await using var _ = server;
         foreach (var player in players) await server.Give(player.Id, (PlayerRank rank) => (rank.level, rank.stars) = (1, 2));
         await Play(players, () => players.All(p => p.Link.Log.Count > Begun));
         using var data = new DataCopy(DataFolder.Find());
-        data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");       // an update; this match has begun before it
+        data.Replace("heroes/dianmao/hero.json", "\"Health\": { \"Value\": ", "\"Health\": { \"Value\": 1");       // an update after the match has begun
         var restart = restarts ? server.Restart(data: data.Root) : Task.CompletedTask;
         if (!comeBack)
         {
-            // They play until the server has gone, however long it takes for that: a minute of the match is three seconds here.
+            // They play until the server is gone, however long that takes, because a minute of the match is three seconds here.
             var away = new HashSet<Player>();
             await Play(players, () =>
             {
@@ -155,7 +157,7 @@ public sealed class RefereeTests
             Assert.Equal(first.Got, (await End(player)).Got);
         }
 
-        // One has lost a star. The other has won nothing if he had gone, too; but if it was the server that went, he gets his.
+        // One player has lost a star. The other gets one, unless both had left on their own.
         var stars = new List<int>();
         foreach (var player in players)
         {
@@ -165,13 +167,13 @@ public sealed class RefereeTests
         Assert.Equal([1, comeBack ? 2 : 3], stars.Order());
     }));
 
-    /// <summary>His line was away as play began, and all other seats belong to bots.</summary>
-    /// <param name="isPaid">while one plays for him he is as idle as anybody whose line breaks later: nobody can tell whose fault it is</param>
+    /// <summary>The player was offline when play began, and all other seats belong to bots.</summary>
+    /// <param name="isPaid">False if a bot has played for some minutes: nobody can tell whose fault that was, so the player counts as idle.</param>
     [Theory]
     [InlineData(MatchModeType.Solo, 1, true)]
     [InlineData(MatchModeType.CreateRoom, 1, true)]
     [InlineData(MatchModeType.Solo, 3, false)]
-    public Task Who_comes_late_plays_on_his_own_side_under_his_name_and_it_counts_for_him(MatchModeType mode, int minutes, bool isPaid) =>
+    public Task Late_player_keeps_side_and_name_and_the_match_counts(MatchModeType mode, int minutes, bool isPaid) =>
         Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: Haste);
@@ -198,9 +200,9 @@ public sealed class RefereeTests
                 .OrderBy(static seat => seat.Team));
     }));
 
-    /// <summary>It begins anew, and doesn't know yet what he has chosen.</summary>
+    /// <summary>The restarted client doesn't know yet what the player has chosen.</summary>
     [Fact]
-    public Task Whose_game_has_crashed_keeps_his_hero_and_his_heirlooms() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Player_keeps_hero_and_heirlooms_after_a_client_crash() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start(haste: Haste);
         var (account, user) = await server.Enter();
@@ -234,7 +236,7 @@ public sealed class RefereeTests
     }));
 
     [Fact]
-    public Task Heroes_are_chosen_also_while_the_accounts_are_away() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Hero_selection_works_while_accounts_cannot_be_read() => Task.Run(() => MainLoop.Run(async () =>
     {
         await using var server = await TestServer.Start();
         var (account, _) = await server.Enter();
@@ -246,10 +248,10 @@ public sealed class RefereeTests
         {
             await Play([player], () => !player.Link.IsAway);
             await server.Sql<int>("alter table record rename to away");
-            player.Update();                            // he sees what has happened meanwhile
+            player.Update();                            // reads what has happened meanwhile
             said = player.Link.Log.Count;
             player.Say(isReady: false);
-            // A busy machine may break his line, and now nobody could give him another one.
+            // On a busy machine the connection may break, and a new one needs the accounts.
             await Play([player], () => player.Heard != null || player.Link.IsAway);
             await server.Sql<int>("alter table away rename to record");
         }
@@ -257,13 +259,13 @@ public sealed class RefereeTests
         Assert.InRange(player.Link.Log.Count - said, 1, 10 * RelayPackets.TicksPerSecond);
     }));
 
-    /// <summary>Also when he closes his game, and leaves the others to it. Whoever says no does so while another one has yet to answer.</summary>
+    /// <summary>Also if the player closes the client and leaves it to the others. A player may refuse while another one has yet to answer.</summary>
     [Theory]
     [InlineData("says no")]
     [InlineData("waits")]
     [InlineData("leaves")]
     [InlineData("never comes")]
-    public Task Who_isnt_ready_for_his_match_waits_before_the_next_one(string how) => Task.Run(() => MainLoop.Run(async () =>
+    public Task Player_who_wasnt_ready_for_a_match_is_suspended(string how) => Task.Run(() => MainLoop.Run(async () =>
     {
         var (server, players) = await Begin(MatchModeType.Matching, 2, late: how == "says no" ? 2 : 1, comes: how != "never comes");
         await using var _ = server;
@@ -280,9 +282,9 @@ public sealed class RefereeTests
         Assert.All(battles, row => Assert.Equal(row.Owner == suspended[0].Owner ? 0 : 1, row.As<Battles>().calledOff));
     }));
 
-    /// <summary>It has a minute to return: nobody hears that a match was for nothing which is booked a moment later.</summary>
+    /// <summary>The server has a minute to return: nobody should be told that a match was lost which is recorded a moment later.</summary>
     [Fact]
-    public async Task Nobody_waits_for_the_end_of_a_match_that_was_lost_with_its_machine()
+    public async Task Match_that_was_lost_with_its_server_is_settled_after_a_minute()
     {
         var clock = new Clock(runs: true);
         await using var server = await TestServer.Start(clock);
@@ -299,7 +301,7 @@ public sealed class RefereeTests
         Assert.Equal(new(), (await awaited).Got);
         Assert.Equal([false, false], await Finished());
 
-        // Somebody has gone on with it after all.
+        // Another server has continued it after all.
         await server.End(new("m", MatchModeType.CreateRoom, 600, 0, [1, 0],
             [new(new(0, 1), 0, "", user.Id, 0, 0, 1, default, 0, 0, [], IsRemote: true)], [new(user.Id, true, true, false, 0, 0)]));
         Assert.Equal([false, true], await Finished());
@@ -309,9 +311,9 @@ public sealed class RefereeTests
                 .Select(static row => new Row(row).As<PlayedMatch>().isFinish).Order();
     }
 
-    /// <summary>The first matches cost nobody credit: he learns. Else he could let down others as often as he likes.</summary>
+    /// <summary>The first matches cost no credit, because players are learning. Leaving all of them must not extend that.</summary>
     [Fact]
-    public async Task Who_leaves_each_match_is_no_beginner_for_ever()
+    public async Task Player_who_leaves_every_match_loses_credit_after_the_first_ones()
     {
         const int Learning = 6, Six = 6;
         await using var server = await TestServer.Start();
@@ -331,9 +333,9 @@ public sealed class RefereeTests
             new Row((await leaves.Item1.Ask(new FindRows(new Search(Rules.Credit.Class).Where("userId", leaves.Item2.Id)))).Single()).As<Credit>().creditScore;
     }
 
-    /// <summary>His line may have broken on the way there, and the others have played without him.</summary>
+    /// <summary>The connection may have failed on the way there, and the others have played alone.</summary>
     [Fact]
-    public async Task Who_never_came_to_his_match_still_comes_in()
+    public async Task Player_who_never_came_to_a_match_can_enter_the_game()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
@@ -343,7 +345,7 @@ public sealed class RefereeTests
     }
 
     [Fact]
-    public async Task What_was_paid_into_a_lost_pot_comes_back_once()
+    public async Task Stake_in_a_lost_match_is_refunded_once()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
@@ -353,9 +355,9 @@ public sealed class RefereeTests
         for (int i = 0; i < 2; i++) Assert.Equal(100, new Row((await mimi.Ask(new ComeIn())).Own.Single(row => row.Class == Account.Class)).As<Account>().cash);
     }
 
-    /// <summary>He has paid 500, and the match has heard of 200.</summary>
+    /// <summary>The player has paid 500, and the match knows of 200.</summary>
     [Fact]
-    public async Task A_pot_holds_what_came_in_time_and_the_rest_is_his_again()
+    public async Task Stake_that_reached_the_match_too_late_is_refunded()
     {
         await using var server = await TestServer.Start();
         var (mimi, user) = await server.Enter();
@@ -367,13 +369,13 @@ public sealed class RefereeTests
                 .Select(i => new HeroResult(new(i, 1), i / 3, "", i == 0 ? user.Id : "-1", 0, 0, 1, default, 0, i == 0 ? 200 : 0, [], IsRemote: true))],
                 [new(user.Id, true, true, false, 0, 0)]));
         var (got, rows) = await mimi.Ask(new EndMatch("m"));
-        // Of the 480 that he gets out of the pot he has paid 200.
+        // The player gets 480 out of the pot and has paid 200 into it.
         Assert.Equal((280, 1000 + 280), (got.Cash, new Row(rows.Single(row => row.Class == Account.Class)).As<Account>().cash));
     }
 
-    /// <summary>He can't decide between his heroes, and pays into the pot meanwhile.</summary>
+    /// <summary>The player keeps changing the hero, and pays into the pot meanwhile.</summary>
     [Fact]
-    public Task Of_what_a_game_says_at_once_nothing_gets_lost() => Task.Run(() => MainLoop.Run(async () =>
+    public Task No_choice_or_raise_is_lost_when_a_client_sends_many_at_once() => Task.Run(() => MainLoop.Run(async () =>
     {
         const int Choices = 150, Stake = 200;
         var (server, players) = await Begin(MatchModeType.LadderMatching, 1);
@@ -393,9 +395,9 @@ public sealed class RefereeTests
         Assert.Equal((Choices + 2, Stake), (choices, raised));
     }));
 
-    /// <summary>There a command makes invincible, ends the match or brings coins. And the pot is what was paid, also while they play.</summary>
+    /// <summary>Some commands make heroes invincible, end a match or give coins. The pot contains what was paid, also during the match.</summary>
     [Fact]
-    public Task Nobody_says_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
+    public Task Forged_commands_dont_change_how_a_match_ends() => Task.Run(() => MainLoop.Run(async () =>
     {
         var (server, players) = await Begin(MatchModeType.LadderMatching, 6);
         await using var running = server;

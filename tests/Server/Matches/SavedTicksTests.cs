@@ -10,7 +10,7 @@ public sealed class SavedTicksTests
     static readonly MatchRules rules = new();
 
     [Fact]
-    public async Task What_was_cut_off_takes_nothing_else_along_and_nobody_reads_what_another_server_plays()
+    public async Task Saved_ticks_survive_an_incomplete_write_and_are_locked_while_a_server_uses_them()
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         var faults = new List<string>();
@@ -18,14 +18,14 @@ public sealed class SavedTicksTests
 
         var first = Open();
         var match = Play(new(rules, key), first.Of("m"), 150);
-        Assert.True(await first.Of("m").IsFree());              // for whoever has it, once all is written
+        Assert.True(await first.Of("m").IsFree());              // free for its own server, once everything is written
         await using (var beside = Open()) Assert.False(await beside.Of("m").IsFree());
         await first.DisposeAsync();
         string file = folder.GetFiles().Single().FullName;
         Assert.Equal("m", Assert.Single(Open().Find()).Match);
         Assert.Equal(150, (await Read()).Log.Count);
 
-        // It goes on, and is killed in the middle of its next words.
+        // The match continues, and the server is killed while it writes.
         await using (var second = Open())
         {
             var was = (await second.Of("m").Read(rules, key))!;
@@ -58,7 +58,7 @@ public sealed class SavedTicksTests
         }
     }
 
-    /// <summary>One player presses something in each tick, and the other never comes.</summary>
+    /// <summary>Plays a match in which one player presses something in each tick, and the other never comes.</summary>
     static SignedTicks Play(SignedTicks match, SavedTicks saved, int ticks)
     {
         var relay = new Relay(rules, log: match.Log);
