@@ -12,7 +12,7 @@ namespace Velmora.Server;
 /// </summary>
 /// <remarks>The network library combines up to two hundred small messages in a packet, and each is as much work as one by itself.</remarks>
 /// <param name="knows">Whether a player in a match sends from there.</param>
-/// <param name="invites">Whether a stranger's packet contains a pass for a seat. It is always let through, however many others come from there.</param>
+/// <param name="invites">Whether a stranger's packet contains a pass for a seat. It always gets through, however many others come from there.</param>
 sealed class Doorkeeper(Func<IPEndPoint, bool> knows, Func<ReadOnlySpan<byte>, bool> invites) : PacketLayerBase(0)
 {
     /// <summary>Messages per tick.</summary>

@@ -154,7 +154,7 @@ sealed class NetworkMatch(string id, byte[] key, int players, int wait, bool isM
     public bool HasCome(int slot) => Volatile.Read(ref seen[slot]) > 0;
 
     /// <summary>
-    /// Returns whether the player was there when so many ticks were closed, or had only lost the connection. Players needn't have
+    /// Returns whether the player was there when this many ticks were closed, or had only lost the connection. Players needn't have
     /// seen what bots did after a server's end. Can be called on any thread.
     /// </summary>
     public bool HasSeen(int slot, int count) =>

@@ -4,7 +4,7 @@ namespace Velmora.Server.Tests;
 static class BadRoad
 {
     /// <param name="number">The number of the request.</param>
-    /// <param name="oneIn">One of so many requests has a problem.</param>
+    /// <param name="oneIn">How many requests there are for each one with a problem.</param>
     public static async Task<Answer> Travel(int number, int oneIn, Func<Task<Answer>> send)
     {
         if (number % oneIn != 0) return await send();

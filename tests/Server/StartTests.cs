@@ -145,7 +145,7 @@ public sealed class StartTests
         Assert.Equal(Refused.TooOften, await Come("cats.example", from: 1, times: neighbours + 10));
         Assert.Equal(0, await Come("cats.example", from: 2));
 
-        // Returns the error code for the last of so many new players.
+        // Returns the error code for the last of several new players.
         async Task<int> Come(string called, byte from, int times = 1)
         {
             int code = 0;

@@ -47,12 +47,12 @@ public enum ToRelay : byte
 /// <summary>Packets to a client.</summary>
 public enum FromRelay : byte
 {
-    /// <summary>The first tick that the relay will send, and how many are closed. If the client has more than the first number, its ticks are wrong.</summary>
+    /// <summary>The first tick that the relay sends, and how many are closed. If the client has more than the former, its ticks are wrong.</summary>
     Welcome,
-/// <summary>
-/// The number of earlier ticks, how early the client's last input came, how many inputs of later ticks are known and those inputs,
-/// then ticks and the signature of all ticks so far.
-/// </summary>
+
+    /// <summary>
+    /// The number of earlier ticks, how early the client's last input came, how many inputs of later ticks are known and those inputs,
+    /// then ticks and the signature of all ticks so far.
     /// </summary>
     Ticks,
 
