@@ -66,8 +66,8 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     public bool IsCutOff { get; private set; }
 
     /// <summary>
-    /// The Orleans host. It starts on first use, because that takes as long as the rest of the server, and players who start their own want to see
-    /// their data first.
+    /// The Orleans host. It starts on first use, because that takes as long as the rest of the server. Players who start their own server want to
+    /// see their data first.
     /// </summary>
     Task<IHost> Running
     {
@@ -245,10 +245,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
         }
     }
 
-    string Why(Exception fault) => "this one has no rooms until it is back. "
-        + (IsTaken(fault) ? $"Another program has port {port}, on which they call each other"
+    string Why(Exception fault) => "this server has no rooms until it succeeds. "
+        + (IsTaken(fault) ? $"Another program uses port {port}, through which the servers call each other"
             : fault.GetBaseException() is OrleansException or OperationCanceledException
-                ? $"Does this machine reach {string.Join<IPEndPoint>(", ", called)}, and do the others reach its port {port}?"
+                ? $"Check that this machine can reach {string.Join<IPEndPoint>(", ", called)}, and the others its port {port}"
             : fault.GetBaseException().Message);
 
     static bool IsTaken(Exception? fault) =>

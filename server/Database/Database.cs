@@ -7,8 +7,8 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// The store for everything that must last. The same SQL works for both kinds of database; their classes contain the differences. Queries and changes
-/// run on the thread pool and not in the caller's context, such as a grain's, for which others are waiting.
+/// The store for everything that must last. The same SQL works for both kinds of database; their classes contain the differences. Queries and
+/// changes run on the thread pool. In the caller's context, such as a grain's, they would hold up others.
 /// </summary>
 abstract class Database : IAsyncDisposable
 {

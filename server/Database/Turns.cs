@@ -5,7 +5,7 @@ namespace Velmora.Server;
 
 /// <summary>
 /// The queue for callers who are over their quota of database time. They aren't refused, because everybody is over it while the database is slow.
-/// Next is the caller who has used the least time while waiting, so nobody waits long for callers with many or slow requests.
+/// Next is the caller who has used the least time while waiting. So nobody waits long for callers with many or slow requests.
 /// </summary>
 sealed class Rounds<T>
 {

@@ -118,7 +118,7 @@ sealed class Friendships(Database database, RowStore store, Players players, Pre
 
     /// <summary>
     /// Lists a player's relations of one kind, oldest first. Friend requests come in another order: first players whom the owner may know, then those
-    /// who have played a match, so that accounts which only ask can't push them out.
+    /// who have played a match. So accounts that do nothing but ask can't push them out.
     /// </summary>
     Task<FriendRecord[]> Linked<T>(string who, int from, int limit) where T : ILink => Read(who, $"""
         {Seen.Him}

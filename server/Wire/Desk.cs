@@ -103,7 +103,7 @@ sealed class Desk(Database database, Ledger ledger, TimeProvider clock, Gauges g
         catch (Exception fault)
         {
             log.LogError(ServerLog.ByPlayers, fault, "{Request} from {Account} failed after {Time:0} ms", envelope.Name,
-                visitor.Account ?? "nobody", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
+                visitor.Account ?? "an unknown client", Stopwatch.GetElapsedTime(start).TotalMilliseconds);
             return Refusal(new(database.Passes(fault) ? Refused.Later : Refused.Fault, "internal server error"));
         }
         finally

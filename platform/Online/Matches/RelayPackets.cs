@@ -51,8 +51,8 @@ public enum FromRelay : byte
     Welcome,
 
     /// <summary>
-    /// The number of earlier ticks, how early the client's last input came, how many inputs of later ticks are known and those inputs,
-    /// then ticks and the signature of all ticks so far.
+    /// The number of earlier ticks, and how early the client's last input came. Then the number of known inputs for later ticks, and
+    /// those inputs. Then ticks, and the signature of all ticks so far.
     /// </summary>
     Ticks,
 

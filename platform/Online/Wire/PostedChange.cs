@@ -3,8 +3,8 @@ using System.Text.Json;
 namespace Velmora.Online;
 
 /// <summary>
-/// A change whose result the player doesn't wait for. It may stay on the device until there is a connection, even until the next
-/// run of the game, so servers remember it for longer than other changes.
+/// A change whose result the player doesn't wait for. It may stay on the device until there is a connection, even until the next run
+/// of the game. Servers therefore remember it for longer than other changes.
 /// </summary>
 public interface IPosted<TReply> : IChange<TReply>;
 
