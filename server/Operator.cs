@@ -23,7 +23,7 @@ sealed class Operator
 
     public const string Usage = """
         velmora-server status
-          players, rooms, matches, delays and errors of each running server
+          players, rooms, matches, delays and log entries of each running server
         velmora-server give PLAYER REWARD TITLE [TEXT]
           mail with a reward for a player, or for "everybody": coins (500), vouchers (80vouchers), a hero ("Lady Halo"),
           a skin ("Lady Halo Lily") or nothing (0)

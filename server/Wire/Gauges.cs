@@ -94,7 +94,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
 
     static string Table(IEnumerable<Stored> rows)
     {
-        string[] titles = ["server", "players", "rooms", "matches", "responses", "half within", "99 % within", "tick delay", "errors"];
+        string[] titles = ["server", "players", "rooms", "matches", "responses", "half within", "99 % within", "tick delay", "log entries"];
         Figures[] all = [.. rows.Select(static row => row.Read<Figures>())];
         var lines = all.Select(static now => (string[])
         [
@@ -104,7 +104,7 @@ sealed class Gauges(TimeProvider clock) : IDisposable
         return string.Join('\n',
             lines.Select(line => string.Concat(
                 line.Select((cell, i) => i == 0 ? cell.PadRight(lines.Max(l => l[0].Length)) : cell.PadLeft(titles[i].Length + 2)))))
-            + "\nresponses, delays and errors of the last minute"
+            + "\nresponses, delays and log entries of the last minute"
             + (all.Any(static now => now.isCutOff) ? "\nrooms: none until that server has joined the others, which it keeps trying" : "");
     }
 
