@@ -6,11 +6,11 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Checks all data of the game. <c>velmora check</c> tells the breaches, and so does the game when it can't start.</summary>
+/// <summary>Validates all data files. <c>velmora check</c> prints the errors, and so does the client if it can't start.</summary>
 public static class DataCheck
 {
-    /// <param name="root">the data folder; none: the game's own</param>
-    /// <returns>a line for each breach, with file, line and mend; none when all is well</returns>
+    /// <param name="root">the data folder; null for the client's own</param>
+    /// <returns>one line per error with file, line and fix; empty if there are none</returns>
     public static IReadOnlyList<string> Run(string? root = null)
     {
         var data = new DataFolder(root ?? DataPath.Root);
@@ -22,12 +22,12 @@ public static class DataCheck
             .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
     }
 
-    /// <summary>Somebody has to report what a daily task waits for. The monthly card does its own by itself.</summary>
+    /// <summary>Reports daily tasks that wait for an action that the client never sends. The monthly card's task needs none.</summary>
     static List<string> CheckTasks(DataFolder data)
     {
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])
             if (task["challengeId"]?.Text != TaskConstants.MonthlyCard && !MatchTasks.Actions.Contains(task["actionId"]?.Text))
-                data.Complain(task, $"nobody reports \"{task["actionId"]?.Text}\": MatchTasks.cs needs a line for it, or the task waits for one of "
+                data.Complain(task, $"nothing reports \"{task["actionId"]?.Text}\": add it to MatchTasks.cs, or use one of "
                     + string.Join(", ", MatchTasks.Actions));
         return data.Complaints;
     }
@@ -35,14 +35,14 @@ public static class DataCheck
     static void CheckEdition(Edition edition)
     {
         if (!Enum.IsDefined(typeof(IapMode), edition.Payment))
-            throw new JsonException($"there is no Payment {edition.Payment}; there are {string.Join(", ", Enum.GetNames<IapMode>())}");
+            throw new JsonException($"unknown Payment {edition.Payment}; use one of {string.Join(", ", Enum.GetNames<IapMode>())}");
     }
 
     static IEnumerable<string> Try(string file, Action read)
     {
         try { read(); }
-        catch (JsonException fault) { return [$"data/{file}:{fault.LineNumber + 1 ?? 1}: {fault.Message.Split(" Path:")[0]}"]; }
-        catch (DataException fault) { return [fault.Message]; }
+        catch (JsonException error) { return [$"data/{file}:{error.LineNumber + 1 ?? 1}: {error.Message.Split(" Path:")[0]}"]; }
+        catch (DataException error) { return [error.Message]; }
         return [];
     }
 }

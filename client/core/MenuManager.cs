@@ -3,8 +3,8 @@ using System.Globalization;
 namespace Velmora.Client;
 
 /// <summary>
-/// The lobby's main object. It is there from the main menu on, also during matches, and absent in the login scene. Here is
-/// what every scene may ask of it.
+/// The lobby's main object. It exists from the main menu on, also during matches, but not in
+/// the login scene. This part contains what other scenes use.
 /// </summary>
 public partial class MenuManager : Component
 {
@@ -16,11 +16,11 @@ public partial class MenuManager : Component
     public MessagesUI? MessagesUI { get; set; }
     public PopUpUI? popUp { get; set; }
 
-    /// <summary>The labels of his balances, where there are any.</summary>
+    /// <summary>The labels of the player's balances; null if the current screen has none.</summary>
     public Widget? coinTxt { get; set; }
     public Widget? voucherTxt { get; set; }
 
-    /// <summary>A screen shows friends: only then their list is read again.</summary>
+    /// <summary>Whether a screen shows friends. Only then is the friend list updated.</summary>
     public bool needUpdateFriendList;
 
     /// <summary>The team room's panel.</summary>
@@ -43,8 +43,10 @@ public partial class MenuManager : Component
         if (voucherTxt != null) voucherTxt.Text = UserManager.Instance.Voucher.ToString(CultureInfo.InvariantCulture);
     }
 
-    /// <summary>What is written in Chinese shows in the current language, if a service translates it; else it stays as it is.</summary>
-    /// <returns>whether it has changed</returns>
+    /// <summary>
+    /// Translates a Chinese text into the current language if a translation service is available. Otherwise the text stays as it is.
+    /// </summary>
+    /// <returns>whether the widget's text has changed</returns>
     public static async Task<bool> TranslateText(Widget widget, string content)
     {
         string language = LocalizationUtil.Table?.Language ?? Chinese;
@@ -53,7 +55,7 @@ public partial class MenuManager : Component
         return true;
     }
 
-    /// <summary>A text in the current language. Works everywhere, with or without a lobby.</summary>
+    /// <summary>Returns a text in the current language. Works with or without a lobby.</summary>
     public static string Localization(string term) => LocalizationUtil.Find(term, Key(term));
 
     internal static string Key(string term) => string.IsNullOrEmpty(term) ? ""

@@ -1,20 +1,20 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Stores ask players what they think of a game, and choose the moment themselves: the game only tells them when it went well.</summary>
+/// <summary>Reports positive events to the store, which decides when to ask the player for a review.</summary>
 public interface IReviewPrompt
 {
     void CountPositiveEvent();
 }
 
-/// <summary>The store of this build.</summary>
+/// <summary>The review prompt of this build's store.</summary>
 public static class ReviewPrompt
 {
-    /// <summary>On a desktop nobody asks.</summary>
-    sealed class Nobody : IReviewPrompt
+    /// <summary>Desktop builds never ask for a review.</summary>
+    sealed class NoPrompt : IReviewPrompt
     {
         public void CountPositiveEvent() { }
     }
 
-    static readonly PerGame<IReviewPrompt> own = new(static () => new Nobody());
+    static readonly PerGame<IReviewPrompt> own = new(static () => new NoPrompt());
     public static IReviewPrompt Store { get => own.Value; set => own.Value = value; }
 }

@@ -2,7 +2,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Core;
 
-/// <summary>The matches that run on this machine: usually one, none in the menus.</summary>
+/// <summary>The matches that run in this client: usually one, none in the menus.</summary>
 public static class RunningMatches
 {
     static readonly PerGame<List<Session>> running = new(static () => []);

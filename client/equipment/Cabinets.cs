@@ -3,12 +3,12 @@ using Velmora.Sim;
 namespace Velmora.Client.Equipment;
 
 /// <summary>
-/// All that can be bought, in four cabinets of which a tab shows one: simple things at the left, the finest at the right, and
-/// yarn that ties a thing to its parts. <c>new Cabinets(scroll, tabs, first: default, column: 350, tapped: Show)</c>
+/// The equipment for sale in four categories, one for each tab. Basic items are on the left, the best on the right, and lines connect an item with
+/// its components. <c>new Cabinets(scroll, tabs, first: default, column: 350, tapped: Show)</c>
 /// </summary>
 public sealed class Cabinets
 {
-    const int RowHeight = 150, Foot = 40;
+    const int RowHeight = 150, BottomMargin = 40;
 
     readonly ScrollList scroll;
     readonly Tabs tabs;
@@ -18,11 +18,11 @@ public sealed class Cabinets
     readonly Node? shelves;
     readonly Dictionary<int, (CommodityInfo Info, ShopItem Item)> goods = [];
 
-    /// <param name="scroll">a list whose row is one thing</param>
+    /// <param name="scroll">a list whose row is one item</param>
     /// <param name="tabs">physics, magic, defense, move</param>
-    /// <param name="first">where the first thing of a cabinet stands</param>
-    /// <param name="column">from one column to the next</param>
-    /// <param name="shelves">a board for each row, which scrolls along behind</param>
+    /// <param name="first">position of the first item in a category</param>
+    /// <param name="column">distance between two columns</param>
+    /// <param name="shelves">a background for each row, which scrolls with the items</param>
     public Cabinets(ScrollList scroll, Tabs tabs, Vector2 first, float column, Action<ShopItem> tapped, Node? shelves = null)
     {
         (this.scroll, this.tabs) = (scroll, tabs);
@@ -43,7 +43,7 @@ public sealed class Cabinets
     public ShopItem? ItemOf(int commodity) => goods.GetValueOrDefault(commodity).Item;
     public CommodityInfo? InfoOf(int commodity) => goods.GetValueOrDefault(commodity).Info;
 
-    /// <summary>Another button like those in the cabinets, as for what the hero carries.</summary>
+    /// <summary>Creates another button like those in the list, for example for the hero's inventory.</summary>
     public ShopItem Make()
     {
         var button = (Widget)make();
@@ -52,7 +52,7 @@ public sealed class Cabinets
         return item;
     }
 
-    /// <summary>Turns to the cabinet in which it stands.</summary>
+    /// <summary>Switches to the category of this commodity.</summary>
     public void TurnTo(int commodity)
     {
         if (InfoOf(commodity) is not { } info) return;
@@ -60,7 +60,7 @@ public sealed class Cabinets
         Turn(tabs.Chosen);
     }
 
-    /// <summary>Frames one thing alone, or none.</summary>
+    /// <summary>Highlights one item and no other; null for none.</summary>
     public void Choose(ShopItem? chosen)
     {
         foreach (var (_, item) in goods.Values) item.IsChosen = item == chosen;
@@ -77,41 +77,43 @@ public sealed class Cabinets
         return node;
     }
 
-    /// <summary>All cabinets are one long row of the list, so they scroll as all lists do.</summary>
+    /// <summary>Shows a category. All of it is one long row of the list, so that it scrolls like all lists.</summary>
     void Turn(int group)
     {
         int rows = 0;
         foreach (var (info, item) in goods.Values)
             if (item.Node.Visible = (int)info.Type == group) rows = Math.Max(rows, Row(info.Index));
         for (int i = 0; i < shelves?.Kids.Count; i++) shelves.Kids[i].Visible = i < rows;
-        page.Size = new(scroll.Size.X, rows * RowHeight + Foot);
+        page.Size = new(scroll.Size.X, rows * RowHeight + BottomMargin);
         (scroll.Step, scroll.Offset) = (new(0, page.Size.Y), 0);
     }
 
-    // An index tells where a thing stands: 1203 is in the first cabinet, second column, third row.
+    // The index contains the position: 1203 is in the first category, second column, third row.
     static int Column(int commodity) => commodity / 100 % 10;
     static int Row(int commodity) => commodity % 100;
 
-    // ---- the yarn
+    // ---- the lines
 
     public void HideLines()
     {
         foreach (var (_, item) in goods.Values) item.HideLines();
     }
 
-    /// <summary>Ties a thing to its parts, and those to theirs.</summary>
+    /// <summary>Draws the lines from an item to its components, and from those to theirs.</summary>
     public void ShowLines(CommodityInfo target)
     {
         foreach (int part in target.SynthesisIndexs)
             if (InfoOf(part) is { } info)
             {
-                Tie(part, target.Index);
+                Connect(part, target.Index);
                 ShowLines(info);
             }
     }
 
-    /// <summary>From a part to what it becomes, when that stands in the next column: a stub at each, and between their rows a run.</summary>
-    void Tie(int part, int target)
+    /// <summary>
+    /// Draws the line from a component to an item in the next column: a short piece at each end and, if their rows differ, pieces between them.
+    /// </summary>
+    void Connect(int part, int target)
     {
         if (part / 1000 != target / 1000 || Column(target) != Column(part) + 1) return;
         Show(part, 1);

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Equipment;
 
-/// <summary>What the shop tells about a commodity, from the lines of its description.</summary>
+/// <summary>Formats the shop's texts about a commodity from the lines of its description.</summary>
 public static class CommodityTexts
 {
     const string Passive = "被动", End = "</size>";
@@ -15,7 +15,7 @@ public static class CommodityTexts
 
     static bool IsHeading(string line) => line.Contains(Passive) && line.Contains('-');
 
-    /// <summary>The whole text of the details area.</summary>
+    /// <summary>Returns the text for the details area.</summary>
     public static string Details(CommodityInfo info, bool isChinese)
     {
         var text = new StringBuilder($"<color=#FFD79A><size={(isChinese ? 50 : 35)}>{Say(info.Name)}{End}</color>");
@@ -31,7 +31,7 @@ public static class CommodityTexts
             }
             else if (passive != "")
             {
-                text.Append(LocalizationUtil.Known(info.Name + passive + "描述") ?? Say(passive + "描述"));           // many pieces say the same
+                text.Append(LocalizationUtil.Known(info.Name + passive + "描述") ?? Say(passive + "描述"));           // many items share the same text
                 if (line.Contains(End)) text.Append(End);
                 passive = "";
             }
@@ -40,7 +40,7 @@ public static class CommodityTexts
         return text.ToString();
     }
 
-    /// <summary>Its name and first two effects, as a quick-buy button tells them.</summary>
+    /// <summary>Returns the name and the first two effects, for a quick-buy button.</summary>
     public static string GetEquipDetails(CommodityInfo info, bool isChinese)
     {
         var text = new StringBuilder($"<color=#F2E7C5><size=40>{Say(info.Name)}</size></color>");
@@ -48,8 +48,8 @@ public static class CommodityTexts
         foreach (string line in info.Detailed.Split('\\'))
         {
             if (IsHeading(line) || count > 1) break;
-            string said = SayEffects(line, isChinese, out int found);
-            text.Append('\n', found).Append(said);
+            string translated = SayEffects(line, isChinese, out int found);
+            text.Append('\n', found).Append(translated);
             count += found;
         }
         return text.ToString();

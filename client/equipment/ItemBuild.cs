@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Equipment;
 
-/// <summary>What a hero buys in his matches, in order: kept on the device and in the account, where the match finds it.</summary>
+/// <summary>The items that a hero buys in matches, in order. Stored on the device and in the account, where the match reads it.</summary>
 public sealed class ItemBuild
 {
     public const int Slots = 12;
@@ -23,7 +23,8 @@ public sealed class ItemBuild
     static UserManager Player => UserManager.Instance;
 
     /// <summary>
-    /// What he wants to buy, perhaps nothing; null: he has never said. What another device has saved last counts, not what this one remembers.
+    /// Returns the player's build for a hero, which may be empty; null if there is none. The account has priority over
+    /// this device, because another device may have changed the build since.
     /// </summary>
     public static List<int>? Kept(HeroInfo hero, Preferences preferences) =>
         Player.preparation.TryGetValue(hero.HeroName, out var known) ? Read(known)
@@ -31,10 +32,10 @@ public sealed class ItemBuild
 
     public HeroInfo Hero => hero;
 
-    /// <summary>What lies in a slot, or -1.</summary>
+    /// <summary>The commodity in a slot, or -1.</summary>
     public int this[int slot] => slot >= 0 && slot < goods.Count && goods[slot] > 0 ? goods[slot] : -1;
 
-    /// <summary>Behind the end of a restored build it follows the last one.</summary>
+    /// <summary>Fills a slot. If it is beyond the end of a restored build, the commodity is appended to the build.</summary>
     public void Add(int slot, int commodity)
     {
         if (slot < goods.Count) goods[slot] = commodity;
@@ -59,7 +60,10 @@ public sealed class ItemBuild
         return TapDataStorage.Instance.SetCustomData(preparation: new() { [hero.HeroName] = text });
     }
 
-    /// <summary>The account has a build of every hero. Only to be called when its own ones are known: they would be lost.</summary>
+    /// <summary>
+    /// Adds the missing builds, so that the account has one for every hero. Call this only after
+    /// the existing ones have loaded; otherwise they would be lost.
+    /// </summary>
     public static Task Complete(Preferences preferences)
     {
         var missing = GameData.Heroes.Where(hero => !Player.preparation.ContainsKey(hero.HeroName)).ToArray();

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Equipment;
 
-/// <summary>What will I buy, and in which order? A shelf for each hero, and below it all that the match's shop sells.</summary>
+/// <summary>Edits the items that each hero buys in matches, and their order. Below is all the equipment of the match shop.</summary>
 public sealed class PreparationView() : Panel("builds", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
     static readonly string[] groups = ["physics", "magic", "defense", "move"];
@@ -48,7 +48,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         OnSelectionHeroAction(GameData.Heroes[0]);
     }
 
-    /// <summary>The account's own builds have to be there before the others are filled in.</summary>
+    /// <summary>Adds the missing builds to the account as soon as the existing ones have loaded.</summary>
     protected override async void OnShow()
     {
         if (isComplete) return;
@@ -62,7 +62,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         });
     }
 
-    /// <summary>Whoever comes from another page goes on with the same cat.</summary>
+    /// <summary>Selects the hero of the previous page, unless the player is editing a build.</summary>
     public PreparationView About(HeroInfo hero)
     {
         if (hero != build.Hero && !isChangePreparation) OnSelectionHeroAction(hero);
@@ -73,7 +73,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
     {
         build = new(hero, App.Preferences);
         (portrait.Look, HeroName.Text) = ("avatar/" + hero.Folder, MenuManager.Localization(hero.HeroName));
-        bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;           // he may want it for several cats
+        bool isFromCabinet = selectionCommodityInfo != null && chosenSlot < 0;           // the player may want the same item for several heroes
         if (!isFromCabinet)
         {
             ShowDetails(cabinets.InfoOf(build[0]));
@@ -97,7 +97,7 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         row.Find("ClearBtn").Visible = isChangePreparation && !isEmpty && !hasChosen;
     }
 
-    /// <summary>A second tap on the same thing lets go of it.</summary>
+    /// <summary>Selects an item. A second tap deselects it.</summary>
     void Choose(ShopItem? item, int slot, int commodity)
     {
         GUISoundManager.Instance?.PlayHeroChoseClick();
@@ -114,9 +114,9 @@ public sealed class PreparationView() : Panel("builds", opens: static sounds => 
         cabinets.HideLines();
         foreach (var part in details.Kids) part.Visible = info != null;
         if (info == null) return;
-        string told = CommodityTexts.Details(info, !App.Texts.IsLatin);
+        string description = CommodityTexts.Details(info, !App.Texts.IsLatin);
         (detailIcon.Look, detailName.Text, price.Text) = ("item/" + info.Index, MenuManager.Localization(info.Name), Numbers.Of(info.Price));
-        text.Text = told[(told.IndexOf('\n') + 1)..];                 // its name stands above
+        text.Text = description[(description.IndexOf('\n') + 1)..];                 // the name is already shown above
         cabinets.ShowLines(info);
     }
 

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Equipment;
 
-/// <summary>A commodity as a button: in the cabinet, in a slot, or for quick buying.</summary>
+/// <summary>A button for a commodity: in the shop, in an inventory slot, or for quick buying.</summary>
 public sealed class ShopItem : Component
 {
     const float DetailTime = 5;
@@ -10,10 +10,10 @@ public sealed class ShopItem : Component
     readonly Node? mask, aperture, PreOrderIcon;
     float showDetailTime;
 
-    /// <summary>The commodity that it stands for.</summary>
+    /// <summary>The index of the commodity.</summary>
     public int Index = -1;
 
-    /// <summary>The slot that it lies in, or -1.</summary>
+    /// <summary>The inventory slot of the commodity, or -1.</summary>
     public int Slot = -1;
 
     public ShopItem(Node button)
@@ -37,7 +37,7 @@ public sealed class ShopItem : Component
 
     public void SetPrice(int price) => coinsTxt!.Text = Numbers.Of(price);
 
-    /// <summary>Tells for some seconds what it does.</summary>
+    /// <summary>Shows a description for a few seconds.</summary>
     public void SetDetailTxt(string text)
     {
         (detailTxt!.Text, mask!.Visible, showDetailTime) = (text, true, DetailTime);
@@ -49,7 +49,7 @@ public sealed class ShopItem : Component
         else if (mask is { Visible: true }) (detailTxt!.Text, mask.Visible) = ("", false);
     }
 
-    /// <summary>Pieces of the yarn that ties a commodity to its parts, from 1 to 6.</summary>
+    /// <summary>Shows a piece of the line that connects a commodity with its components, from 1 to 6.</summary>
     public void ShowLine(int piece) => Node.Find("line" + piece).Visible = true;
 
     public void HideLines()

@@ -3,7 +3,7 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>A hundred units at once, to see and measure what the match may ask for.</summary>
+/// <summary>A hundred units at once, to see and measure the most that a match has to draw.</summary>
 sealed class CrowdScene : Scene
 {
     readonly List<(SpriteClipPlayer Player, Vector2 At, float Scale)> units = [];

@@ -2,7 +2,7 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>One screen alone, filled with the samples of its table.</summary>
+/// <summary>A single screen, filled with the samples from its table.</summary>
 sealed class GalleryScene(string screen, string? state) : Scene
 {
     protected override void OnCreate() => Root.Add(App.Screens.Build(screen, state, samples: true));

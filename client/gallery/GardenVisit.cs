@@ -3,19 +3,17 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>
-/// The garden alone, <c>--gallery garden</c>: bots fight in it, and nothing of the battle screen lies before them. C stops the camera.
-/// </summary>
+/// <summary>The map without the battle interface, <c>--gallery garden</c>. Bots fight on it. C stops the camera.</summary>
 sealed class GardenVisit : Component
 {
-    /// <summary>Seconds after which they have met.</summary>
-    const int Met = 30;
+    /// <summary>Seconds of play until the heroes have met.</summary>
+    const int FirstFight = 30;
 
     GameScene Match => (GameScene)Scene;
 
     public static Scene Open(string language)
     {
-        var match = LocalMatch.Make(null, MatchModeType.AIMatching, 0, seed: 7, language, Met);
+        var match = LocalMatch.Make(null, MatchModeType.AIMatching, 0, seed: 7, language, FirstFight);
         match.Root.Add(new Node()).Attach(new GardenVisit());
         return match;
     }

@@ -4,7 +4,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>One look with all its clips, each playing over and over in the size that the match has.</summary>
+/// <summary>All animations of a puppet, each in a loop and as large as in a match.</summary>
 sealed class LookScene(string look) : Scene
 {
     readonly List<(SpriteClipPlayer Player, Widget Name)> clips = [];

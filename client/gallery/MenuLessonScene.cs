@@ -2,7 +2,7 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>The menu as a player sees it who comes back from his first match.</summary>
+/// <summary>The menu with its tutorial, as players see it after their first match.</summary>
 sealed class MenuLessonScene : Scene
 {
     protected override void OnCreate()

@@ -4,19 +4,19 @@ using Velmora.Client.Match;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// The numbers on all pages outside of matches, found by themselves: whoever adds a page is read, too. A page that stays open shows what a
-/// new one shows, and a game that has run all day what shows in one that has just begun.
+/// Reads the numbers on all pages outside of matches, including pages that are added later. A page that stays open must show the same as a new one,
+/// and a client that has run all day the same as one that has just started.
 /// </summary>
 static partial class PageNumbers
 {
-    const int Breaths = 4;
+    const int Pauses = 4;
 
-    /// <summary>After a match a board's places go to and fro while all its players are booked.</summary>
+    /// <summary>After a match, positions in a ranking may change until the results of all players have been stored.</summary>
     const int Attempts = 6;
 
-    const float Breath = .5f, Picture = .05f;
+    const float PauseTime = .5f, FrameTime = .05f;
 
-    /// <summary>By their tables.</summary>
+    /// <summary>The tables of the pages.</summary>
     public static string[] Pages { get; } =
         [.. Panel.Tables.Where(static table => Panel.OfTable(table)!.GetType().Namespace != typeof(GameScene).Namespace)];
 
@@ -28,13 +28,13 @@ static partial class PageNumbers
         return Panel.In(scene, table)!;
     }
 
-    /// <summary>What the page has asked for comes, and is shown.</summary>
+    /// <summary>Waits until everything that the page has requested has arrived and is shown.</summary>
     public static async Task Settle(App app)
     {
-        for (int i = 0; i < Breaths; i++)
+        for (int i = 0; i < Pauses; i++)
         {
             while (Cloud.Connection.Unanswered > 0) await Task.Delay(1);
-            for (float at = 0; at < Breath; at += Picture) app.Update(Picture);
+            for (float at = 0; at < PauseTime; at += FrameTime) app.Update(FrameTime);
             await Task.Yield();
         }
     }
@@ -47,14 +47,14 @@ static partial class PageNumbers
         return all;
     }
 
-    /// <summary>What a player reads, by the places where it stands, and what a game shows there that has just begun.</summary>
-    /// <returns>how many places both have, and those where they go on saying different things</returns>
+    /// <summary>Compares the texts of this client with those of a newly started one.</summary>
+    /// <returns>the number of positions that both have, and the texts that still differ after several attempts</returns>
     public static async Task<(int Compared, Dictionary<string, (string Own, string Anew)> Odd)> Compare(string[] pages,
         Func<string[], Task<Dictionary<string, string>>> read, Func<string[], Task<Dictionary<string, string>>> readAnew)
     {
         int compared = 0;
         Dictionary<string, (string Own, string Anew)> odd = [];
-        // What others do at that moment has come when he looks again, and what goes with time or chance has changed by itself.
+        // Changes by other players have arrived by the next attempt, and texts that depend on time or chance have changed by then.
         for (int i = 0; i < Attempts && pages.Length > 0; i++)
         {
             var (own, anew, before) = (await read(pages), await readAnew(pages), odd);
@@ -67,8 +67,8 @@ static partial class PageNumbers
         return (compared, odd);
     }
 
-    /// <summary>By the places where they stand.</summary>
-    /// <param name="withWords">also what has no number in it</param>
+    /// <summary>Returns the texts of a page by their positions.</summary>
+    /// <param name="withWords">whether to include texts without numbers</param>
     public static Dictionary<string, string> Of(Panel page, bool withWords = false)
     {
         var all = new Dictionary<string, string>();
@@ -77,12 +77,12 @@ static partial class PageNumbers
 
         void Read(Node node, string place)
         {
-            if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;      // a tip is another one each time
-            if (node is Widget { Text: { Length: > 0 } text } && (withWords || Silent().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
+            if (!node.Visible || node.Ids.Any(static id => id.StartsWith("tipTxt", StringComparison.Ordinal))) return;  // tips are chosen at random
+            if (node is Widget { Text: { Length: > 0 } text } && (withWords || IgnoredDigits().Replace(text, "").Any(char.IsAsciiDigit))) all[place] = text;
             for (int i = 0; i < node.Kids.Count; i++) Read(node.Kids[i], $"{place}/{node.Kids[i].Name}{i}");
         }
     }
 
-    /// <summary>Digits that count nothing: colours, and what newcomers are called.</summary>
-    [GeneratedRegex(@"<[^>]*>|cat\d{8}")] private static partial Regex Silent();
+    /// <summary>Digits that aren't values: colours, and the default names of new players.</summary>
+    [GeneratedRegex(@"<[^>]*>|cat\d{8}")] private static partial Regex IgnoredDigits();
 }

@@ -8,10 +8,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>A panel over a drawing of home, alive, as the sample account's player meets it.</summary>
+/// <summary>A working panel over a picture of the home screen, with the data of the sample account.</summary>
 sealed class PanelScene(Panel panel) : Scene
 {
-    /// <summary>A panel of a match opens in a practice match.</summary>
+    /// <summary>Returns the scene for a panel. Panels of a match open in a practice match.</summary>
     public static Scene Of(Panel panel)
     {
         string language = LocalizationUtil.Table!.Language;
@@ -30,7 +30,7 @@ sealed class PanelScene(Panel panel) : Scene
         Open(Panel.AddTo(this, panel));
     }
 
-    /// <summary>Some show something only when they are told what.</summary>
+    /// <summary>Opens a panel. Some need sample content.</summary>
     public static void Open(Panel panel)
     {
         if (panel is PlayerDetails card && UserManager.Instance.friendInfos is [var friend, ..])
@@ -50,14 +50,14 @@ sealed class PanelScene(Panel panel) : Scene
         else panel.Open();
     }
 
-    /// <summary>Opens the panel as soon as play has begun.</summary>
+    /// <summary>Opens the panel shortly after play has begun.</summary>
     sealed class Opening(string table) : Component
     {
-        const float Settling = .5f;
+        const float Delay = .5f;
 
         protected override void OnUpdate(float time)
         {
-            if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Engine.Fp)Settling) return;
+            if (MatchSimulation.Verified?.Global is not { Status: GamePlayStatus.Game } global || global.GameTime < (Engine.Fp)Delay) return;
             Panel.Of(Scene, table)!.Open();
             Node.Destroy();
         }

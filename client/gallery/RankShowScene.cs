@@ -3,10 +3,12 @@ using Velmora.Client.Ranks;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>What a ranked match can do to a rank, one show after the other: <c>--gallery ranks</c>.</summary>
+/// <summary>Shows everything that a ranked match can do to a rank, one change after the other: <c>--gallery ranks</c>.</summary>
 sealed class RankShowScene : Scene
 {
-    /// <summary>A star more, a new level, a star less, a level less, a star saved by points, the highest rank, and a defeat that costs nothing.</summary>
+    /// <summary>
+    /// One more star, a new level, one star less, one level less, a star saved by points, the highest rank, and a defeat that costs nothing.
+    /// </summary>
     static readonly (Rank Before, bool IsWin, int Points)[] matches =
     [
         (new(11, 2, 64, 1, 11), true, 21), (new(14, 4, 64, 1, 14), true, 21), (new(15, 2, 10, 1, 15), false, 8), (new(7, 0, 10, 1, 9), false, 8),

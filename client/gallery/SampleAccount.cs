@@ -9,16 +9,16 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>What the sample account's player is like: he has a little of everything, nothing at all, or long names and high numbers everywhere.</summary>
+/// <summary>What the sample player has: a little of everything, nothing at all, or long names and high numbers everywhere.</summary>
 public enum Sample { Usual, Newcomer, Veteran }
 
 /// <summary>
-/// A player who has been here for a while, at a server that lives as long as the gallery: friends, some of them there, and two
-/// who would like to be; mails, matches, coins and vouchers, gear, a pet. Whatever a screen reads or buys is real.
+/// A player with some history, on a server that runs as long as the gallery: friends, some of them online, two friend requests, mails, matches, coins
+/// and vouchers, heirlooms, a pet. Everything that a screen reads or buys is real.
 /// </summary>
 public sealed class SampleAccount : IAsyncDisposable
 {
-    // Nickname, rank, stars, and whether he is there.
+    // Nickname, rank, stars, and whether the player is online.
     static readonly (string Name, int Rank, int Stars, bool IsThere)[] usual =
         [("月下散步", 22, 3, true), ("橘子汽水", 18, 2, true), ("WhiskersOfDoom", 25, 12, true), ("屋顶邮差", 11, 1, true), ("三花队长", 14, 4, false),
             ("薄荷糖", 7, 0, false), ("小鱼干", 9, 2, false), ("PurrfectStorm", 16, 5, true)];
@@ -26,7 +26,7 @@ public sealed class SampleAccount : IAsyncDisposable
     static readonly MatchModeType[] modes =
         [MatchModeType.Matching, MatchModeType.Qualifying, MatchModeType.Qualifying, MatchModeType.Matching, MatchModeType.AIMatching];
 
-    // Some can rise, and others wait in their cabinets.
+    // Some can be upgraded, and some aren't in a set.
     static readonly (int Id, int Level, int Debris)[] heirlooms =
         [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0),
             (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
@@ -36,18 +36,18 @@ public sealed class SampleAccount : IAsyncDisposable
 
     const int Friends = 6, Matches = 7;
 
-    /// <summary>Tests press a hundred buttons in a second.</summary>
+    /// <summary>Factor for the rate limits: tests press a hundred buttons per second.</summary>
     const int Speed = 1000;
 
     static readonly TimeSpan patience = TimeSpan.FromMinutes(5);
 
-    /// <summary>As long as a name may be.</summary>
+    /// <summary>The longest possible name without its last letter.</summary>
     const string Long = "WWWWWWWWWWW";
 
-    /// <summary>Of whatever the player has, a veteran has so many times as much.</summary>
+    /// <summary>Factor for everything that a veteran owns.</summary>
     const int Wealth = 1000;
 
-    readonly (string, bool) films = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
+    readonly (string, bool) replaySettings = (ReplayDataManager.folderPath, ReplayDataManager.supportReplay);
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora-gallery");
     readonly List<Connection> people = [];
@@ -69,7 +69,7 @@ public sealed class SampleAccount : IAsyncDisposable
 
     int Times => kind == Sample.Veteran ? Wealth : 1;
 
-    /// <summary>What isn't the game's own: names, in the tables' samples, too, and what letters say.</summary>
+    /// <summary>Texts that aren't the client's own: names, including those in the samples of the tables, and the contents of mails.</summary>
     public IEnumerable<string> Written => others.Concat(usual).Select(static who => who.Name).Append(own).Concat(letters.Select(static letter => letter.Text));
 
     public VelmoraServer Server => server;
@@ -81,11 +81,11 @@ public sealed class SampleAccount : IAsyncDisposable
     static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Social => TapFriendsAPI.Instance;
 
-    /// <summary>For a program with a window: it is signed in when this comes back.</summary>
+    /// <summary>Signs in, for programs with a window. Returns when the account is ready.</summary>
     public static SampleAccount Open(App app) => MainLoop.Run(() => SignIn(app.Preferences));
 
-    /// <summary>The same player looks at another device.</summary>
-    /// <param name="arrive">see <see cref="AnotherDevice"/>, as for the other</param>
+    /// <summary>Lets the same player look at another device.</summary>
+    /// <param name="arrive">see <see cref="AnotherDevice"/>, also for the other parameters</param>
     public Task<T> Elsewhere<T>(string preferences, Func<App, Task<T>> look, Func<App, LoginManager, Task>? arrive = null,
         Func<Envelope, Func<Task<Answer>>, Task<Answer>>? way = null) =>
         AnotherDevice.Look(preferences, Keys, [server.Address], device =>
@@ -116,31 +116,31 @@ public sealed class SampleAccount : IAsyncDisposable
         Player.UserName = account.own;
         await account.server.Give(Player.ObjectId, (Person mine) => mine.nickname = account.own);
         await account.server.Give(Player.ObjectId, (Account mine) => (mine.userName, mine.isCompletedNoviceGuidance) = (account.own, true));
-        await Task.WhenAll(account.others.Select(account.Come));
-        await account.Befriend();
+        await Task.WhenAll(account.others.Select(account.AddPlayer));
+        await account.AcceptFriends();
         Player.isCompletedNoviceGuidance = true;
-        if (kind != Sample.Newcomer) await Task.WhenAll(account.Refill(), account.Play(), Task.Run(account.Film));
+        if (kind != Sample.Newcomer) await Task.WhenAll(account.Refill(), account.Play(), Task.Run(account.RecordReplays));
         return account;
     }
 
     Task Refill() => Task.WhenAll(Own(), SampleRewards.Give(server), Write());
 
     /// <summary>
-    /// He has whatever he had at first, and may have spent or lost since. If it was his first week, it isn't any more, and the other way round.
+    /// Restores what the player may have spent or lost. If it was the player's first week, it isn't any more, and the other way round.
     /// </summary>
     internal async Task BeginAgain()
     {
         bool isNew = !Player.Account.isfirstWeekRewards;
         foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);
         await Task.WhenAll([Refill(), .. people.Select(road => Cloud.Alone(() => road.Ask(new AskFriendship(Id: Player.ObjectId))))]);
-        await Befriend();
+        await AcceptFriends();
         if (isNew)
             await server.Give(Player.ObjectId, static (Account account) => (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
         await Store.ComeIn();
     }
 
-    /// <summary>The first of those who ask.</summary>
-    async Task Befriend()
+    /// <summary>Accepts the first friend requests.</summary>
+    async Task AcceptFriends()
     {
         foreach (var request in (await Social.QueryFriendRequestList() ?? []).OrderBy(r => Array.FindIndex(others, o => o.Name == r.From.Nickname))
             .Take(Friends - Player.friendInfos.Count))
@@ -149,8 +149,8 @@ public sealed class SampleAccount : IAsyncDisposable
         await Social.InitFriendInfos();
     }
 
-    /// <summary>Another player, who asks for friendship.</summary>
-    async Task Come((string Name, int Rank, int Stars, bool IsThere) who)
+    /// <summary>Adds another player, who sends a friend request.</summary>
+    async Task AddPlayer((string Name, int Rank, int Stars, bool IsThere) who)
     {
         var road = new Connection(server.Address) { Patience = patience };
         lock (people) people.Add(road);
@@ -169,13 +169,13 @@ public sealed class SampleAccount : IAsyncDisposable
 
     async Task Own()
     {
-        // The last ones of those that are sold are still to be had, and those on sale.
+        // The last third of the heroes and those on sale are still locked, if they have a price.
         var heroes = GameData.Heroes.ToDictionary(static hero => hero.HeroName,
             hero => hero.Index < GameData.Heroes.Length * 2 / 3 && !Player.discounts.Exists(offer => offer.name == hero.HeroName) || hero.Price == null);
         await server.Give<Account>(Player.ObjectId, account =>
         {
             (account.coin, account.cash, account.voucher, account.unlockHero) = (12480 * Times, 900 * Times, 330, heroes);
-            string missing = heroes.First(static hero => !hero.Value).Key;             // he was given clothes of a cat that he hasn't yet
+            string missing = heroes.First(static hero => !hero.Value).Key;             // a skin for a hero that the player doesn't own yet
             account.unlockSkins = ((string[])["圣女_1", "电猫_1", "悟空_1", missing + "_1"]).ToDictionary(static skin => skin, static _ => true);
         });
         await server.Give<Gear>(Player.ObjectId, gear =>
@@ -192,7 +192,7 @@ public sealed class SampleAccount : IAsyncDisposable
         await Store.ComeIn();
     }
 
-    /// <summary>New mails.</summary>
+    /// <summary>Sends the mails.</summary>
     async Task Write()
     {
         foreach (var (title, text, coins) in letters)
@@ -229,8 +229,8 @@ public sealed class SampleAccount : IAsyncDisposable
         static long Hero(int number) => GameData.Heroes[number % GameData.Heroes.Length].Player.Id;
     }
 
-    /// <summary>How two matches among bots begin.</summary>
-    void Film()
+    /// <summary>Records the beginning of two matches between bots.</summary>
+    void RecordReplays()
     {
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = (Path.Combine(folder.FullName, "Replay"), true);
         for (int seed = 1; seed <= 2; seed++)
@@ -249,7 +249,7 @@ public sealed class SampleAccount : IAsyncDisposable
         foreach (var road in people) await road.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();
-        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = films;
+        (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = replaySettings;
         folder.Delete(true);
     }
 }

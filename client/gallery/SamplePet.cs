@@ -1,10 +1,10 @@
 namespace Velmora.Client.Gallery;
 
-/// <summary>The pet home of the sample account, and what his friends' cats have been up to.</summary>
+/// <summary>The pet home of the sample account, and the stories of its friends' cats.</summary>
 static class SamplePet
 {
-    /// <summary>A few weeks with a cat.</summary>
-    /// <param name="times">as many fish</param>
+    /// <summary>Fills a pet home as if the player had used it for a few weeks.</summary>
+    /// <param name="times">factor for the number of fish</param>
     public static void Furnish(PetInfo home, int times)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
@@ -23,7 +23,7 @@ static class SamplePet
             static find => new PetCollectionInfo { code = find.Item1, value = find.Item2, rarity = CollectionConfig.OfGame.Find(find.Item1)!.rarity })];
     }
 
-    /// <summary>What his own cat has told.</summary>
+    /// <summary>Adds the stories of the player's own cat.</summary>
     public static void Tell(PetStories stories)
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
@@ -34,8 +34,8 @@ static class SamplePet
         ];
     }
 
-    /// <summary>A friend's cat has raced over the roofs.</summary>
-    /// <param name="number">each of them at another time</param>
+    /// <summary>Adds a story of a friend's cat: a race over the roofs.</summary>
+    /// <param name="number">gives each friend's story a different time</param>
     public static void Tell(PetStories stories, int number) =>
         stories.meowFriendCircles = [new() { outingEventId = 13, timeStamp = DateTimeUtil.GetSecondsTimestamp() - 7200 - 5000 * (number % 7) }];
 }

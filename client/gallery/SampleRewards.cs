@@ -2,7 +2,7 @@ using Velmora.Server;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>Some weeks into a season, with tasks that are done, half done and not begun.</summary>
+/// <summary>The rewards of the sample account: some weeks into a season, with tasks that are complete, half done and not begun.</summary>
 static class SampleRewards
 {
     public static async Task Give(VelmoraServer server)

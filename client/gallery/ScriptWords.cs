@@ -7,32 +7,32 @@ using Velmora.Sim;
 namespace Velmora.Client.Gallery;
 
 /// <summary>
-/// What scripts may say besides the words of <see cref="ScriptPlayer"/>:
+/// Script commands in addition to those of <see cref="ScriptPlayer"/>:
 /// <code>
-/// 1    account                  # prints what the server has written down of the player
-/// 2    go home                  # or "go match": practice, with the first hero, or as "go match lizi"
-/// 2    fight 7 330              # six bots, seed 7, after 330 seconds of play; one of them is followed. "fight 7 330 Solo" is another mode
-/// 3    panel shop               # opens a panel by its table, from wherever the game is; again, and it closes
-/// 4    gallery menu more        # one screen alone, in one of its faces, as "./play --gallery menu --state more"
-/// 5    lang es                  # what is shown from now on speaks this language
-/// 6    memory                   # prints what the program holds once the rubbish is out
+/// 1    account                  # prints the player's account as the server has it
+/// 2    go home                  # or "go match": a practice match with the first hero; "go match lizi" chooses another one
+/// 2    fight 7 330              # a match of six bots with seed 7, after 330 seconds of play; "fight 7 330 Solo" for another mode
+/// 3    panel shop               # opens the panel with this table, or closes it if it is open
+/// 4    gallery menu more        # a single screen in one of its states, like "./play --gallery menu --state more"
+/// 5    lang es                  # changes the language for everything that is shown from now on
+/// 6    memory                   # prints the memory use after a garbage collection
 /// </code>
 /// </summary>
 static class ScriptWords
 {
     public static void AddTo(ScriptPlayer script, App app)
     {
-        script.Words["account"] = static words => _ = Cloud.Alone(TellAccount);
+        script.Words["account"] = static words => _ = Cloud.Alone(PrintAccount);
         script.Words["go"] = where => app.Scenes.Load(
             where is ["match", ..] ? LocalMatch.Make(Hero(where.ElementAtOrDefault(1)), MatchModeType.Practice, 0, seed: 7) : new MainMenu());
         script.Words["fight"] = words => app.Scenes.Load(Fight(app, words));
-        script.Words["panel"] = name => Switch(Panel.Of(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"there is no panel \"{name[0]}\""));
+        script.Words["panel"] = name => Switch(Panel.Of(app.Scenes.All[^1], name[0]) ?? throw new KeyNotFoundException($"unknown panel: \"{name[0]}\""));
         script.Words["gallery"] = screen => app.Scenes.Load(Program.InGallery(app, screen[0], screen.ElementAtOrDefault(1)));
         script.Words["lang"] = language => app.Texts.Language = language[0];
-        script.Words["memory"] = static _ => TellMemory();
+        script.Words["memory"] = static _ => PrintMemory();
     }
 
-    /// <summary>On the ladder nobody fights without people: there the first hero's player stands still.</summary>
+    /// <summary>Creates a match between bots. Ladder matches need a person, so there the player of the first hero stands still.</summary>
     static GameScene Fight(App app, string[] words)
     {
         var mode = Enum.Parse<MatchModeType>(words.ElementAtOrDefault(2) ?? nameof(MatchModeType.AIMatching));
@@ -40,9 +40,9 @@ static class ScriptWords
     }
 
     static HeroInfo Hero(string? folder) =>
-        GameData.Heroes.FirstOrDefault(hero => folder == null || hero.Folder == folder) ?? throw new KeyNotFoundException($"there is no hero \"{folder}\"");
+        GameData.Heroes.FirstOrDefault(hero => folder == null || hero.Folder == folder) ?? throw new KeyNotFoundException($"unknown hero: \"{folder}\"");
 
-    static async Task TellAccount()
+    static async Task PrintAccount()
     {
         if (await TapDataStorage.Instance.GetUserData() is { } row) Console.WriteLine(row.ToString());
     }
@@ -53,10 +53,12 @@ static class ScriptWords
         else PanelScene.Open(panel);
     }
 
-    /// <summary>Gives back the holes between the driver's things: how many there are depends on the order of all that came and went.</summary>
+    /// <summary>
+    /// Returns free memory between the graphics driver's allocations to the system. Their number depends on the order of all allocations so far.
+    /// </summary>
     [DllImport("libc")] static extern int malloc_trim(nuint keep);
 
-    static void TellMemory()
+    static void PrintMemory()
     {
         for (int i = 0; i < 2; i++)
         {
@@ -66,6 +68,6 @@ static class ScriptWords
         if (OperatingSystem.IsLinux()) malloc_trim(0);
         const double mega = 1 << 20;
         Console.WriteLine(FormattableString.Invariant(
-            $"{Environment.WorkingSet / mega:0.0} MB of memory, {GC.GetTotalMemory(false) / mega:0.0} of them objects"));
+            $"{Environment.WorkingSet / mega:0.0} MB of memory, including {GC.GetTotalMemory(false) / mega:0.0} MB of managed objects"));
     }
 }

@@ -2,7 +2,7 @@ using Velmora.Client.Match;
 
 namespace Velmora.Client.Gallery;
 
-/// <summary>The editor of lessons; what it saves is printed.</summary>
+/// <summary>The tutorial editor. It prints the scripts that are saved.</summary>
 sealed class TutorialEditorScene : Scene
 {
     protected override void OnCreate()

@@ -11,7 +11,7 @@ public sealed class FloatData(float value) { public float value = value; }
 /// <summary>Several numbers in a fixed order.</summary>
 public sealed class IntListData(params List<int> values) { public List<int> values = values; }
 
-/// <summary>A line to be spoken by the hero that it belongs to.</summary>
+/// <summary>A voice line and the hero that speaks it.</summary>
 public sealed class PlayVoiceoverEventData(FeedbackPlayer voiceFeedbacks, EntityRef entity)
 {
     public FeedbackPlayer voiceFeedbacks = voiceFeedbacks;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The names of the bus, with what they carry.</summary>
+/// <summary>The event names of the bus, each with the type of its payload.</summary>
 public static class EventTypeName
 {
     public const string PLAY_VOICEOVER = "play_voiceover";                                    // PlayVoiceoverEventData
@@ -26,7 +26,7 @@ public static class EventTypeName
     public const string MUSIC_BATTLE_TOGGLE = "music_battle_toggle";
     public const string MUSIC_STOP = "music_stop";
     public const string ANNOUNCE_VOICE = "announce_voice";                                    // one of EventAnnounceParam
-    public const string CALL_VOICE = "call_voice";                                            // what a friend calls: a file in data/sounds/signals
+    public const string CALL_VOICE = "call_voice";                                            // a team mate's signal: a file in data/sounds/signals
     public const string SEND_MESSAGE = "send_message";                                        // InputMessageData
     public const string CHANGE_PORTRAIT_LOCK = "change_portrait_lock";                        // FloatData
     public const string CHANGE_AUTO_ATTACK_MODE = "change_auto_attack_mode";                  // FloatData
@@ -38,7 +38,7 @@ public static class EventTypeName
     public const string SURRENDER_VOTE = "surrender_vote";                                    // BoolData
 }
 
-/// <summary>What the announcer can say.</summary>
+/// <summary>The announcer's lines.</summary>
 public static class EventAnnounceParam
 {
     public const string WELCOME = "announce_welcome";

@@ -1,19 +1,19 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The one bus by which parts of the client tell each other things.</summary>
+/// <summary>The client's event bus.</summary>
 public static class ObjectEventDispatcher
 {
     static readonly PerGame<UEventDispatcher> own = new(static () => new());
     public static UEventDispatcher dispatcher => own.Value;
 }
 
-/// <summary>Something that happened. The payload's kind is fixed for each name, see <see cref="EventTypeName"/>.</summary>
+/// <summary>An event. Its name determines the type of the payload, see <see cref="EventTypeName"/>.</summary>
 public sealed class UEvent(string eventType, object? eventParams = null)
 {
     public readonly string eventType = eventType;
     public readonly object? eventParams = eventParams;
 
-    /// <summary>Who sent it; known once it is delivered.</summary>
+    /// <summary>The sender, set on delivery.</summary>
     public object? target;
 }
 
@@ -21,15 +21,14 @@ public sealed class UEventListener
 {
     public delegate void EventListenerDelegate(UEvent evt);
 
-    // A delegate's list never changes, it is replaced: a running dispatch calls exactly those that it found.
+    // Delegates are immutable: a handler that is added or removed during a dispatch doesn't affect it.
     public event EventListenerDelegate? OnEvent;
 
     internal void Call(UEvent evt) => OnEvent?.Invoke(evt);
 }
 
 /// <summary>
-/// Calls the handlers of a name in the order in which they were added, at once. Main thread only. Whoever adds a handler
-/// removes it when it ends.
+/// Calls the handlers of an event synchronously, in the order in which they were added. Main thread only. Callers must remove their handlers.
 /// </summary>
 public sealed class UEventDispatcher
 {
@@ -53,6 +52,6 @@ public sealed class UEventDispatcher
         listener.Call(evt);
     }
 
-    /// <summary>Somebody has listened to this name, now or before.</summary>
+    /// <summary>Returns whether this event has, or ever had, a handler.</summary>
     [ForPartners] public bool HasListener(string eventType) => eventListenerDict.ContainsKey(eventType);
 }

@@ -1,21 +1,18 @@
 namespace Velmora.Client.Core;
 
-/// <summary>
-/// A set of effects that belong together and start together: sounds, fades, motions. Each entry rolls its own chance and
-/// has its own delay.
-/// </summary>
+/// <summary>A set of effects that start together, such as sounds, fades and motions. Each effect has its own probability and delay.</summary>
 public sealed class FeedbackPlayer(App app, params List<Feedback> feedbacks)
 {
     static readonly Random chance = Random.Shared;
 
-    /// <summary>A set that plays one sound.</summary>
+    /// <summary>Creates a set that plays one of the clips.</summary>
     public static FeedbackPlayer OfSound(App app, params string[] clips) => new(app, new SoundFeedback { Clips = clips });
 
     public List<Feedback> Feedbacks => feedbacks;
     public bool IsPlaying => feedbacks.Exists(static f => f.IsPlaying);
 
-    /// <summary>Plays every active entry, from the beginning if it still plays.</summary>
-    /// <param name="position">where in the world it happens; null: everywhere</param>
+    /// <summary>Plays all active effects. Those that are still playing start again.</summary>
+    /// <param name="position">position on the map; null if the effect has none</param>
     public void Play(Vector2? position = null, float intensity = 1)
     {
         foreach (var feedback in feedbacks)
@@ -41,13 +38,13 @@ public abstract class Feedback
     public string Label { get; init; } = "";
     public bool Active { get; set; } = true;
 
-    /// <summary>In percent.</summary>
+    /// <summary>Probability in percent.</summary>
     public float Chance { get; set; } = 100;
 
-    /// <summary>Seconds before it starts.</summary>
+    /// <summary>Delay in seconds.</summary>
     public float InitialDelay { get; set; }
 
-    /// <summary>The last play did not start it because of its chance.</summary>
+    /// <summary>Whether the last play skipped this effect because of its probability.</summary>
     public bool MissedChance { get; internal set; }
     public bool IsPlaying => waiting || IsRunning;
 

@@ -3,7 +3,7 @@ using Velmora.Screen.Sound;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Plays one of its clips.</summary>
+/// <summary>Plays one of its clips, chosen at random.</summary>
 public sealed class SoundFeedback : Feedback
 {
     static readonly Random choice = Random.Shared;
@@ -14,10 +14,10 @@ public sealed class SoundFeedback : Feedback
     public float Volume { get; set; } = 1;
     public SoundKind Kind { get; set; }
 
-    /// <summary>For what comes often; null: it always sounds the same.</summary>
+    /// <summary>Varies the pitch of sounds that play often; null for a constant pitch.</summary>
     public Pitches? Pitches { get; init; }
 
-    /// <summary>The channel that it is heard through, as a hero's throat; null: one of its own.</summary>
+    /// <summary>The channel to play through, such as a hero's voice; null for a new one each time.</summary>
     public AudioSource? Source { get; set; }
     public AudioSource? Playing => IsRunning ? playing : null;
 
@@ -43,7 +43,7 @@ public sealed class SoundFeedback : Feedback
     protected override void End(App app) => playing?.Stop();
 }
 
-/// <summary>Lets the sound of another entry die away.</summary>
+/// <summary>Fades out the sound of another effect.</summary>
 public sealed class SoundFadeFeedback(SoundFeedback sound) : Feedback
 {
     public float FadeDuration { get; init; } = .5f;
@@ -52,7 +52,7 @@ public sealed class SoundFadeFeedback(SoundFeedback sound) : Feedback
     protected override void Start(App app, Vector2? position, float intensity) => sound.Playing?.Fade(FadeDuration);
 }
 
-/// <summary>Moves something: the step gets the eased share of the time, from 0 to 1.</summary>
+/// <summary>Runs an animation. The step receives the eased progress, from 0 to 1.</summary>
 public class MotionFeedback(float seconds, Action<float> step, Ease ease = Ease.Out) : Feedback
 {
     Tween? tween;
@@ -63,14 +63,14 @@ public class MotionFeedback(float seconds, Action<float> step, Ease ease = Ease.
     protected override void End(App app) => tween?.Kill();
 }
 
-/// <summary>Makes a node swell and come back.</summary>
+/// <summary>Makes a node swell and shrink back.</summary>
 public sealed class ScaleFeedback(Node node, float seconds = .2f, float most = 1.15f)
     : MotionFeedback(seconds, t => node.Scale = 1 + (most - 1) * 4 * t * (1 - t), Ease.Linear)
 {
     public float AnimateScaleDuration => Duration;
 }
 
-/// <summary>Plays another set several times, each when the one before has ended.</summary>
+/// <summary>Plays another set several times in a row.</summary>
 public sealed class LooperFeedback(FeedbackPlayer set) : Feedback
 {
     bool running;

@@ -2,15 +2,15 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Moves the lobby's main buttons in and out: they are there only while no panel is open.</summary>
+/// <summary>Slides the lobby's main buttons in and out. They are visible only while no panel is open.</summary>
 public sealed class GUIFeedbacksManager : Component
 {
     static readonly Living<GUIFeedbacksManager> own = new();
     public static GUIFeedbacksManager? Instance { get => own.Value; private set => own.Value = value; }
 
-    const float Leaving = .2f;
+    const float SlideTime = .2f;
 
-    /// <summary>Its widgets at the edges are the main buttons. While a page is open they are gone, and with them all of it.</summary>
+    /// <summary>The home screen. Its widgets at the screen edges are the main buttons. All of it is hidden while a page is open.</summary>
     public Node? Home { get; init; }
 
     /// <summary>The panels that hide the main buttons while they are shown.</summary>
@@ -34,10 +34,10 @@ public sealed class GUIFeedbacksManager : Component
         if (Play(HideMainButtonFeedbacks)) isMainButtonShown = false;
     }
 
-    /// <summary>The player is through with a panel, and what it was about may have changed.</summary>
+    /// <summary>Raised when the player closes a panel, because what it was about may have changed.</summary>
     public event Action? Closed;
 
-    /// <summary>A panel has come, or gone: the main buttons make room.</summary>
+    /// <summary>Called when a panel opens. A page hides the main buttons.</summary>
     public void Shown(Panel panel)
     {
         if (IsAway(panel)) return;
@@ -52,7 +52,7 @@ public sealed class GUIFeedbacksManager : Component
         Closed?.Invoke();
     }
 
-    /// <summary>A match lies over the menu: whatever happens there or below, the main buttons stay hidden.</summary>
+    /// <summary>Returns whether a match covers the menu. The main buttons stay hidden then, whatever panels open or close.</summary>
     bool IsAway(Panel panel) => panel.Node.Scene != Node.Scene || RunningMatches.Current != null;
 
     protected override void OnCreate()
@@ -60,8 +60,8 @@ public sealed class GUIFeedbacksManager : Component
         Instance = this;
         if (Home is not { } home) return;
         var edges = new Edges(home.Kids);
-        ShowMainButtonFeedbacks = new(App, new MotionFeedback(Leaving, t => { home.Visible = true; edges.Shift(1 - t); }, Ease.OutBack));
-        HideMainButtonFeedbacks = new(App, new MotionFeedback(Leaving, t => { edges.Shift(t); home.Visible = t < 1; }));
+        ShowMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t => { home.Visible = true; edges.Shift(1 - t); }, Ease.OutBack));
+        HideMainButtonFeedbacks = new(App, new MotionFeedback(SlideTime, t => { edges.Shift(t); home.Visible = t < 1; }));
     }
 
     protected override void OnStart()

@@ -1,14 +1,15 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The sounds of the interface, one for each thing that a player does. A button clicks by itself, unless what it does plays another
-/// one. A sound that the data lack is left out.
+/// The sounds of the interface, one for each kind of action. A button clicks unless its
+/// action plays another sound. Sounds without a file are skipped.
 /// </summary>
 public sealed class GUISoundManager : Component
 {
     static readonly Living<GUISoundManager> own = new();
     public static GUISoundManager? Instance { get => own.Value; private set => own.Value = value; }
 
+    // The names are fixed, because they are also the names of the sound files. "Enermy" is misspelt.
     public FeedbackPlayer? CommonButtonClick, CardWoosh, OpenChestSound, HeroChoseClick, CountDown3sSound, ActivityEntranceSound, BackReturnSound,
         CancelMatchingSound, CountDownSound, EnterConfirmationSound, EnterEquipmentSound, EnterGameRoomSound, EnterHeroRoomSound,
         EnterMatchingStageSound, EnterTaskListSound, FinalAdjustmentSound, ModeSelectionSound, AcceptConfirmSound, KickedOutOfQueueSound,
@@ -16,7 +17,7 @@ public sealed class GUISoundManager : Component
         SwitchAndReturnSound, SwitchCategoryOp1Sound, SwitchCategoryOp2Sound, BadgeEntranceSound, EnermyHeroLockedSound,
         PlayerHeroLockedSound, PurplebadgeEntranceSound, ShopButtonSound, StarDecreaseSound, StarIncreaseSound, CoinsCountedSound;
 
-    double heard = -1;
+    double lastPlayed = -1;
 
     public void PlayCommonButtonClick() => Play(CommonButtonClick);
     public void PlayCardWooshSound() => Play(CardWoosh);
@@ -58,22 +59,22 @@ public sealed class GUISoundManager : Component
 
     void Play(FeedbackPlayer? sound)
     {
-        heard = App.Time;
+        lastPlayed = App.Time;
         sound?.Play();
     }
 
-    void Hear(Widget button)
+    void OnButtonClicked(Widget button)
     {
-        if (Instance == this && heard != App.Time) PlayCommonButtonClick();
+        if (Instance == this && lastPlayed != App.Time) PlayCommonButtonClick();
     }
 
     protected override void OnCreate()
     {
         Instance = this;
-        App.Stage.Clicked += Hear;
+        App.Stage.Clicked += OnButtonClicked;
         foreach (var sound in typeof(GUISoundManager).GetFields())
             if (App.Sound.Has("ui/" + sound.Name)) sound.SetValue(this, FeedbackPlayer.OfSound(App, "ui/" + sound.Name));
     }
 
-    protected override void OnDestroy() => App.Stage.Clicked -= Hear;
+    protected override void OnDestroy() => App.Stage.Clicked -= OnButtonClicked;
 }

@@ -3,17 +3,17 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Events that tell how the game is played. The platform that counts them isn't there: they stand in this device's diary, in the
-/// form in which it would get them.
+/// Events that show how players use the client. There is no analytics service yet, so they are written to
+/// this device's log, in the format that the service would receive.
 /// </summary>
 public static class Analytics
 {
     static readonly PerGame<Action<string, Dictionary<string, object>>> own = new(static () =>
         static (name, properties) => Engine.Log.Message(name + " " + JsonSerializer.Serialize(properties)));
 
-    /// <summary>Where they go.</summary>
+    /// <summary>Receives the name and the properties of each event.</summary>
     public static Action<string, Dictionary<string, object>> Track { get => own.Value; set => own.Value = value; }
 
-    /// <summary>Whatever is told from here on is about him. Empty: nobody plays any more.</summary>
+    /// <summary>Assigns all later events to this player. An empty ID means that nobody is signed in any more.</summary>
     public static void About(string id, string name) => Track("#user", new() { ["#user_id"] = id, ["#user_name"] = name });
 }

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace DunmoTools;
 
-/// <summary>The game's diary on this device, for those who help its players. Warnings aren't worth a line.</summary>
+/// <summary>The client's log on this device, for support. Warnings are left out.</summary>
 public sealed class DunmoLog : IDisposable
 {
     public const int SaveDays = 30;
@@ -13,7 +13,7 @@ public sealed class DunmoLog : IDisposable
     {
         FileLogger = new(path ?? HomePath.Of("LogFile"), LogFileName);
         Log.Heard += LogMessage;
-        AppDomain.CurrentDomain.UnhandledException += LastWords;
+        AppDomain.CurrentDomain.UnhandledException += LogUnhandledException;
     }
 
     public FileLogger? FileLogger { get; private set; }
@@ -27,12 +27,12 @@ public sealed class DunmoLog : IDisposable
 
     void LogMessage(LogKind type, string text) => LogMessage(text, type == LogKind.Error ? Environment.StackTrace : "", type);
 
-    void LastWords(object sender, UnhandledExceptionEventArgs end) => LogMessage(end.ExceptionObject.ToString()!, "", LogKind.Error);
+    void LogUnhandledException(object sender, UnhandledExceptionEventArgs args) => LogMessage(args.ExceptionObject.ToString()!, "", LogKind.Error);
 
     public void Dispose()
     {
         Log.Heard -= LogMessage;
-        AppDomain.CurrentDomain.UnhandledException -= LastWords;
+        AppDomain.CurrentDomain.UnhandledException -= LogUnhandledException;
         FileLogger?.OnDestroy();
         FileLogger = null;
     }

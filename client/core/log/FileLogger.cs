@@ -3,7 +3,7 @@ using System.Text;
 
 namespace DunmoTools;
 
-/// <summary>Writes one text file a day and keeps the newest. What goes wrong here never stops the game.</summary>
+/// <summary>Writes one text file per day and deletes the oldest. Errors in here are ignored, because logging must never stop the client.</summary>
 public sealed class FileLogger
 {
     static readonly string line = new('*', 57);
@@ -12,14 +12,14 @@ public sealed class FileLogger
     readonly string filename, filePath;
     StreamWriter? fileWriter;
 
-    /// <param name="pattern">the files' names, with the day as {0}; in the order of their names they are in the order of days</param>
+    /// <param name="pattern">file name with {0} for the day; sorting the files by name must sort them by day</param>
     public FileLogger(string path, string pattern)
     {
         (filename, filePath) = (pattern, path.TrimEnd('/') + "/");
         lock (writing)
         {
             Open();
-            Put(Banner("Start"));
+            Append(Banner("Start"));
         }
     }
 
@@ -33,9 +33,9 @@ public sealed class FileLogger
     {
         lock (writing)
         {
-            TimeZoneInfo.ClearCachedData();                    // somebody may travel
+            TimeZoneInfo.ClearCachedData();                    // the player may have travelled to another time zone
             if (fileWriter != null && CurrentLogDay != CurrentDay) Open();
-            Put(content);
+            Append(content);
         }
     }
 
@@ -43,7 +43,7 @@ public sealed class FileLogger
     {
         lock (writing)
         {
-            Put(Banner("Shutdown"));
+            Append(Banner("Shutdown"));
             Close();
         }
     }
@@ -55,13 +55,13 @@ public sealed class FileLogger
         Safely(() =>
         {
             Directory.CreateDirectory(filePath);
-            // Another window may write there, too. Each entry is on disk at once: those before a crash are the ones that matter.
-            fileWriter = new(new FileStream(Of(Now), FileMode.Append, FileAccess.Write, FileShare.ReadWrite), new UTF8Encoding(false)) { AutoFlush = true };
+            // Another client may write to the same file. AutoFlush keeps the entries just before a crash, which matter most.
+            fileWriter = new(new FileStream(PathOf(Now), FileMode.Append, FileAccess.Write, FileShare.ReadWrite), new UTF8Encoding(false)) { AutoFlush = true };
             DeleteOldFile();
         });
     }
 
-    /// <summary>A full disk may refuse the rest. The file is closed all the same.</summary>
+    /// <summary>Closes the file even if a full disk refuses the last entries.</summary>
     void Close()
     {
         var last = fileWriter;
@@ -73,20 +73,20 @@ public sealed class FileLogger
     {
         string[] files = Directory.GetFiles(filePath);
         if (files.Length <= DunmoLog.SaveDays) return;
-        string first = Of(Now.AddDays(1 - DunmoLog.SaveDays));
+        string first = PathOf(Now.AddDays(1 - DunmoLog.SaveDays));
         foreach (var file in files)
             if (string.CompareOrdinal(file, first) < 0) File.Delete(file);
     }
 
-    void Put(string content) => Safely(() => fileWriter?.WriteLine(content));
+    void Append(string content) => Safely(() => fileWriter?.WriteLine(content));
 
-    string Of(DateTime day) => filePath + string.Format(CultureInfo.InvariantCulture, filename, day);
+    string PathOf(DateTime day) => filePath + string.Format(CultureInfo.InvariantCulture, filename, day);
 
     static string Banner(string what) => $"{line}\nSystem {what} at {Now.ToString("HH:mm:ss", CultureInfo.InvariantCulture)}\n{line}\n";
 
     static void Safely(Action work)
     {
         try { work(); }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { }
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { }
     }
 }

@@ -2,11 +2,11 @@ using Velmora.Screen.Sound;
 
 namespace Velmora.Client.Core;
 
-/// <summary>What is heard for as long as a page is seen, over and over: the page needn't be silent where the music is.</summary>
+/// <summary>A background sound that loops while its page is shown, so that the page isn't silent when the music is.</summary>
 public sealed class Ambience(string clip) : Component
 {
-    /// <summary>Seconds in which it dies away when its page goes.</summary>
-    const float Dying = .8f;
+    /// <summary>Seconds of the fade-out when the page closes.</summary>
+    const float FadeTime = .8f;
 
     AudioSource? source;
 
@@ -16,6 +16,6 @@ public sealed class Ambience(string clip) : Component
         source.Play();
     }
 
-    protected override void OnHide() => source?.Fade(Dying);
+    protected override void OnHide() => source?.Fade(FadeTime);
     protected override void OnDestroy() => OnHide();
 }

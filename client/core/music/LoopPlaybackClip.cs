@@ -3,16 +3,15 @@ using Velmora.Screen.Sound;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The music: one playlist in the lobby, another from the moment a match begins in earnest, silence in between. It listens
-/// to the bus; nobody calls it. The menu stays below a match, and so does its music: of several, only the newest plays the
-/// battle.
+/// The music: one playlist in the lobby, another one once the fight begins, silence in between. It is controlled by events alone. The menu and its
+/// music player stay below a match, so only the newest player handles the battle music.
 /// </summary>
 public sealed class LoopPlaybackClip : Component
 {
-    const float Loudest = .3f;
+    const float MaxVolume = .3f;
 
-    /// <summary>Seconds in which a tune dies away that is left in its middle. It does so by itself, also when its scene has ended.</summary>
-    const float Dying = 1.5f;
+    /// <summary>Seconds of the fade-out when a track is interrupted. The fade continues even if the scene has ended.</summary>
+    const float FadeTime = 1.5f;
 
     static readonly PerGame<List<LoopPlaybackClip>> all = new(static () => []);
 
@@ -27,28 +26,28 @@ public sealed class LoopPlaybackClip : Component
 
     protected override void OnCreate()
     {
-        audioSource = New();
+        audioSource = CreateSource();
         clips = LobbyBgmClips;
         all.Value.Add(this);
-        App.Calls.Every(this, 0, PlayOn);                       // also below a match, whose players choose their heroes first
+        App.Calls.Every(this, 0, PlayOn);                       // OnUpdate would stop below a match, whose players choose their heroes first
         Node.Attach(new Listener(EventTypeName.MUSIC_VALUE_SLIDER, OnMusicValue));
         Node.Attach(new Listener(EventTypeName.MUSIC_BATTLE_TOGGLE, OnBattle));
         Node.Attach(new Listener(EventTypeName.MUSIC_STOP, OnStop));
     }
 
-    AudioSource New() => new(App.Sound) { Kind = SoundKind.Music, Volume = musicValue };
+    AudioSource CreateSource() => new(App.Sound) { Kind = SoundKind.Music, Volume = musicValue };
 
     protected override void OnDestroy()
     {
         all.Value.Remove(this);
-        Leave();
+        FadeOut();
     }
 
-    void Leave()
+    void FadeOut()
     {
         if (!audioSource.IsPlaying) return;
-        audioSource.Fade(Dying);
-        audioSource = New();
+        audioSource.Fade(FadeTime);
+        audioSource = CreateSource();
     }
 
     void PlayOn()
@@ -64,7 +63,7 @@ public sealed class LoopPlaybackClip : Component
 
     void OnMusicValue(UEvent evt)
     {
-        if (evt.eventParams is FloatData data) audioSource.Volume = musicValue = data.value * Loudest;
+        if (evt.eventParams is FloatData data) audioSource.Volume = musicValue = data.value * MaxVolume;
     }
 
     void OnBattle(UEvent evt)
@@ -76,6 +75,6 @@ public sealed class LoopPlaybackClip : Component
     void OnStop(UEvent evt)
     {
         (playIndex, isBgmStop) = (-1, true);
-        Leave();
+        FadeOut();
     }
 }

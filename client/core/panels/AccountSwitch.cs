@@ -1,9 +1,11 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A switch whose choice the server keeps: it comes along to each device of the player, and follows what he chooses on another.</summary>
-/// <param name="picture">shows whether it is on, somewhere in the widget that is tapped</param>
-/// <param name="isOn">asked for each picture, of what the player owns</param>
-/// <param name="choose">tells the server</param>
+/// <summary>
+/// A switch whose state is stored on the server. It is the same on all of the player's devices and follows a change on any of them.
+/// </summary>
+/// <param name="picture">the widget, inside the one that is tapped, that shows whether the switch is on</param>
+/// <param name="isOn">returns the current state; called for each rendered frame</param>
+/// <param name="choose">sends the new state to the server</param>
 public sealed class AccountSwitch(string picture, Func<bool> isOn, Func<bool, Task> choose) : Component
 {
     Toggle toggle = null!;

@@ -1,26 +1,26 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A light that fills the picture as one scene ends, and from which the next one comes: there is no cut between them.</summary>
+/// <summary>Fills the screen with light at the end of a scene and fades it out over the next one, to avoid a hard cut.</summary>
 static class Afterglow
 {
-    const float Coming = .18f, Going = .45f;
+    const float FadeInTime = .18f, FadeOutTime = .45f;
 
-    /// <param name="leave">leads to the next scene</param>
+    /// <param name="leave">opens the next scene</param>
     public static void Lead(Scene from, string colour, Action leave)
     {
         var app = from.App;
         var light = Put(from);
-        app.Tweens.Run(light, Coming, t => light.Alpha = t, then: () =>
+        app.Tweens.Run(light, FadeInTime, t => light.Alpha = t, then: () =>
         {
-            app.Scenes.Changed += GoOut;
+            app.Scenes.Changed += FadeOut;
             leave();
         });
 
-        void GoOut()
+        void FadeOut()
         {
-            app.Scenes.Changed -= GoOut;
+            app.Scenes.Changed -= FadeOut;
             var last = Put(app.Scenes.All[^1]);
-            app.Tweens.Run(last, Going, t =>
+            app.Tweens.Run(last, FadeOutTime, t =>
             {
                 last.Alpha = 1 - t;
                 last.ToFront();

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A button shrinks under the finger, more than all do.</summary>
+/// <summary>Makes a button shrink while it is pressed, more than buttons do by default.</summary>
 public sealed class ButtonEffect : Component
 {
     public float scaleFactor = .9f;

@@ -1,25 +1,25 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A balance on the screen: when it changes, the label counts there.</summary>
+/// <summary>Shows a balance. When the balance changes, the label counts up or down to it.</summary>
 public sealed class CountingLabel(Widget label, Func<int> amount, float seconds = .5f)
 {
     readonly NumberLabel label = new(label);
     int from, to;
     float passed = float.MaxValue;
 
-    /// <summary>Seconds for which it doesn't see a change: what comes is still on its way.</summary>
+    /// <summary>Seconds before the label starts to count, for example while coins still fly to it.</summary>
     public float Wait { get; set; }
 
     int Shown => passed >= seconds ? to : from + (int)Math.Round(((long)to - from) * (double)(passed / seconds));
 
-    /// <summary>Shows it at once, as when its screen opens.</summary>
+    /// <summary>Shows the balance without counting, for example when its screen opens.</summary>
     public void Jump()
     {
         (to, passed, Wait) = (amount(), seconds, 0);
         label.Show(to);
     }
 
-    /// <returns>whether it has begun to count upwards</returns>
+    /// <returns>whether the label is counting up</returns>
     public bool Update(float time)
     {
         int now = amount();

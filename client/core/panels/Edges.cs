@@ -1,19 +1,19 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Widgets at the edges of the screen, on their way in from outside. The middle stays, and so does what fills all.</summary>
+/// <summary>Slides widgets at the edges of the screen in and out. Widgets in the middle, and those that fill the screen, don't move.</summary>
 public sealed class Edges(IReadOnlyList<Node> nodes)
 {
-    readonly (Node Node, Vector2 Way)[] moving = [.. nodes.Select(static node => (node, WayOut(node))).Where(static way => way.Item2 != Vector2.Zero)];
+    readonly (Node Node, Vector2 Way)[] moving = [.. nodes.Select(static node => (node, OffsetToOutside(node))).Where(static way => way.Item2 != Vector2.Zero)];
     float shifted;
 
-    /// <param name="share">0: each is at its place; 1: outside. Code may move them meanwhile.</param>
+    /// <param name="share">0 for the normal position, 1 for outside the screen. Other code may move the widgets in between.</param>
     public void Shift(float share)
     {
         foreach (var (node, way) in moving) node.At += way * (share - shifted);
         shifted = share;
     }
 
-    static Vector2 WayOut(Node node)
+    static Vector2 OffsetToOutside(Node node)
     {
         if (node.Grow == Vector2.One) return default;
         if (node.Anchor.X != .5f && node.Grow.X == 0) return new((node.Size.X + Math.Abs(node.At.X)) * (node.Anchor.X * 2 - 1), 0);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What a widget means: shown while a finger rests on it, and after a tap until the next one, wherever that falls.</summary>
+/// <summary>Explains a widget while the player presses it. After a tap the text stays until the next tap anywhere.</summary>
 public sealed class Explanation(Node text) : Component
 {
     bool isKept, wasKept;

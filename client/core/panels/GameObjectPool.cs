@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Rows made from one template and used again. A copy is free while it is hidden. To fill a list: <see cref="PutAll"/>,
-/// then for each row <see cref="Get"/>, show it, fill it.
+/// Rows that are created from one template and reused. A hidden row is free. To fill a list, call <see
+/// cref="PutAll"/>, then <see cref="Get"/> for each row, show it and fill it.
 /// </summary>
 public sealed class GameObjectPoolData
 {
@@ -10,21 +10,21 @@ public sealed class GameObjectPoolData
     public Func<Node>? template;
     public Node? parent;
 
-    /// <summary>Every copy made so far, in the order made.</summary>
+    /// <summary>All rows, in the order in which they were created.</summary>
     public readonly List<Node> pool = [];
 
-    /// <param name="template">makes a copy</param>
+    /// <param name="template">creates a row</param>
     public void Init(Func<Node> template, Node parent, int count)
     {
         (isInit, this.template, this.parent) = (true, template, parent);
-        for (int i = 0; i < count; i++) Make();
+        for (int i = 0; i < count; i++) CreateRow();
     }
 
-    /// <summary>The first hidden copy, still hidden. Show it before asking for the next.</summary>
+    /// <summary>Returns the first free row, still hidden. Show it before the next call.</summary>
     public Node Get()
     {
         foreach (var item in pool) if (!item.Visible) return item;
-        return Make();
+        return CreateRow();
     }
 
     public void Put(Node item) => item.Visible = false;
@@ -34,7 +34,7 @@ public sealed class GameObjectPoolData
         foreach (var item in pool) item.Visible = false;
     }
 
-    Node Make()
+    Node CreateRow()
     {
         if (!isInit) throw new InvalidOperationException("The list has no template yet: call Init first.");
         var item = parent!.Add(template!());
@@ -44,7 +44,7 @@ public sealed class GameObjectPoolData
     }
 }
 
-/// <summary>The same on a node of a scene.</summary>
+/// <summary>The same pool as a component.</summary>
 [ForPartners]
 public sealed class GameObjectPool : Component
 {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Tells a tap on a widget from a long press.</summary>
+/// <summary>Distinguishes taps on a widget from long presses.</summary>
 public sealed class InputHandler : Component
 {
     public float longPressDuration = .5f;

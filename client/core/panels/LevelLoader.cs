@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Ends every running match and opens a scene alone. Bound to a button.</summary>
+/// <summary>Ends all running matches and opens a scene. Used by a button.</summary>
 public sealed class LevelLoader : Component
 {
-    /// <summary>Makes the scene.</summary>
+    /// <summary>Creates the scene.</summary>
     public required Func<Scene> Level { get; init; }
 
     public void Load()

@@ -1,18 +1,18 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A small band over whatever is on the screen, for as long as there is no line to the server, or the player isn't let in yet.</summary>
+/// <summary>A small banner in every scene while the client is offline or waits for a place on a full server.</summary>
 public sealed class LineBand : Component
 {
-    /// <summary>Below the clock of a match.</summary>
+    /// <summary>Default distance from the top of the screen, below the clock of a match.</summary>
     public const float Usual = 100;
 
-    /// <summary>Whoever has a better place for it on his screen says so.</summary>
+    /// <summary>Distance from the top of the screen. A screen may choose a better one.</summary>
     public float Top { get; set; } = Usual;
 
     Widget band = null!;
-    string noLine = "";
+    string offlineText = "";
 
-    /// <summary>From now on every scene has it.</summary>
+    /// <summary>Adds the banner to every scene, now and in the future.</summary>
     public static void ShowIn(App app)
     {
         Cloud.Line.Watch(app);
@@ -29,7 +29,7 @@ public sealed class LineBand : Component
     protected override void OnCreate()
     {
         band = (Widget)Scene.Root.Add(App.Screens.Part("dialogs", "lineBand"));
-        noLine = band.Text;
+        offlineText = band.Text;
         (band.Anchor, band.Pivot, band.At) = (new(.5f, 0), new(.5f, 0), default);
     }
 
@@ -40,7 +40,7 @@ public sealed class LineBand : Component
         band.At.Y = Top;
         int waiting = Outbox.Instance.Waiting.Count;
         band.Text = Cloud.Line.IsCrowded ? MenuManager.Localization("现在人很多，马上轮到你")
-            : waiting == 0 ? noLine : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
+            : waiting == 0 ? offlineText : string.Format(MenuManager.Localization("连上服务器后送出：{0}"), waiting);
         band.ToFront();
     }
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A tap on a link of this text opens its page in the browser.</summary>
+/// <summary>Opens the links in a text in the browser when they are tapped.</summary>
 public sealed class LinkOpener : Component
 {
     protected override void OnCreate()

@@ -1,15 +1,17 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Hears an event of the bus as long as its node lives: <c>Node.Attach(new Listener(EventTypeName.LEVEL_UP, _ => Refresh()))</c>.</summary>
+/// <summary>
+/// Subscribes to an event of the bus for as long as its node exists: <c>Node.Attach(new Listener(EventTypeName.LEVEL_UP, _ => Refresh()))</c>.
+/// </summary>
 public sealed class Listener(string name, UEventListener.EventListenerDelegate handler) : Component
 {
-    protected override void OnCreate() => ObjectEventDispatcher.dispatcher.AddEventListener(name, Hear);
-    protected override void OnDestroy() => ObjectEventDispatcher.dispatcher.RemoveEventListener(name, Hear);
+    protected override void OnCreate() => ObjectEventDispatcher.dispatcher.AddEventListener(name, Handle);
+    protected override void OnDestroy() => ObjectEventDispatcher.dispatcher.RemoveEventListener(name, Handle);
 
-    // A fault in here is not the sender's.
-    void Hear(UEvent happened)
+    // An exception in the handler must not reach the sender of the event.
+    void Handle(UEvent evt)
     {
-        try { handler(happened); }
-        catch (Exception fault) when (Faults.Bear($"{handler.Method.DeclaringType?.Name}, {name}", fault)) { }
+        try { handler(evt); }
+        catch (Exception error) when (Faults.Bear($"{handler.Method.DeclaringType?.Name}, {name}", error)) { }
     }
 }

@@ -6,35 +6,40 @@ public enum MessageLevel { None, Bad, Good, Local }
 
 public readonly record struct MessageData(string Header, string Message, float Time, MessageLevel Level);
 
-/// <summary>Short messages at the top of the screen, the newest lowest; each stays for three seconds.</summary>
+/// <summary>Short messages at the top of the screen, the newest at the bottom. Each stays for three seconds.</summary>
 public sealed class MessagesUI : Component
 {
     const int First = 10, Step = 40;
 
-    /// <summary>No row is wider than what it says: beside a short one the purse is seen.</summary>
+    /// <summary>Minimum width of a row. Rows are only as wide as their text, so that the player's balances stay visible next to them.</summary>
     const float Narrowest = 240;
 
     readonly List<MessageData> _messages = [];
     readonly List<Node> _messageBoxes = [];
     Vector2? home;
 
-    /// <summary>How many messages have a row.</summary>
+    /// <summary>Number of messages that have a row.</summary>
     public int LastMessageCount { get; private set; }
     public IReadOnlyList<Node> Toasts => _messageBoxes;
 
-    /// <summary>Makes the row of a level; a level without one takes that of None.</summary>
+    /// <summary>Creates the row of a message. Levels without their own template use this one.</summary>
     public required Func<Widget> MessageTemplate { get; init; }
     public Func<Widget>? BadMessageTemplate { get; init; }
     public Func<Widget>? GoodMessageTemplate { get; init; }
     public Func<Widget>? LocalMessageTemplate { get; init; }
     public float MessageTimeout { get; init; } = 3;
 
-    /// <summary>Rows glide to their places.</summary>
+    /// <summary>Whether rows glide to their positions.</summary>
     public bool LerpMessages { get; init; }
     public float LerpSpeed { get; init; } = 2;
 
-    /// <summary>Puts the messages over everything else in a scene, once. The column is drawn at twice its size, the rows in it at theirs.</summary>
-    /// <param name="top">windows begin below the first message: it covers neither their titles nor what one has just tapped</param>
+    /// <summary>
+    /// Adds the messages on top of everything else in a scene, or returns the existing ones. The
+    /// column is drawn at double size, its rows at normal size.
+    /// </summary>
+    /// <param name="top">
+    /// distance from the top, chosen so that the first message covers neither the title of a window nor the button that was tapped
+    /// </param>
     public static MessagesUI AddTo(Scene scene, float top = 26)
     {
         if (scene.Root.ComponentBelow<MessagesUI>() is { } known) return known;
@@ -52,13 +57,16 @@ public sealed class MessagesUI : Component
             { MessageTemplate = Row(null), BadMessageTemplate = Row("#B01E3A"), GoodMessageTemplate = Row("#1E7A3C"), LerpMessages = true, LerpSpeed = 14 });
     }
 
-    /// <summary>What has nothing to do with the screen that is shown: he reads it there.</summary>
+    /// <summary>Shows a message on the current scene, whichever that is.</summary>
     public static void Tell(App app, string term)
     {
         if (term != "" && app.Scenes.All is [.., var scene]) AddTo(scene).AddMessage(term, "", MessageLevel.None);
     }
 
-    /// <summary>Another place for as long as the top belongs to something else, from the middle of the lower edge; null: back to the top.</summary>
+    /// <summary>
+    /// Moves the messages while something else needs the top of the screen. The position is
+    /// relative to the middle of the lower edge; null moves them back.
+    /// </summary>
     public void Move((Vector2 At, float Zoom)? place)
     {
         home ??= Node.At;
@@ -69,12 +77,12 @@ public sealed class MessagesUI : Component
     public void AddMessage(Sentence header, string message, MessageLevel level) =>
         AddMessageRaw($"{header}", MenuManager.Localization(message), level);
 
-    /// <summary>Whoever comes after the screen has closed says nothing.</summary>
+    /// <summary>Does nothing if the scene has closed.</summary>
     public void AddMessageRaw(string header, string message, MessageLevel level)
     {
         if (Node.Scene == null) return;
         _messages.Add(new(header, message, (float)App.Time, level));
-        Node.Visible = true;                                    // the end of a match hides all that was there
+        Node.Visible = true;                                    // the end of a match hides all widgets
     }
 
     protected override void OnUpdate(float time)
@@ -89,7 +97,7 @@ public sealed class MessagesUI : Component
         float at = First;
         foreach (var row in _messageBoxes)
         {
-            float more = (row.Size.Y - row.Drawn.Y) * row.Zoom;             // it has grown with its text
+            float more = (row.Size.Y - row.Drawn.Y) * row.Zoom;             // the text has made the row higher
             row.At = Vector2.Lerp(row.At, new(0, at + more / 2), part);
             at += Step + more;
         }

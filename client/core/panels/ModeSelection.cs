@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The modes of the main menu, one at a time between two arrows.</summary>
+/// <summary>Lets the player choose a mode on the main menu with two arrows.</summary>
 [ForPartners]
 public sealed class ModeSelection : Component
 {
@@ -13,7 +13,7 @@ public sealed class ModeSelection : Component
     public required Widget Text { get; init; }
     public required IReadOnlyList<string> Names { get; init; }
 
-    /// <summary>0 to 3 here; the lobby also sets other modes.</summary>
+    /// <summary>The selected mode. The arrows reach 0 to 3; the lobby also sets other modes.</summary>
     public int modeType
     {
         get => mode;

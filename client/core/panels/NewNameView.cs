@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Asks for a name, or another short text.</summary>
+/// <summary>A dialog that asks for a name or another short text.</summary>
 public sealed class NewNameView : Component, IQuestion
 {
     TextField input = null!;
@@ -10,7 +10,7 @@ public sealed class NewNameView : Component, IQuestion
     Action? onCancel;
     int question;
 
-    /// <summary>The scene's one.</summary>
+    /// <summary>Returns the scene's dialog. The first call creates it.</summary>
     public static NewNameView Of(Scene scene)
     {
         if (scene.Root.ComponentBelow<NewNameView>() is { } known) return known;
@@ -24,7 +24,7 @@ public sealed class NewNameView : Component, IQuestion
     {
         (title, confirmBtn, cancelBtn) = (Node.Find<Widget>("nameTitle"), Node.Find<Widget>("nameConfirm"), Node.Find<Widget>("nameCancel"));
         var field = Node.Find<Widget>("nameInput");
-        field.Text = "";                                        // the table's sample is no hint
+        field.Text = "";                                        // the sample text in the table is not a placeholder
         input = new(field);
         input.Changed += typed =>
         {
@@ -46,15 +46,17 @@ public sealed class NewNameView : Component, IQuestion
 
     public bool IsShown => Node.Visible;
 
-    /// <summary>Tells later whether he is still asked the same: he may have given that up, and write something else there.</summary>
+    /// <summary>
+    /// Returns a function that tells whether the same question is still open. The player may have closed it, and another one may be open by now.
+    /// </summary>
     public Func<bool> Watch()
     {
         int asked = question;
         return () => !IsDestroyed && IsShown && question == asked;
     }
 
-    /// <summary>Closes with either button. The text is passed on as it was typed.</summary>
-    /// <param name="filter">what stays of the text while it is typed</param>
+    /// <summary>Opens the dialog. Either button closes it. The text is passed on as it was typed.</summary>
+    /// <param name="filter">returns the part of the text to keep; called at each change</param>
     public void Show(string title, string content, Action<string> onConfirm, Action? onCancel = null, Func<string, string>? filter = null) =>
         Ask(title, content, name =>
         {
@@ -62,8 +64,8 @@ public sealed class NewNameView : Component, IQuestion
             return Task.FromResult(true);
         }, onCancel, filter: filter);
 
-    /// <param name="accepts">says whether the text will do; otherwise the player may try another one</param>
-    /// <param name="filter">what stays of the text while it is typed</param>
+    /// <param name="accepts">returns whether the text is accepted; if not, the player can try another one</param>
+    /// <param name="filter">returns the part of the text to keep; called at each change</param>
     public void Ask(string title, string content, Func<string, Task<bool>> accepts, Action? onCancel = null,
         string confirm = "确定", Func<string, string>? filter = null)
     {
@@ -78,7 +80,7 @@ public sealed class NewNameView : Component, IQuestion
 
     public void Hide() => Node.Visible = false;
 
-    /// <summary>While an answer is on its way a second press does nothing.</summary>
+    /// <summary>Disables the button until the text has been accepted or rejected.</summary>
     async Task Confirm()
     {
         var (isAsked, asked, isDone) = (Watch(), question, false);
@@ -87,6 +89,6 @@ public sealed class NewNameView : Component, IQuestion
         finally { confirmBtn.Busy &= question != asked; }
         if (!isAsked()) return;
         if (isDone) Hide();
-        else App.Stage.SetFocus(input);                         // he tries another one at once
+        else App.Stage.SetFocus(input);                         // lets the player type another text at once
     }
 }

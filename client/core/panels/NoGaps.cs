@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Buttons in a line. When one of them goes, those behind it close up.</summary>
-/// <param name="step">from one place to the next</param>
-/// <param name="buttons">in their order; two of them may share a place</param>
+/// <summary>Closes the gap when one of several buttons in a line is hidden.</summary>
+/// <param name="step">distance from one button to the next</param>
+/// <param name="buttons">the buttons in order; two of them may share a place</param>
 public sealed class NoGaps(Vector2 step, params Node[] buttons) : Component
 {
     readonly int[] places = [.. buttons.Select(button => (int)MathF.Round(Vector2.Dot(button.At - buttons[0].At, step) / step.LengthSquared()))];
@@ -15,7 +15,7 @@ public sealed class NoGaps(Vector2 step, params Node[] buttons) : Component
             if (!buttons[i].Visible) continue;
             if (places[i] != next)
             {
-                // Motion may have the whole line elsewhere at this moment, so it goes by steps.
+                // An animation may be moving the whole line, so move relative to the current position.
                 buttons[i].At += step * (next - places[i]);
                 places[i] = next;
             }

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The news, shown once on each device. New players, who have a lesson to take first, never see it by itself.</summary>
+/// <summary>The news, shown once on each device. New players don't see it automatically, because they start with the tutorial.</summary>
 public sealed class NoticeView : Component
 {
-    internal const string Key = "last-readNotice_1_3_0";            // a new notice gets a new key
+    internal const string Key = "last-readNotice_1_3_0";            // a new notice needs a new key
 
     public required Node Popup { get; init; }
 
@@ -15,7 +15,7 @@ public sealed class NoticeView : Component
 
     protected override void OnStart() => _ = Cloud.Alone(ShowOnce);
 
-    /// <summary>Whether he has taken his lesson has to be known for that. Whoever asks for the news reads them at once.</summary>
+    /// <summary>Waits until the player's account has loaded, which says whether the tutorial is complete.</summary>
     async Task ShowOnce()
     {
         await LoginManager.Record;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A label with a whole number, written only when that changes.</summary>
+/// <summary>A label for a whole number. Its text is set only when the number changes.</summary>
 sealed class NumberLabel(Widget label, string unit = "")
 {
     int last = int.MinValue;

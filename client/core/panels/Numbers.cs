@@ -2,18 +2,18 @@ using System.Globalization;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Numbers as players read them. Whole ones have ready texts, so that counting down makes no garbage.</summary>
+/// <summary>Formats numbers for players. The texts of small whole numbers are cached, so that countdowns don't allocate.</summary>
 public static class Numbers
 {
     static readonly string[] texts = [.. Enumerable.Range(0, 1000).Select(i => i.ToString(CultureInfo.InvariantCulture))];
 
-    /// <summary>On a dot, where there is room for two digits.</summary>
+    /// <summary>Returns the text for a notification dot, which has room for two digits.</summary>
     public static string OnDot(int number) => number > 99 ? "99+" : Of(number);
 
     public static string Level(int level) => MenuManager.Localization("Lv") + Of(level);
 
-    /// <summary>With a fraction, as it is written in the player's language: all that he reads come from here.</summary>
-    /// <param name="format">"0.0" always has one</param>
+    /// <summary>Formats a number with decimals for the player's language. Use it for all decimals that players read.</summary>
+    /// <param name="format">"0.0" shows a decimal even if it is zero</param>
     public static string Exact(double number, string format = "0.#") =>
         number.ToString(format, LocalizationUtil.Table?.Digits ?? NumberFormatInfo.InvariantInfo);
 

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Tabs that have a page each: <c>pages = new(Node, ["toggle0", "toggle1"], ["friends", "requests"], Fill)</c>. A page is
-/// filled when it is shown for the first time. Tabs may share a page.
+/// Tabs with a page each: <c>pages = new(Node, ["toggle0", "toggle1"], ["friends", "requests"], Fill)</c>.
+/// A page is filled when it is first shown. Tabs may share a page.
 /// </summary>
 public sealed class Pages
 {
@@ -11,7 +11,7 @@ public sealed class Pages
     readonly bool[] isFilled;
     readonly Action<int>? fill;
 
-    /// <param name="fill">is told which page is needed now</param>
+    /// <param name="fill">fills the page with this index; called when it is first shown</param>
     public Pages(Node screen, string[] buttons, string[] pages, Action<int>? fill = null)
     {
         this.pages = [.. pages.Select(screen.Find)];
@@ -27,7 +27,7 @@ public sealed class Pages
     public int Shown => tabs.Chosen;
     public event Action<int>? Changed;
 
-    /// <summary>Without a sound: what a panel opens with.</summary>
+    /// <summary>Shows a page without a sound, for example when a panel opens.</summary>
     public void Show(int page)
     {
         tabs.Choose(page, silent: true);

@@ -2,68 +2,68 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Stands over all panels of a scene until it is answered: yes or no, which name, which hero.</summary>
+/// <summary>A dialog that stays above all panels of a scene until the player answers.</summary>
 interface IQuestion;
 
 /// <summary>
-/// A screen that opens and closes: a page in place of home, a window over it, or a drawer at an edge. Its node is the whole
-/// screen as its table has it, and the steps of its life are those of every component. client/README.md shows one.
+/// A screen that opens and closes: a page that replaces the home screen, a window above it, or a drawer at an edge. Its node is the whole screen from
+/// its table, and its life cycle is that of every component. client/README.md has an example.
 /// </summary>
-/// <param name="table">its table in data/screens; "" for a window in the table of another panel, see <see cref="Inside"/></param>
-/// <param name="popUp">the widget that pops up over the rest; a page has none</param>
-/// <param name="opens">its sounds, unless they are the usual ones: a click for a window in another panel's table</param>
+/// <param name="table">name of its table in data/screens; "" for a window in the table of another panel, see <see cref="Inside"/></param>
+/// <param name="popUp">ID of the widget that pops up; "" for a page</param>
+/// <param name="opens">plays the opening sound; null for the default, which is a click for windows in another panel's table</param>
 public abstract class Panel(string table, string popUp = "", Action<GUISoundManager>? opens = null, Action<GUISoundManager>? closes = null) : Component
 {
-    const float Fading = .12f, Moving = .2f;
+    const float FadeTime = .12f, MoveTime = .2f;
 
-    static readonly Lazy<Dictionary<string, Type>> kinds = new(FindKinds);
+    static readonly Lazy<Dictionary<string, Type>> panelTypes = new(FindKinds);
     static readonly Action<GUISoundManager> click = static sounds => sounds.PlayCommonButtonClick();
 
     public string Table => table;
 
-    /// <summary>It takes the place of home.</summary>
+    /// <summary>Whether it replaces the home screen.</summary>
     public bool IsPage => table != "" && popUp == "";
     public bool IsOpen => Widgets is { Visible: true, IsDestroyed: false };
 
-    /// <summary>What pops up; of a page all.</summary>
+    /// <summary>The widget that pops up; for a page, the whole screen.</summary>
     protected Node Body { get; set; } = null!;
 
-    /// <summary>What closes it, also by Esc.</summary>
+    /// <summary>The button that closes the panel. Esc presses it, too.</summary>
     protected Widget? Exit { get; set; }
 
-    /// <summary>All that it shows, as its table has it.</summary>
+    /// <summary>All widgets of the panel's table.</summary>
     public Node Widgets { get; private set; } = null!;
 
-    // ---- how it comes into a scene
+    // ---- creation
 
-    /// <summary>The scene's panel of this kind. It is built when somebody first asks for it, and hidden until it is opened.</summary>
+    /// <summary>Returns the scene's panel of this type. The first call creates it; it stays hidden until it is opened.</summary>
     public static T Of<T>(Scene scene) where T : Panel, new() => scene.Root.ComponentBelow<T>() ?? AddTo(scene, new T());
 
-    /// <summary>One that isn't open: pages of several players may lie over one another.</summary>
+    /// <summary>Returns a panel of this type that isn't open. Several may be open at once, such as the pages of several players.</summary>
     protected T Free<T>() where T : Panel, new() =>
         Scene.Root.Kids.Select(static kid => kid.Component<T>()).FirstOrDefault(static page => page is { IsOpen: false }) ?? AddTo(Scene, new T());
 
-    /// <summary>The same by its table; null when that has no panel.</summary>
+    /// <summary>Returns the scene's panel for this table and creates it if necessary; null if the table has no panel.</summary>
     public static Panel? Of(Scene scene, string table) => In(scene, table) ?? (OfTable(table) is { } made ? AddTo(scene, made) : null);
 
-    /// <param name="host">where it lives instead, when it has something to do while it is closed</param>
+    /// <param name="host">the node to attach the panel to, if it must also work while it is closed</param>
     public static T AddTo<T>(Scene scene, T panel, Node? host = null) where T : Panel => Put(panel, scene.Root.Add(scene.App.Screens.Build(panel.Table)), host);
 
-    /// <summary>A window that lies hidden in this panel's own table.</summary>
+    /// <summary>Adds a window whose widgets are hidden in this panel's own table.</summary>
     protected T Inside<T>(string id, T window) where T : Panel => Put(window, Widgets.Find(id));
 
-    /// <summary>The tables that have a panel.</summary>
-    public static IEnumerable<string> Tables => kinds.Value.Keys.Order();
+    /// <summary>All tables that have a panel.</summary>
+    public static IEnumerable<string> Tables => panelTypes.Value.Keys.Order();
 
-    /// <summary>A panel that is not in a scene yet, by its table; null when that has none.</summary>
-    public static Panel? OfTable(string table) => kinds.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
+    /// <summary>Creates the panel for this table without adding it to a scene; null if the table has no panel.</summary>
+    public static Panel? OfTable(string table) => panelTypes.Value.TryGetValue(table, out var kind) ? (Panel)Activator.CreateInstance(kind)! : null;
 
     static Dictionary<string, Type> FindKinds() => typeof(Panel).Assembly.GetTypes()
         .Where(static kind => kind.IsSubclassOf(typeof(Panel)) && !kind.IsAbstract && kind.GetConstructor(Type.EmptyTypes) != null)
         .Select(static kind => ((Panel)Activator.CreateInstance(kind)!).Table is var table && table != "" ? (table, kind) : default)
         .Where(static found => found.kind != null).ToDictionary(static found => found.table, static found => found.kind);
 
-    /// <summary>The scene's panel of this table.</summary>
+    /// <summary>Returns the scene's panel for this table, or null if it hasn't been created.</summary>
     public static Panel? In(Scene scene, string table) =>
         scene.Root.Kids.Select(static kid => kid.Component<Curtain>()?.Panel).FirstOrDefault(panel => panel?.Table == table);
 
@@ -90,7 +90,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     void Place(Node node)
     {
         Body = popUp != "" ? node.Seek(popUp) ?? throw new KeyNotFoundException($"{node.Table} has no widget \"{popUp}\"") : IsPage ? node : node.Kids[^1];
-        // Windows close by their cross, drawers by a tap beside them, too.
+        // Windows close by their close button. Drawers also close by a tap next to them.
         Exit = (IsPage ? node.Kids.FirstOrDefault(static kid => kid.Name is "back" or "close" or "closeBtn")
             : Body.Seek("close") ?? Body.Seek("closeBtn")) as Widget;
         if (Exit != null) Exit.Clicked += Close;
@@ -99,12 +99,14 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Exit ??= beside;
     }
 
-    /// <summary>What stands in a corner pops up as windows do: it can be tapped at once.</summary>
+    /// <summary>
+    /// Whether it is a drawer: it fills an edge of the screen. Smaller widgets in a corner pop up like windows, so that they can be tapped at once.
+    /// </summary>
     bool IsDrawer => !IsPage && Body.Anchor.X != .5f && Body.Grow.Y == 1;
 
     // ---- opening and closing
 
-    /// <summary>Opens it when it is closed, and closes it when it is open: what its button does.</summary>
+    /// <summary>Opens the panel if it is closed, and closes it if it is open.</summary>
     public void SetActive()
     {
         if (IsOpen) Close();
@@ -113,22 +115,22 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
 
     public virtual void Open()
     {
-        if (IsOpen || IsDestroyed) return;                      // its screen may have closed meanwhile
+        if (IsOpen || IsDestroyed) return;                      // the scene may have closed in the meantime
         Play(opens ?? (table == "" ? click : static sounds => sounds.PlayEnterHeroRoomSound()));
         Widgets.Visible = true;
         ComeForward();
-        App.Tweens.Run(Widgets, Fading, t => Widgets.Alpha = t);
+        App.Tweens.Run(Widgets, FadeTime, t => Widgets.Alpha = t);
         if (IsPage || IsDrawer)
         {
             var edges = new Edges(IsPage ? Widgets.Kids : [Body]);
-            App.Tweens.Run(Body, Moving, t => edges.Shift(1 - t), Ease.OutBack);
+            App.Tweens.Run(Body, MoveTime, t => edges.Shift(1 - t), Ease.OutBack);
         }
-        else App.Tweens.Run(Body, Moving, t => Body.Scale = .92f + .08f * t, Ease.OutBack);
+        else App.Tweens.Run(Body, MoveTime, t => Body.Scale = .92f + .08f * t, Ease.OutBack);
     }
 
     /// <summary>
-    /// Over all other panels, and under what lies over them: lessons show where to tap. Who is asked something still sees the question, also when a
-    /// page opens by itself.
+    /// Moves the panel above all other panels, but below overlays such as the tutorial. An open
+    /// question stays on top, even if a page opens by itself.
     /// </summary>
     void ComeForward()
     {
@@ -146,7 +148,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Widgets.Visible = false;
     }
 
-    /// <summary>Another page in place of this one, as behind a tab: without a way in or out.</summary>
+    /// <summary>Replaces this panel with another page, as a tab does, without the opening animation.</summary>
     public void TurnTo(Panel page)
     {
         Play(static sounds => sounds.PlaySwitchCategoryOp2Sound());
@@ -155,7 +157,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Widgets.Visible = false;
     }
 
-    /// <summary>A touch there closes a panel, or what lies over it.</summary>
+    /// <summary>Returns whether a touch on this node closes a panel or something above it.</summary>
     internal static bool LeadsOut(Node? touched)
     {
         var path = new List<Node>();
@@ -168,13 +170,13 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         return false;
     }
 
-    /// <summary>Something lies over home: a panel, or a question.</summary>
+    /// <summary>Returns whether a panel or a question covers the home screen.</summary>
     public static bool IsAnyOpen(Scene scene) =>
         scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<IQuestion>() != null));
 
     /// <summary>
-    /// The player goes elsewhere, as after an accepted invitation: nothing may cover that, nor be back when he returns. Questions are
-    /// denied.
+    /// Closes all panels and denies all questions because the player goes elsewhere, for example after accepting an
+    /// invitation. Nothing may cover the new screen or reappear when the player returns.
     /// </summary>
     public static void CloseAll(Scene scene)
     {
@@ -188,7 +190,7 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         }
     }
 
-    /// <summary>Nobody answers them any more, and no field takes the keys of what comes now.</summary>
+    /// <summary>Hides all questions and takes the keyboard focus from their text fields.</summary>
     public static void DropQuestions(Scene scene)
     {
         scene.App.Stage.SetFocus(null);
@@ -201,24 +203,24 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         if (GUISoundManager.Instance is { } sounds) sound(sounds);
     }
 
-    /// <summary>While it is open the server has told what he owns, or what things cost: perhaps it is something else by now.</summary>
+    /// <summary>Called when the server has sent new account data or prices while the panel is open.</summary>
     protected virtual void OnNews() { }
 
-    // ---- what a panel needs again and again
+    // ---- helpers for panels
 
-    /// <summary>A short message at the top of the screen. Whoever has left it hears nothing.</summary>
+    /// <summary>Shows a short message at the top of the screen. Does nothing if the panel has been destroyed.</summary>
     protected void Say(Sentence text, MessageLevel level = MessageLevel.None)
     {
         if (!IsDestroyed) MessagesUI.AddTo(Scene).AddMessage(text, "", level);
     }
 
-    /// <summary>A question over everything; the first answer does something.</summary>
+    /// <summary>Asks the player to confirm an action. The question covers everything else.</summary>
     protected void Ask(string title, Sentence question, string yes, Action confirmed, string no = "取消")
     {
         if (!IsDestroyed) PopUpUI.Of(Scene).ShowPopUp(title, question, yes, no, confirmed);
     }
 
-    /// <summary>The same for what the server answers.</summary>
+    /// <summary>Asks the player to confirm an action that needs an answer from the server.</summary>
     protected void Ask(string title, Sentence question, string yes, Func<Task> confirmed, string no = "取消")
     {
         if (IsDestroyed) return;
@@ -227,12 +229,12 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
         Ask(title, question, yes, press, no);
     }
 
-    /// <summary>Tells the menu when the panel comes and goes, whoever shows or hides it.</summary>
+    /// <summary>Notifies the menu when the panel is shown or hidden, whatever code does it.</summary>
     sealed class Curtain(Panel panel) : Component
     {
         public Panel Panel => panel;
 
-        /// <summary>A match lies over the menu: its panels have nothing to do with home.</summary>
+        /// <summary>The menu, if it is in the same scene. Panels of a match don't affect the home screen.</summary>
         GUIFeedbacksManager? Menu => GUIFeedbacksManager.Instance is { } menu && menu.Node.Scene == Node.Scene ? menu : null;
 
         int news;

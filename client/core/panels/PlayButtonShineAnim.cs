@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Light runs over the start button every five seconds.</summary>
+/// <summary>Plays a shine over the start button every five seconds.</summary>
 public sealed class PlayButtonShineAnim : Component
 {
     const float Interval = 5;

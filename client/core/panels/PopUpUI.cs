@@ -4,20 +4,20 @@ using Velmora.Screen.Text;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A question with two answers over everything else. An answer acts first and closes the dialog after; so one that asks
-/// again through this dialog is not seen.
+/// A question with two answers on top of everything else. It runs the action of the answer and then
+/// closes, so a question that the action asks in the same dialog is lost.
 /// </summary>
 public class PopUpUI : Component, IQuestion
 {
-    static readonly TimeSpan glance = TimeSpan.FromMilliseconds(100);
+    static readonly TimeSpan pollInterval = TimeSpan.FromMilliseconds(100);
 
     Action? confirmAction, cancelAction;
     Widget title = null!, message = null!, confirmLabel = null!, cancelLabel = null!;
 
-    /// <summary>The scene's dialog for whatever a panel asks.</summary>
+    /// <summary>Returns the scene's dialog for questions of its panels.</summary>
     public static PopUpUI Of(Scene scene) => scene.Root.Seek("popUpLayer")?.Component<PopUpUIText>() ?? AddTo<PopUpUIText>(scene);
 
-    /// <summary>Puts a dialog over the widgets of a scene, hidden.</summary>
+    /// <summary>Adds a hidden dialog on top of the widgets of a scene.</summary>
     public static T AddTo<T>(Scene scene) where T : PopUpUI, new()
     {
         var screen = scene.App.Screens.Build("dialogs");
@@ -44,7 +44,7 @@ public class PopUpUI : Component, IQuestion
 
     public bool IsShown => Node.Visible;
 
-    /// <summary>The question that is shown should rather be denied: that answer is the golden one.</summary>
+    /// <summary>Highlights the cancel button instead of the confirm button, for questions that players had better deny.</summary>
     public void Warn() => Dress("btn_cream", "btn_gold");
 
     void Dress(string confirm, string cancel)
@@ -53,7 +53,7 @@ public class PopUpUI : Component, IQuestion
         App.Screens.Dress(cancelLabel, cancel);
     }
 
-    /// <summary>Asks. Asking again while it is shown replaces texts and answers.</summary>
+    /// <summary>Asks a question. If another one is open, it is replaced.</summary>
     public virtual void ShowPopUp(string title, Sentence message, string confirmLabel, string cancelLabel,
         Action? confirmAction = null, Action? cancelAction = null)
     {
@@ -61,23 +61,25 @@ public class PopUpUI : Component, IQuestion
         Show(say(title), MenuManager.Instance != null ? $"{message}" : message.Term, say(confirmLabel), say(cancelLabel), confirmAction, cancelAction);
     }
 
-    /// <summary>Whoever leaves the question behind, perhaps for a friend's room, or is asked something else instead, hasn't agreed.</summary>
+    /// <summary>
+    /// Asks a question and waits for the answer. Returns false if the question is replaced, or disappears because the player goes elsewhere.
+    /// </summary>
     public async Task<bool> Ask(string title, Sentence question, string yes, string no)
     {
         var answer = new TaskCompletionSource<bool>();
         Action agree = () => answer.TrySetResult(true);
         ShowPopUp(title, question, yes, no, agree, () => answer.TrySetResult(false));
-        while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree) await Task.WhenAny(answer.Task, Task.Delay(glance));
+        while (!answer.Task.IsCompleted && Node.IsShown && confirmAction == agree) await Task.WhenAny(answer.Task, Task.Delay(pollInterval));
         return answer.Task is { IsCompleted: true, Result: true };
     }
 
-    /// <summary>With texts as they stand, tags in them and all.</summary>
+    /// <summary>Shows the texts without translating them. Formatting tags work.</summary>
     public void ShowRaw(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction = null) =>
         Show(title, message, confirmLabel, cancelLabel, confirmAction, null);
 
     protected void Show(string title, string message, string confirmLabel, string cancelLabel, Action? confirmAction, Action? cancelAction)
     {
-        if (Node.Scene == null) return;             // its screen has closed meanwhile
+        if (Node.Scene == null) return;             // the scene has closed in the meantime
         (this.title.Text, this.message.Text) = (title, message);
         (this.confirmLabel.Text, this.cancelLabel.Text) = (confirmLabel, cancelLabel);
         this.title.Visible = title != "";
@@ -92,7 +94,7 @@ public class PopUpUI : Component, IQuestion
         }
         Node.Visible = true;
         Node.ToFront();
-        App.Stage.Exchange();                       // the answer before may have led to this question
+        App.Stage.Exchange();                       // the finger may still be on the same button, which now answers another question
     }
 
     protected void Hide() => Node.Visible = false;
@@ -113,7 +115,10 @@ public class PopUpUI : Component, IQuestion
     private protected (Action? Confirm, Action? Cancel) Answers => (confirmAction, cancelAction);
 }
 
-/// <summary>The same dialog for what players have written: tags do nothing. It closes first, so an answer may ask the next question.</summary>
+/// <summary>
+/// The same dialog for texts from players: formatting tags have no effect. It closes before it
+/// runs the action, which may therefore ask the next question.
+/// </summary>
 public sealed class PopUpUIText : PopUpUI
 {
     public override void ShowPopUp(string title, Sentence message, string confirmLabel, string cancelLabel, Action? confirmAction =

@@ -1,12 +1,12 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A price that can't be paid looks like it. A tap still says what is missing, or sells it.</summary>
+/// <summary>Shows whether the player can afford a price. A tap still says what is missing, or offers to sell it.</summary>
 static class PriceTag
 {
-    const float Pale = .4f;
+    const float UnaffordableAlpha = .4f;
 
-    /// <summary>A button that pays.</summary>
-    /// <param name="look">when it can be paid</param>
+    /// <summary>Styles a button that pays.</summary>
+    /// <param name="look">the look of the button if the price is affordable</param>
     public static void Dress(Widget button, string look, bool isPayable)
     {
         button.Scene!.App.Screens.Dress(button, isPayable ? look : "btn_disabled");
@@ -14,6 +14,6 @@ static class PriceTag
             if (kid is Widget { Text: not "" } price) price.Style = button.Style with { Size = price.Style.Size };
     }
 
-    /// <summary>A price on a card, with all that belongs to it.</summary>
-    public static void Dress(Node price, bool isPayable) => price.Alpha = isPayable ? 1 : Pale;
+    /// <summary>Styles a price on a card, including its children.</summary>
+    public static void Dress(Node price, bool isPayable) => price.Alpha = isPayable ? 1 : UnaffordableAlpha;
 }

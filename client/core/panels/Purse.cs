@@ -1,12 +1,11 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's balances at the top right of a page. What comes rings and is counted up; a tap on the vouchers leads to where there are
-/// more.
+/// The player's balances at the top right of a page. Income plays a sound and is counted up. A tap on the vouchers opens the page that sells them.
 /// </summary>
 public sealed class Purse : Component
 {
-    const float Swelling = .5f, Swollen = 1.3f;
+    const float SwellTime = .5f, SwellScale = 1.3f;
 
     static readonly (string Label, Func<int> Amount)[] balances =
         [("coinTxt", static () => UserManager.Instance.Coin), ("voucherTxt", static () => UserManager.Instance.Voucher),
@@ -14,16 +13,16 @@ public sealed class Purse : Component
 
     readonly List<(Widget Label, CountingLabel Balance)> shown = [];
 
-    /// <summary>What the player had before hasn't just come: home is there before his account.</summary>
-    bool isKnown;
+    /// <summary>Whether the player's account has loaded. The home screen may appear earlier, and the first balance isn't income.</summary>
+    bool isLoaded;
 
-    /// <summary>Nothing happens where a screen shows no balance.</summary>
+    /// <summary>Adds the balances to a screen that has labels for them.</summary>
     public static void AddTo(Node screen)
     {
         if (balances.Any(balance => screen.Seek(balance.Label) != null)) screen.Attach(new Purse());
     }
 
-    /// <summary>What flies to one of its labels is counted when it arrives.</summary>
+    /// <summary>Delays counting until the coins that fly to this label have arrived.</summary>
     public static void Await(Node label, float seconds)
     {
         for (var node = label; node != null; node = node.Parent)
@@ -45,18 +44,18 @@ public sealed class Purse : Component
 
     protected override void OnShow()
     {
-        isKnown = UserManager.Instance.userDataObjectId != "";
+        isLoaded = UserManager.Instance.userDataObjectId != "";
         foreach (var (_, balance) in shown) balance.Jump();
     }
 
     protected override void OnUpdate(float time)
     {
-        if (!isKnown) OnShow();
+        if (!isLoaded) OnShow();
         foreach (var (label, balance) in shown)
         {
             if (!balance.Update(time)) continue;
             GUISoundManager.Instance?.PlayCoinsCountedSound();
-            new ScaleFeedback(label, Swelling, Swollen).Play(App);
+            new ScaleFeedback(label, SwellTime, SwellScale).Play(App);
         }
     }
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Lays a panel out again shortly after it is shown, when its texts have their final size.</summary>
+/// <summary>Updates the layout of a panel shortly after it is shown, when its texts have their final size.</summary>
 [ForPartners]
 public sealed class RefreshLayoutUtil : Component
 {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A slider with a range of its own, and its value in words beside it.</summary>
+/// <summary>A slider with its own range and a label for its value.</summary>
 public sealed class SliderRow
 {
     readonly Widget bar, label;
@@ -8,8 +8,8 @@ public sealed class SliderRow
     readonly float least, most, step;
     readonly Func<float, string> say;
 
-    /// <param name="row">has the widgets "slideBar", "fill", "knob" and "value"</param>
-    /// <param name="say">the words for a value; usually its percentage</param>
+    /// <param name="row">contains the widgets "slideBar", "fill", "knob" and "value"</param>
+    /// <param name="say">formats a value for the label; a percentage by default</param>
     public SliderRow(Node row, float least = 0, float most = 1, float step = 0, Func<float, string>? say = null)
     {
         (this.least, this.most, this.step) = (least, most, step);
@@ -32,10 +32,10 @@ public sealed class SliderRow
         }
     }
 
-    /// <summary>The player has moved it.</summary>
+    /// <summary>Raised when the player moves the slider.</summary>
     public event Action<float>? Changed;
 
-    /// <summary>Shows a value, and whether it can be moved, without telling anybody.</summary>
+    /// <summary>Shows a value without raising <see cref="Changed"/>, and whether the slider can be moved.</summary>
     public void Show(float value, bool isUsable = true)
     {
         slider.Set((value - least) / (most - least), silent: true);
@@ -43,6 +43,6 @@ public sealed class SliderRow
         (bar.Enabled, bar.Alpha) = (isUsable, isUsable ? 1 : .5f);
     }
 
-    // The hair more keeps 100 from being written as 99.
+    // The addition prevents a rounding error from showing 100 as 99.
     static string Percent(float value) => Numbers.Of((int)(value * 100 + .001f)) + "%";
 }

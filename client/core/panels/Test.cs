@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>To try out a set of effects while making it: Space plays it.</summary>
+/// <summary>A development tool to try out a set of effects: Space plays it.</summary>
 [ForPartners]
 public sealed class Test : Component
 {

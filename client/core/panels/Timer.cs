@@ -2,10 +2,11 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Shows something after a while.</summary>
+/// <summary>Shows a node after a delay.</summary>
 [ForPartners]
 public sealed class Timer : Component
 {
+    /// <summary>Remaining seconds.</summary>
     public Fp time;
     public required Node target { get; init; }
 

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>A switch that shows one of two things.</summary>
+/// <summary>A switch that shows one of two nodes.</summary>
 [ForPartners]
 public sealed class ToggleTool : Component
 {
@@ -11,7 +11,7 @@ public sealed class ToggleTool : Component
     protected override void OnStart() => toggle.Changed += isOn => (onObj.Visible, offObj.Visible) = (isOn, !isOn);
 }
 
-/// <summary>A button that shows what is hidden and hides what is shown.</summary>
+/// <summary>A button that shows hidden nodes and hides visible ones.</summary>
 [ForPartners]
 public sealed class UIToggler : Component
 {

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Rays of light that go round behind something great.</summary>
+/// <summary>Rotates a widget, such as the rays of light behind a reward.</summary>
 sealed class Turning(float secondsForARound = 40) : Component
 {
     protected override void OnUpdate(float time) => ((Widget)Node).Turn += time * 360 / secondsForARound;

@@ -1,24 +1,24 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What a player sees while an answer is on its way.</summary>
+/// <summary>Shows players that the client waits for an answer.</summary>
 public static class Waiting
 {
-    const float Patience = .3f;
+    const float ShowDelay = .3f;
 
     /// <summary>
-    /// Something without which the panel can't go on: after a moment a cat walks over a shade that takes all touches but those that lead
-    /// out, as without a line there may be no answer for long.
+    /// Waits for an answer that the panel needs. After a moment a shade with a walking cat covers the panel. It blocks all touches except those that
+    /// close something, because the answer may take long if the client is offline.
     /// </summary>
     public static Task<T> For<T>(Node panel, Task<T> answer) => For(panel, answer, isVeiled: true);
 
-    /// <summary>What a button leads to, where he can do something else meanwhile: the cat walks there, and takes no touch.</summary>
+    /// <summary>Waits for an answer while the player can use the panel. The walking cat blocks no touches.</summary>
     public static Task<T> Beside<T>(Node panel, Task<T> answer) => For(panel, answer, isVeiled: false);
 
     static async Task<T> For<T>(Node panel, Task<T> answer, bool isVeiled)
     {
-        if (panel.Scene?.App is not { } app) return await answer;                          // its screen has closed meanwhile
+        if (panel.Scene?.App is not { } app) return await answer;                          // the scene has closed in the meantime
         var veil = new Veil(isVeiled) { Size = Stage.Design, Drawn = Stage.Design, Grow = Vector2.One };
-        app.Calls.After(veil, Patience, () =>
+        app.Calls.After(veil, ShowDelay, () =>
         {
             if (panel.IsDestroyed || !isVeiled && panel.Seek("waiting") != null) return;
             var waiting = panel.Add(veil).Add(app.Screens.Part("dialogs", "waiting"));
@@ -36,10 +36,10 @@ public static class Waiting
     public static Task For(Node panel, Task answer) => For(panel, Then(answer));
 
     /// <summary>
-    /// What a page is about: <c>if (await Waiting.Until(Node, Load) is { } matches) Fill(matches);</c> It claims nothing before the
-    /// answer is there. Without one it says so, and a tap asks again.
+    /// Loads the content of a page: <c>if (await Waiting.Until(Node, Load) is { } matches) Fill(matches);</c>
+    /// If there is no answer, the page says so, and a tap tries again.
     /// </summary>
-    /// <returns>null: the page has closed meanwhile</returns>
+    /// <returns>null if the page has closed in the meantime</returns>
     public static async Task<T?> Until<T>(Node panel, Func<Task<T?>> question) where T : class
     {
         do
@@ -57,7 +57,7 @@ public static class Waiting
         return true;
     }
 
-    /// <summary>What takes a touch here, or would if the player didn't wait.</summary>
+    /// <summary>Returns the node that takes a touch at this position, ignoring the shade that covers the panel while it waits.</summary>
     public static Node? Beneath(Node? touched, Vector2 at)
     {
         for (var node = touched; node != null; node = node.Parent) if (node is Veil veil) return veil.Beneath(at);
@@ -72,7 +72,7 @@ public static class Waiting
         public override Node? Hit(Vector2 at) => !takesTouches || Panel.LeadsOut(Beneath(at)) ? null : base.Hit(at);
     }
 
-    /// <summary>Lies over the page until it closes or the player wants to try again.</summary>
+    /// <summary>Covers the page with an error message until the player tries again or the page closes.</summary>
     sealed class Unanswered : Component
     {
         readonly TaskCompletionSource<bool> again = new(TaskCreationOptions.RunContinuationsAsynchronously);

@@ -1,9 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>
-/// Esc leads out of what lies uppermost, as its own button does. A button that has this is pressed by it; panels do so with their
-/// <see cref="Panel.Exit"/>.
-/// </summary>
+/// <summary>Makes Esc press a button that closes something, if nothing covers it. Panels do the same with their <see cref="Panel.Exit"/>.</summary>
 sealed class WayOut : Component
 {
     /// <summary>See <see cref="Hear"/>.</summary>
@@ -11,9 +8,11 @@ sealed class WayOut : Component
 
     protected override void OnUpdate(float time) => Hear((Widget)Node, Over);
 
-    /// <summary>Asked for every picture while the button is shown: its cross, its arrow, or its "no". What covers it keeps the key from it, too.</summary>
-    /// <param name="over">what may lie over it: a drawer closes by the shade below</param>
-    /// <param name="key">that means this button</param>
+    /// <summary>
+    /// Presses the button if its key is pressed and nothing covers it. Call this for each rendered frame while the button is shown.
+    /// </summary>
+    /// <param name="over">the node that may cover the button, such as a drawer, which closes by the shade behind it</param>
+    /// <param name="key">the key that presses the button</param>
     public static void Hear(Widget button, Node? over = null, Key key = Key.Escape)
     {
         if (TutorialController.instance?.HoleOver(button) is { } hole) (button, over) = (hole, null);

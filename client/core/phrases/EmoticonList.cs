@@ -11,6 +11,6 @@ public static class EmoticonList
 
     public static IEnumerable<EmoticonInfo> All => emoticonPacks.SelectMany(static pack => pack.emoticons);
 
-    /// <summary>Null: this game doesn't know it.</summary>
+    /// <summary>Returns null if this version of the client doesn't have the emoticon.</summary>
     public static EmoticonInfo? GetEmoticonInfo(int id) => All.FirstOrDefault(info => info.index == id);
 }

@@ -3,13 +3,13 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>What a player can say in a match with one tap, in the order that he likes. This device keeps it.</summary>
-/// <param name="key">where it is kept: every id with "&amp;" behind it</param>
-/// <param name="places">how many there is room for</param>
-/// <param name="usual">for who hasn't chosen yet</param>
+/// <summary>The phrases or emoticons that a player can send in a match with one tap, in the player's order. Stored on this device.</summary>
+/// <param name="key">the preference that stores the IDs, each followed by "&amp;"</param>
+/// <param name="places">maximum number of entries</param>
+/// <param name="usual">IDs for players who haven't chosen any yet</param>
 public sealed class Scheme(string key, int places, int[] usual, Predicate<int> isKnown)
 {
-    /// <summary>The messages; an id is a place in this list.</summary>
+    /// <summary>The messages; an ID is an index into this list.</summary>
     public static readonly string[] quickMessageString =
     [
         "666", "冷静别上头", "我的失误了", "没事不急", "等我复活再团", "打团请保护我", "别团等人齐", "小心草丛",
@@ -23,7 +23,7 @@ public sealed class Scheme(string key, int places, int[] usual, Predicate<int> i
     public int Places => places;
     public IReadOnlyList<int> Usual => usual;
 
-    /// <summary>Leaves out what isn't an id, or not one of something that there is.</summary>
+    /// <summary>Returns the stored IDs. Invalid and unknown ones are left out.</summary>
     public List<int> Read(Preferences device)
     {
         if (!device.Has(key)) return [.. usual];
@@ -33,7 +33,7 @@ public sealed class Scheme(string key, int places, int[] usual, Predicate<int> i
         return ids;
     }
 
-    /// <param name="ids">below 0: an empty place</param>
+    /// <param name="ids">negative IDs stand for empty places</param>
     public void Store(Preferences device, IEnumerable<int> ids) =>
         device.SetText(key, string.Concat(ids.Where(id => id >= 0).Select(id => id.ToString(CultureInfo.InvariantCulture) + "&")));
 }

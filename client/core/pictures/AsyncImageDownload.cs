@@ -9,32 +9,32 @@ using Velmora.Screen.Pictures;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Puts players' pictures from the network into widgets. What was fetched once stays on the device. Players write the addresses, and
-/// whoever is asked for a picture learns who asks: only known hosts are.
+/// Loads players' avatars from the network into widgets and caches them on the device. Players choose the URLs, and a host learns the IP addresses of
+/// those who load from it, so only known hosts are allowed.
 /// </summary>
-/// <param name="hosts">whose pictures are shown</param>
+/// <param name="hosts">the allowed host names</param>
 public sealed class AsyncImageDownload(HttpClient http, string folder, Func<string[]> hosts)
 {
     const string DefaultAvatar = "avatar/cat";
-    const int LargestFile = 4 << 20;
+    const int MaxFileSize = 4 << 20;
 
     static readonly PerGame<AsyncImageDownload> own = new(static () => new(
-        new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = LargestFile },
+        new(new HttpClientHandler { AllowAutoRedirect = false }) { Timeout = TimeSpan.FromSeconds(8), MaxResponseContentBufferSize = MaxFileSize },
         HomePath.Of("ImageCache"), static () => Cloud.Edition.PictureHosts ?? []));
 
     readonly HashSet<string> loadFailUrls = [];
 
-    /// <summary>On their way: whoever wants the same one waits with the others.</summary>
-    readonly Dictionary<string, Task<SKImage?>> coming = [];
+    /// <summary>Downloads in progress. Several widgets may wait for the same one.</summary>
+    readonly Dictionary<string, Task<SKImage?>> downloads = [];
 
-    // A row of a list may show somebody else by the time his picture arrives: only what was asked last for it counts.
+    // A list row may show another player by the time an avatar arrives, so only the last URL for each widget counts.
     readonly ConditionalWeakTable<Widget, string> wanted = [];
 
     public static AsyncImageDownload Instance => own.Value;
 
-    /// <summary>A row that isn't on the screen yet gets its picture once it is; one that has gone gets none.</summary>
-    /// <param name="isLocal">the player's own picture, which is shown large</param>
-    /// <param name="callback">runs when the picture shows, or the one for everybody in its place</param>
+    /// <summary>Shows an avatar. If the widget isn't in a scene yet, loading starts when it is added to one.</summary>
+    /// <param name="isLocal">whether it is the player's own avatar, which is shown large</param>
+    /// <param name="callback">runs when the avatar, or the default one in its place, is shown</param>
     public async void SetAsyncImage(string url, Widget image, bool isLocal = false, Action? callback = null)
     {
         if (image.IsDestroyed) return;
@@ -42,12 +42,12 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         wanted.AddOrUpdate(image, url);
         if (image.Scene is not { } scene)
         {
-            image.Attach(new OnceThere(() => SetAsyncImage(url, image, isLocal, callback)));
+            image.Attach(new OnAdded(() => SetAsyncImage(url, image, isLocal, callback)));
             return;
         }
         if (url.StartsWith(RandomAvatarData.Own))
         {
-            // Players write these addresses: of the game's own pictures only the faces of its cats are meant.
+            // Players choose these addresses. Of the built-in images only the heroes' faces are allowed.
             Show(RandomAvatarData.IsKnown(url) ? url : DefaultAvatar);
             return;
         }
@@ -58,20 +58,20 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
         else
             try
             {
-                if (!coming.TryGetValue(name, out var loading))
-                    coming[name] = loading = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
+                if (!downloads.TryGetValue(name, out var loading))
+                    downloads[name] = loading = Task.Run<SKImage?>(async () => Open(file) ?? await Download(url, file));
                 var photo = await loading;
                 if (photo == null) return;
                 photos.Add(name, photo);
                 if (isLocal) UserManager.Instance.AvatarSprite = "photo/" + name;
                 Show("photo/" + name);
             }
-            catch (Exception)                                      // other players write these addresses: none may do harm
+            catch (Exception)                                      // players choose these URLs, so none may do any harm
             {
                 loadFailUrls.Add(url);
                 Show(DefaultAvatar);
             }
-            finally { coming.Remove(name); }
+            finally { downloads.Remove(name); }
 
         void Show(string look)
         {
@@ -84,9 +84,9 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
     bool IsKnown(string url) =>
         Uri.TryCreate(ImageMogr2Util.Secure(url), UriKind.Absolute, out var place) && place.Scheme == Uri.UriSchemeHttps && hosts().Contains(place.Host);
 
-    sealed class OnceThere(Action then) : Component { protected override void OnCreate() => then(); }
+    sealed class OnAdded(Action then) : Component { protected override void OnCreate() => then(); }
 
-    /// <summary>Null: it isn't there, or damaged, and is fetched anew.</summary>
+    /// <summary>Returns null if the file is missing or damaged. It is then downloaded again.</summary>
     static SKImage? Open(string file)
     {
         try { return !File.Exists(file) ? null : Photos.Read(File.ReadAllBytes(file)); }
@@ -95,14 +95,14 @@ public sealed class AsyncImageDownload(HttpClient http, string folder, Func<stri
 
     async Task<SKImage> Download(string url, string file)
     {
-        var photo = Photos.Read(await http.GetByteArrayAsync(ImageMogr2Util.Secure(url))) ?? throw new IOException("this is no picture");
+        var photo = Photos.Read(await http.GetByteArrayAsync(ImageMogr2Util.Secure(url))) ?? throw new IOException("the response is not an image");
         Directory.CreateDirectory(folder);
-        string fresh = Path.Combine(folder, Path.GetRandomFileName());          // the same one may be on its way twice
-        await File.WriteAllBytesAsync(fresh, Photos.AsPng(photo));
-        File.Move(fresh, file, true);
+        string temporary = Path.Combine(folder, Path.GetRandomFileName());          // the same avatar may be downloading twice
+        await File.WriteAllBytesAsync(temporary, Photos.AsPng(photo));
+        File.Move(temporary, file, true);
         return photo;
     }
 
-    /// <summary>The same on every device and at every start.</summary>
+    /// <summary>Returns a hash that is the same on every device and after every start.</summary>
     static int Key(string url) => BinaryPrimitives.ReadInt32LittleEndian(SHA1.HashData(Encoding.UTF8.GetBytes(url)));
 }

@@ -2,33 +2,33 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Who stands in a row: his face, and the badge of his rank. Rows may be filled again at any time; nothing flickers.</summary>
+/// <summary>Shows the avatar and the rank badge of a player in a list row. Rows can be filled again at any time without flickering.</summary>
 public static class Faces
 {
-    const string Nobody = "avatar/cat";
+    const string DefaultFace = "avatar/cat";
 
     static readonly PerGame<ConditionalWeakTable<Widget, string>> faces = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> players = new(static () => []);
     static readonly PerGame<ConditionalWeakTable<Widget, string>> ranks = new(static () => []);
 
-    /// <summary>Seconds after which a row asks again: he may have risen meanwhile.</summary>
-    const double AskAgain = 30;
-    const int Remembered = 1000;
+    /// <summary>Seconds after which a row requests the rank again, because it may have changed.</summary>
+    const double RequestInterval = 30;
+    const int MaxRemembered = 1000;
 
-    /// <summary>Who was asked for lately. Players who talk all the time come by in one row after the other, and one question is enough for each.</summary>
-    static readonly PerPlayer<Dictionary<string, (double When, Task<int> Level)>> lately = new(static () => []);
+    /// <summary>The latest rank requests by player ID. Players who chat a lot appear in many rows, but one request is enough for each.</summary>
+    static readonly PerPlayer<Dictionary<string, (double When, Task<int> Level)>> rankRequests = new(static () => []);
 
-    /// <param name="avatar">the address of his picture; without one he is a cat like any other</param>
+    /// <param name="avatar">URL of the avatar; "" for the default one</param>
     public static void ShowFace(this Widget image, string avatar)
     {
         if (faces.Value.TryGetValue(image, out var last) && last == avatar) return;
         faces.Value.AddOrUpdate(image, avatar);
-        image.Look = Nobody;
+        image.Look = DefaultFace;
         AsyncImageDownload.Instance.SetAsyncImage(avatar, image);
     }
 
-    /// <summary>The same for a player whose picture may have to be looked up first.</summary>
-    /// <param name="known">its address; "" when nobody knows</param>
+    /// <summary>The same for a player whose avatar may have to be looked up first.</summary>
+    /// <param name="known">URL of the avatar; "" if it isn't known</param>
     public static void ShowFaceOf(this Widget image, string player, string known)
     {
         bool isSame = players.Value.TryGetValue(image, out var last) && last == player;
@@ -43,8 +43,8 @@ public static class Faces
         if (!image.IsDestroyed && players.Value.TryGetValue(image, out var last) && last == player) image.ShowFace(found);
     }
 
-    /// <param name="level">0: he has no rank</param>
-    /// <param name="beside">a text that takes the badge's place when there is none</param>
+    /// <param name="level">0 if the player has no rank</param>
+    /// <param name="beside">a text that moves into the place of the badge if there is none</param>
     public static void ShowRank(this Widget badge, int level, Widget? beside = null)
     {
         var badges = UserManager.Instance.rankingSmallIcons;
@@ -55,7 +55,7 @@ public static class Faces
         beside.Pad = badge.Visible ? default : left < 0 ? new(left, 0, 0, 0) : new(0, 0, -right, 0);
     }
 
-    /// <summary>The same for a player whose rank has to be asked for first.</summary>
+    /// <summary>The same for a player whose rank has to be requested first.</summary>
     public static async void ShowRankOf(this Widget badge, string player, Widget? beside = null)
     {
         int known = UserManager.Instance.RankOf(player);
@@ -63,16 +63,16 @@ public static class Faces
         bool isSame = ranks.Value.TryGetValue(badge, out string? last) && last == player;
         ranks.Value.AddOrUpdate(badge, player);
         if (known > 0 || !isSame) badge.ShowRank(known, beside);
-        bool isAsked = lately.Value.TryGetValue(player, out var asked) && now < asked.When + AskAgain;
+        bool isAsked = rankRequests.Value.TryGetValue(player, out var asked) && now < asked.When + RequestInterval;
         if (known > 0 || isSame && isAsked) return;
-        if (lately.Value.Count > Remembered) lately.Value.Clear();
-        if (!isAsked) lately.Value[player] = asked = (now, Rank(player));
+        if (rankRequests.Value.Count > MaxRemembered) rankRequests.Value.Clear();
+        if (!isAsked) rankRequests.Value[player] = asked = (now, Rank(player));
         int level = await asked.Level;
         if (!badge.IsDestroyed && ranks.Value.TryGetValue(badge, out last) && last == player) badge.ShowRank(level, beside);
     }
 
-    /// <summary>A row of friends: who he is, and what he does.</summary>
-    /// <param name="status">the widget for that</param>
+    /// <summary>Fills a row of a friend list with avatar, name, status and rank.</summary>
+    /// <param name="status">ID of the widget for the status</param>
     public static void ShowFriend(this Node row, FriendRecord friend, string status = "stateTxt")
     {
         var (face, does) = (row.Find<Widget>("avatarImg"), row.Find<Widget>(status));
@@ -83,7 +83,9 @@ public static class Faces
         row.Find<Widget>("rankIcon").ShowRankOf(friend.User.Id, does);
     }
 
-    /// <summary>As it is now; without an answer what this device knows of it. 0: he has none, or nobody knows.</summary>
+    /// <summary>
+    /// Returns the current rank of a player; without an answer from the server, the last one that this device knows. 0 if there is none.
+    /// </summary>
     public static async Task<int> Rank(string player)
     {
         int known = UserManager.Instance.RankOf(player);

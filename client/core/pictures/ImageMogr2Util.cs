@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Asks the host of players' pictures for a small square one.</summary>
+/// <summary>Builds URLs that ask the avatar host for a small square image.</summary>
 public static class ImageMogr2Util
 {
-    const string Plain = "http://";
+    const string Http = "http://";
 
     public enum ImageMogrSize { SIZE_60, SIZE_80, SIZE_270 }
 
@@ -14,5 +14,5 @@ public static class ImageMogr2Util
             : $"imageMogr2/auto-orient/strip/thumbnail/!{side}x{side}r/gravity/Center/crop/{side}x{side}/format/jpg/interlace/1/quality/80");
     }
 
-    public static string Secure(string url) => url.StartsWith(Plain, StringComparison.Ordinal) ? "https://" + url[Plain.Length..] : url;
+    public static string Secure(string url) => url.StartsWith(Http, StringComparison.Ordinal) ? "https://" + url[Http.Length..] : url;
 }

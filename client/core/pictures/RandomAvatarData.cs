@@ -1,14 +1,14 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Faces for whoever has none of his own: those of our cats.</summary>
+/// <summary>Default avatars for players who have none: the heroes' faces.</summary>
 public static class RandomAvatarData
 {
-    /// <summary>How the address of such a face begins.</summary>
+    /// <summary>Prefix of the addresses of these avatars.</summary>
     public const string Own = "avatar/";
 
     public static string GetRandomAvatar(Random? chance = null) => Own + (chance ?? Random.Shared).GetItems(GameData.Heroes, 1)[0].Folder;
 
-    /// <summary>Each another one.</summary>
+    /// <summary>Returns different avatars.</summary>
     public static string[] GetRandomAvatars(Random chance, int count)
     {
         var heroes = GameData.Heroes.ToArray();

@@ -2,15 +2,15 @@ using Velmora.Screen.Pictures;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Pictures that come with the game, by their place in the art. Each is read once.</summary>
+/// <summary>Loads built-in images by their path. Each is read once.</summary>
 [ForPartners]
 public sealed class SpriteLoader(ArtFiles art)
 {
-    /// <summary>Null: there is none.</summary>
+    /// <summary>Returns null if there is no such image.</summary>
     public Artwork? LoadSprite(string path) => art.Exists(path) ? art.Whole(path) : null;
 }
 
-/// <summary>Pictures that could be added after the game was installed. There are none yet, so whoever asks keeps what he has.</summary>
+/// <summary>Loads images that were added after the installation. There are none yet, so callers keep their current image.</summary>
 [ForPartners]
 public static class AddressableSpriteLoader
 {

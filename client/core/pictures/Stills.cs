@@ -6,7 +6,7 @@ using Velmora.Screen.Puppets;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Draws looks that are no widgets: cats standing still, portraits, wares, skills, scenes.</summary>
+/// <summary>Draws looks that aren't widgets: heroes as still images, portraits, goods, skills and scenes.</summary>
 sealed class Stills(ArtFiles files, PuppetFiles puppets) : IStills
 {
     static readonly SKColorFilter grey = SKColorFilter.CreateColorMatrix([.3f, .5f, .2f, 0, 0, .3f, .5f, .2f, 0, 0, .3f, .5f, .25f, 0, 0, 0, 0, 0, 1, 0]);
@@ -44,7 +44,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets) : IStills
                 Round(canvas, box, box.Width * (detail.Round ?? .15f));
                 Fit(canvas, "icons/" + look.Rest, box, detail);
                 break;
-            // a cat stands on the lower edge, 500 units high; an effect's ground point is the middle
+            // heroes are 500 units high and stand on the lower edge; effects have their ground point in the middle
             case "cat" or "fx":
                 var (name, sequence, frame) = Moment(look, detail);
                 canvas.Translate(box.MidX, look.Family == "cat" ? box.Bottom : box.MidY);
@@ -57,7 +57,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets) : IStills
                 else Photo(canvas, files.Photos.Get(look.Rest)!, inside);
                 if (book.Piece("portrait_ring") is { } ring) LookBook.Draw(canvas, ring, box.Width, box.Height, 1);
                 break;
-            case "bust":                                                   // head and shoulders, cut to the box
+            case "bust":                                                   // head and shoulders, clipped to the box
                 Round(canvas, box, detail.Round ?? 16);
                 if (detail.Back is { } back) Fill(canvas, box, back);
                 float scale = box.Width / detail.Wide;
@@ -121,7 +121,7 @@ sealed class Stills(ArtFiles files, PuppetFiles puppets) : IStills
         canvas.Restore();
     }
 
-    // A scene covers its box. What is out of focus is drawn small first, or it would take seconds.
+    // A scene covers its box. If it is blurred, it is drawn at a smaller size first, because otherwise it would take seconds.
     void Scene(SKCanvas canvas, string file, SKRect box, LookDetail detail)
     {
         var art = files.Apart(file);

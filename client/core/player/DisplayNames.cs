@@ -7,16 +7,16 @@ public sealed partial class UserManager
 
     static readonly string[] skinWords = ["原力武士", "僵尸猫", "霸天机甲", "钢铁之心", "丽丽", "天师钟馗", "雪猿大圣", "水冰月", "福虎女郎", "地狱玄甲"];
 
-    /// <summary>A rank's name in the player's language; the home page takes the short form. Empty while the ranks are unknown.</summary>
+    /// <summary>Returns the name of a rank in the player's language; a short form for the home page. Empty if the ranks aren't loaded yet.</summary>
     public string GetQualifyingLevelName(int index, bool isHomePage)
     {
         if (Math.Max(index, 0) >= qualifyingConfigData.Count) return "";
         string name = qualifyingConfigData[Math.Max(index, 0)].levelName;
         var (word, code) = tiers.FirstOrDefault(t => name.Contains(t.Word));
         if (word == null) return name;
-        string said = MenuManager.Localization(isHomePage ? code : word);
-        bool isApart = !isHomePage && !name.EndsWith(word) && said is [.., < 'Ā'];          // "Gold II", but "黄金II"
-        return name.Replace(word, isApart ? said + " " : said);
+        string translated = MenuManager.Localization(isHomePage ? code : word);
+        bool needsSpace = !isHomePage && !name.EndsWith(word) && translated is [.., < 'Ā'];          // "Gold II", but "黄金II"
+        return name.Replace(word, needsSpace ? translated + " " : translated);
     }
 
     public string GetLocalizationSkinName(string skinName) =>

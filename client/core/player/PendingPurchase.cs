@@ -3,8 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// What the player has chosen from the starter pack before he paid. This device keeps it, with his account beside it: the
-/// game may end before the pack arrives, and somebody else may play here next.
+/// The hero and skin that the player has chosen from the starter pack before paying. Stored on this device together with the account: the client may
+/// exit before the pack arrives, and someone else may sign in next.
 /// </summary>
 public static class PendingPurchase
 {
@@ -14,7 +14,9 @@ public static class PendingPurchase
 
     public static void Begin(Preferences preferences) => device.Value = preferences;
 
-    /// <summary>Null: this player has chosen nothing here. An empty key: he owned all of that row.</summary>
+    /// <summary>
+    /// Null if this player has no pending choice on this device. An empty key means that the player owned every hero, or every skin, on offer.
+    /// </summary>
     public static (string Hero, string Skin)? Pack
     {
         get => device.Value == null || !device.Value.Has(Hero) || !device.Value.Has(Skin)
@@ -26,7 +28,7 @@ public static class PendingPurchase
                 (Account, value == null ? null : UserManager.Instance.ObjectId)])
                 if (text == null) device.Value?.Delete(key);
                 else device.Value?.SetText(key, text);
-            device.Value?.Save();                              // the money may be gone in a second, and the game, too
+            device.Value?.Save();                              // the payment may take place in the next second, and the client may crash after it
         }
     }
 }

@@ -3,8 +3,8 @@ using System.Reflection;
 namespace Velmora.Client;
 
 /// <summary>
-/// The signed-in player, as far as this device knows him. Created on first use, it lives as long as the program. What he owns
-/// stands in his rows (<see cref="TapDataStorage.Own{T}"/>); what is most asked for has a name here, too.
+/// What this device knows about the signed-in player. Created on first use, and kept as long as the client runs. The player's records are in <see
+/// cref="TapDataStorage.Own{T}"/>; the most common values have a shortcut here.
 /// </summary>
 public sealed partial class UserManager
 {
@@ -14,16 +14,16 @@ public sealed partial class UserManager
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    // ---- who it is, and what edition this is: these stay when somebody else signs in
+    // ---- the player's identity and this edition: these stay when another player signs in
 
     [Stays] public User? CurrentUser;
 
-    /// <summary>As others see him now.</summary>
+    /// <summary>The player as others see them now.</summary>
     public User? Me => CurrentUser == null ? null : CurrentUser with { Nickname = UserName, Avatar = Avatar };
     [Stays] public ChatClient? Chat;
     [Stays] public string UserName = "", Avatar = "", ShortId = "";
 
-    /// <summary>The account's id, the "userId" of all its records. Empty: nobody is signed in.</summary>
+    /// <summary>The account ID, which is the "userId" of all its records. Empty if nobody is signed in.</summary>
     [Stays] public string ObjectId = "";
     [Stays] public string FixedRegion = "";
     [Stays] public string TapAuthAccessToken = "", TapAuthMacKey = "", TapAuthOpenid = "";
@@ -31,14 +31,14 @@ public sealed partial class UserManager
     [Stays] public IapMode iapMode;
     [Stays] public AppChannel appChannel;
 
-    /// <summary>This edition takes money. Otherwise home leads to nothing that is sold for it.</summary>
+    /// <summary>Whether this edition has real-money payments. If not, the home screen offers nothing that is sold for money.</summary>
     public bool MayPay => iapMode != IapMode.empty;
 
     // ---- balances, counters, progress
 
     public Account Account => Store.Own<Account>();
 
-    /// <summary>The id of his account's row; empty before it is known.</summary>
+    /// <summary>The ID of the account's row; empty until it has loaded.</summary>
     public string userDataObjectId => Store.Own(Account.Class)?.Id ?? "";
     public string? AvatarSprite;
     public int Coin => Account.coin;
@@ -48,31 +48,31 @@ public sealed partial class UserManager
     public int FreeChangeNameCount => Account.freeChangeNameCount;
     public int CreditScore => Store.Own<Credit>().At(DateTimeUtil.GetWorldTime());
 
-    /// <summary>Seconds until he may search for a match again.</summary>
+    /// <summary>Seconds until the player may search for a match again.</summary>
     public float SuspensionTime => Math.Max(Store.Own<Suspension>().Left(DateTimeUtil.GetBeiJingTime()), 0);
     public int LadderScore => TapLeaderboard.FirstScore + (Store.Own<Person>().score ?? 0);
     public int qualifyingLevel => Store.Own<PlayerRank>().level;
     public int PlayerLevel => Store.Own<Experience>().xpLevel;
     public int PlayerXP => Store.Own<Experience>().xpValue;
 
-    /// <summary>The ranks, the lowest first.</summary>
+    /// <summary>The ranks, lowest first.</summary>
     public List<Tier> qualifyingConfigData => Store.Tiers;
 
-    /// <summary>By these numbers players of like experience meet.</summary>
+    /// <summary>The numbers by which matchmaking finds players of similar experience.</summary>
     public MatchData matchData => Store.Own<Battles>().matchData;
     public int totalField => matchData.totalField;
 
-    /// <summary>Has hardly played yet.</summary>
+    /// <summary>Whether the player has hardly played yet.</summary>
     public bool isRookie => MatchLevel.IsRookie(totalField);
 
-    /// <summary>The menu's tutorial is done; the tutorial's match is done.</summary>
+    /// <summary>Whether the tutorial of the menu, and the tutorial match, are complete.</summary>
     public bool isCompletedNoviceGuidance = true, isCompletedNoviceGuidanceGame = true;
     public DateTime monthlyCardEndTime => Store.Own<MonthlyCard>().endTime ?? default;
 
-    /// <summary>Null: nobody knows them yet.</summary>
+    /// <summary>Null until they have loaded.</summary>
     public DC? todaysChallenges => Store.Tasks;
 
-    // ---- what he owns, and what things cost
+    // ---- the player's possessions, and prices
 
     public Dictionary<string, bool> unlockHero => Account.unlockHero;
     public Dictionary<string, bool> unlockSkin => Account.unlockSkins;
@@ -86,10 +86,10 @@ public sealed partial class UserManager
     public Gear Gear => Store.Own<Gear>();
     public SeasonPass Season => Store.Own<SeasonPass>();
 
-    /// <summary>When he signed in, by world time: what has ended since still waits for him.</summary>
+    /// <summary>When the player signed in, in UTC. Rewards of a period that has ended since then can still be claimed.</summary>
     public DateTime Begun;
 
-    /// <summary>As it is now. After each deed there is another one here, so nobody holds it.</summary>
+    /// <summary>The current state. Don't keep a reference: each action on the pet home replaces the object.</summary>
     public PetInfo petInfo => Store.Own<PetInfo>();
     public int DiceMultiple;
     public int CurrentDicePosition => petInfo.dicePosition;
@@ -97,31 +97,31 @@ public sealed partial class UserManager
 
     // ---- settings
 
-    /// <summary>Own item builds, by the hero's name.</summary>
+    /// <summary>The player's own item builds by hero name.</summary>
     public Dictionary<string, string> preparation => Store.Own<Custom>().preparation;
     public Dictionary<string, string> customLayout => Store.Own<Custom>().customLayout;
     public bool hideRecord => Store.Own<Permissions>().hideRecord;
 
-    // ---- others
+    // ---- other players
 
     public List<FriendRecord> friendInfos = [], recentlyInfos = [];
 
-    /// <summary>Who would like to be a friend, and has no answer yet.</summary>
+    /// <summary>Friend requests that the player hasn't answered yet.</summary>
     public List<FriendRequest> friendRequests = [];
 
-    /// <summary>The server has told who his friends are, if he has any.</summary>
+    /// <summary>Whether the server has sent the friend list, which may be empty.</summary>
     public bool areFriendsKnown;
     public Dictionary<string, PlayerRank> friendRankData = [];
 
-    /// <summary>A friend's rank, or his own; 0: he has none, or nobody knows.</summary>
+    /// <summary>Returns the rank of a friend or of the player; 0 if there is none or it isn't known.</summary>
     public int RankOf(string player) =>
         player == ObjectId && Store.Own(PlayerRank.Class) != null ? qualifyingLevel : friendRankData.GetValueOrDefault(player)?.level ?? 0;
     public List<string> friendBlockList = [];
 
-    /// <summary>Whatever he says, be it in a room, in a match or to this player alone: it isn't heard.</summary>
+    /// <summary>Whether messages from this player are hidden: in rooms, in matches and in private chats.</summary>
     public bool HasBlocked(string player) => friendBlockList.Contains(player);
 
-    /// <summary>Looks of players, and of ranks, the lowest first: ready to be shown.</summary>
+    /// <summary>Avatars of players, and rank badges with the lowest first.</summary>
     public Dictionary<string, string> avatarSprites = [];
     public List<string> rankingSmallIcons = [.. "1112223333444455555666667".Select(static badge => "rank/" + badge)];
     public bool isChatAdministrators =>
@@ -129,7 +129,7 @@ public sealed partial class UserManager
             .FirstOrDefault(static row => row.Id == Cloud.Edition.ChatManagers)?.As<Helpers>().administrators.Contains(ObjectId) == true;
     public DateTime endChatBannedTime => Mute.EndOf(Store.Own(Mute.Class), DateTimeUtil.GetWorldTime());
 
-    /// <summary>Somebody signs in: nothing of who was here before may be taken for his own, and his own may have changed elsewhere.</summary>
+    /// <summary>Resets everything that belongs to the last account. Even the same player's data may have changed on another device.</summary>
     public void ForgetAccount()
     {
         var fresh = new UserManager();
@@ -140,6 +140,6 @@ public sealed partial class UserManager
     [AttributeUsage(AttributeTargets.Field)] sealed class StaysAttribute : Attribute;
 }
 
-/// <summary>Where this build is sold, and how it takes money.</summary>
+/// <summary>The store where this build is sold, and its way of payment.</summary>
 public enum AppChannel { tap, vesk, oru, google, kestrane }
 public enum IapMode { empty, easy, tap, vesk, oru, kestrane }

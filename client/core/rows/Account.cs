@@ -1,12 +1,15 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The account: name, balances, what is unlocked, what was received.</summary>
+/// <summary>The account: name, balances, unlocked items.</summary>
 public partial class TapDataStorage
 {
-    /// <summary>Other players change theirs at any time, so these aren't held.</summary>
+    /// <summary>Other players' accounts aren't cached, because they can change at any time.</summary>
     readonly PlayersRows accounts = new(Account.Class);
 
-    /// <summary>An account's row. Without arguments, or with empty ones, the player's own is asked for anew; with his id the held one serves.</summary>
+    /// <summary>
+    /// Returns the row of an account. Without arguments, or with empty ones, the player's own is
+    /// reloaded; with the player's ID the cached one is enough.
+    /// </summary>
     public async Task<Row?> GetUserData(string? objectId = null, string? userId = null, Action<bool, Row?>? onCompleted = null)
     {
         bool isRead = false;
@@ -30,10 +33,10 @@ public partial class TapDataStorage
 
     public Task SaveAvatar() => Tell<Account>(new() { [nameof(Account.userAvatar)] = Player.Avatar });
 
-    /// <param name="skinsIndex">for these heroes; the others wear what they wear</param>
+    /// <param name="skinsIndex">the skins to change, by hero; other heroes keep theirs</param>
     public Task UpdateSkinsIndex(Dictionary<string, int> skinsIndex) => Tell<Account>(Entries(nameof(Account.skinsIndex), skinsIndex));
 
-    /// <summary>As it is now, whatever was done on other devices.</summary>
+    /// <summary>Reloads the account, which may have changed on another device.</summary>
     public Task ReadAccount() => Of<Account>().InLine(() => Of<Account>().Read(isFresh: true));
 
     public async Task<int> GetVoucher()
@@ -44,8 +47,8 @@ public partial class TapDataStorage
 
     public async Task<bool> IsDuplicateName(string name) => IsSignedIn && await Cloud.Connection.Ask(new IsNameTaken(name));
 
-    /// <summary>What the server says he has is what he has: nobody else writes these.</summary>
-    static void Known()
+    /// <summary>Updates the balances on the screen after the server has sent the account.</summary>
+    static void ShowBalances()
     {
         MenuManager.Instance?.UpdateCoin(Player.Coin);
         MenuManager.Instance?.UpdateVoucher();

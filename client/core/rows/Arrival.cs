@@ -1,16 +1,16 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The player has come in: the server has made his rows, and tells all of them at once, with what belongs to everybody.</summary>
+/// <summary>Loads all of the player's rows, and those shared by all players, in a single request after sign-in.</summary>
 public partial class TapDataStorage
 {
     List<Row> everybodys = [];
 
-    /// <returns>false: there was no answer, or somebody else is here by now</returns>
+    /// <returns>false if there was no answer, or if another player has signed in meanwhile</returns>
     public async Task<bool> ComeIn()
     {
-        string who = Player.ObjectId;
+        string accountId = Player.ObjectId;
         var (user, asked) = (Player.CurrentUser, Almanac.Instance.Ask());
-        if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || who != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
+        if (await If(() => Cloud.Connection.Ask(new ComeIn())) is not { } here || accountId != Player.ObjectId || !ReferenceEquals(user, Player.CurrentUser))
             return false;
         DateTimeUtil.Follow(here.Now);
         everybodys = [.. here.Everybodys.Select(static row => new Row(row))];
@@ -25,8 +25,8 @@ public partial class TapDataStorage
     }
 
     /// <summary>
-    /// The day's, as they are now. One that has ended since he signed in stays until he has taken what it had for him. Null: nobody knows
-    /// them yet.
+    /// Today's tasks. Tasks of a day that has ended since the player signed in stay until their
+    /// rewards are claimed. Null until the tasks have loaded.
     /// </summary>
     public DC? Tasks
     {
@@ -41,12 +41,12 @@ public partial class TapDataStorage
         }
     }
 
-    /// <summary>Rows that belong to everybody, such as prices. None before the player has come in.</summary>
+    /// <summary>Returns rows that are shared by all players, such as prices. Empty until the player's data have loaded.</summary>
     public IEnumerable<Row> Everybodys(string className) => everybodys.Where(row => row.Class == className);
 
-    /// <summary>What the player has of a kind, and what he has chosen since.</summary>
+    /// <summary>Returns the player's record of this type, including changes that the server hasn't confirmed yet.</summary>
     public T Own<T>() where T : class, IRow, new() => Of<T>().Held<T>();
 
-    /// <summary>The player's own row, as far as this device knows; null: he has none.</summary>
+    /// <summary>Returns the player's row of this class as far as this device knows; null if there is none.</summary>
     public Row? Own(string className) => all.First(rows => rows.Class == className).Mine;
 }

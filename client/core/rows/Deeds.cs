@@ -1,6 +1,8 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What the player does with what he owns. The server decides; what he has then stands here and in <see cref="UserManager"/>.</summary>
+/// <summary>
+/// Sends deeds: actions that change what the player owns. The server decides, and its answer updates the rows here and in <see cref="UserManager"/>.
+/// </summary>
 public partial class TapDataStorage
 {
     /// <summary>
@@ -9,10 +11,10 @@ public partial class TapDataStorage
     /// if (outcome == Outcome.Done) Show(RewardInfo.Of(gift!));
     /// </code>
     /// </summary>
-    /// <returns>what came of it; nothing unless it is done</returns>
+    /// <returns>the outcome, and what the player has received if it is Done</returns>
     public Task<(Outcome Outcome, T? Got)> Do<T>(Deed<T> deed) => Do(deed, deed.Classes);
 
-    /// <param name="classes">of his rows that may change, beside the account</param>
+    /// <param name="classes">classes of the player's rows that may change in addition to the account</param>
     public async Task<(Outcome Outcome, T? Got)> Do<T>(IChange<Done<T>> deed, params string[] classes)
     {
         if (!IsSignedIn) return (Outcome.Failed, default);
@@ -24,20 +26,20 @@ public partial class TapDataStorage
         }
         catch (CloudException refusal)
         {
-            Engine.Log.Warning($"{deed} is refused: {refusal.Message}");
-            // He may have done it elsewhere, or it has another price by now, so his device looks anew.
+            Engine.Log.Warning($"{deed} was refused: {refusal.Message}");
+            // The player may have done this on another device, or the price may have changed, so reload the rows.
             if (refusal.Code != Refused.NoAnswer)
                 await Cloud.OrNone(() =>
                     Task.WhenAll(all.Where(rows => rows.Class == Prices.Class || classes.Contains(rows.Class))
                         .Select(static rows => rows.InLine(() => rows.Read(isFresh: true)))));
             return (Of(refusal), default);
         }
-        catch (OperationCanceledException) { return (Outcome.Failed, default); }          // the connection has been given up: the game ends
+        catch (OperationCanceledException) { return (Outcome.Failed, default); }          // the connection has been closed because the client exits
     }
 
     /// <summary>
-    /// What a deed would cost and bring now, for buttons and prices. It asks nobody and changes nothing. What chance decides isn't
-    /// known before.
+    /// Returns what a deed would cost and yield now, for buttons and prices. Changes nothing and
+    /// sends nothing. Random results aren't known in advance.
     /// </summary>
     public (Outcome Outcome, T? Got) Try<T>(Deed<T> deed)
     {
@@ -58,19 +60,19 @@ public partial class TapDataStorage
         Refused.Already => Outcome.Already, Refused.Changed => Outcome.Changed, _ => Outcome.Refused
     };
 
-    /// <summary>Each class has its turn, and what its row is then is kept.</summary>
+    /// <summary>Runs a request while no other request changes these classes, and stores the rows from its answer.</summary>
     async Task<T> Together<T>(string[] classes, Func<Task<T>> save, Func<T, RowData?[]?> rowsOf)
     {
-        var (who, held) = (Player.ObjectId, all.Where(rows => !rows.IsGlobal && classes.Contains(rows.Class)).ToArray());
+        var (accountId, held) = (Player.ObjectId, all.Where(rows => !rows.IsGlobal && classes.Contains(rows.Class)).ToArray());
         foreach (var rows in held)
         {
             var inner = save;
             save = () => rows.InLine(inner);
         }
         var answer = await save();
-        if (who == Player.ObjectId)
+        if (accountId == Player.ObjectId)
             foreach (var row in rowsOf(answer) ?? [])
-                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(who, new(row));
+                if (row != null) held.FirstOrDefault(rows => rows.Class == row.Class)?.Hold(accountId, new(row));
         return answer;
     }
 }

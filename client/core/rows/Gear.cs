@@ -1,17 +1,17 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Inherited gear, and the keys of treasure chests.</summary>
+/// <summary>Heirlooms, and the keys of treasure chests.</summary>
 public partial class TapDataStorage
 {
     const string Pages = nameof(Gear.inheritPageInfos);
 
-    /// <summary>As it is now. What he does meanwhile doesn't wait for it.</summary>
+    /// <summary>Reloads the heirlooms without blocking other changes in the meantime.</summary>
     public Task<Gear?> LookAtGear() => Get<Gear>(isFresh: true);
 
-    /// <summary>Anew, after all that is being written.</summary>
+    /// <summary>Reloads the heirlooms after all pending changes have been sent.</summary>
     public Task<Row?> ReadInheritData() => If(() => Of<Gear>().InLine(() => Of<Gear>().Read(isFresh: true)));
 
-    /// <summary>What stands where in a set, and what it is called.</summary>
+    /// <summary>Saves the name and the contents of a set.</summary>
     public Task UpdateInheritPage(int page, App? app = null) => Tell<Gear>(new() { [$"{Pages}/{page}"] = Player.Gear.inheritPageInfos[page] }, app);
 
     Task SetPages(Fields pages) => Together([Account.Class, Gear.Class],

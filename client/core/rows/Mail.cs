@@ -4,9 +4,9 @@ namespace Velmora.Client.Core;
 public partial class TapDataStorage
 {
     public const int NewMail = 0, OpenedMail = 1, DeletedMail = -2;
-    const int MarkedAtOnce = 30;
+    const int MaxMailsPerRequest = 30;
 
-    /// <summary>Of very many the newest.</summary>
+    /// <summary>Returns the player's mails, newest first. The server limits their number.</summary>
     public Task<List<Row>?> GetMail(bool isNewMail)
     {
         var own = new Search(PlayerMail.Class).Where("userId", Player.ObjectId).By(Search.CreatedAt, descending: true);
@@ -15,7 +15,7 @@ public partial class TapDataStorage
 
     public async Task SetMailType(int type, params string[] mails)
     {
-        foreach (string[] some in mails.Chunk(MarkedAtOnce))
+        foreach (string[] some in mails.Chunk(MaxMailsPerRequest))
             await Cloud.Connection.Ask(
                 new SaveRows([.. some.Select(mail => new Change(PlayerMail.Class, mail) { Set = new Fields { [nameof(PlayerMail.type)] = type } })]));
     }

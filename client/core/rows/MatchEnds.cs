@@ -1,21 +1,21 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What matches bring: the server books them, and the device shows at once what it will say.</summary>
+/// <summary>Rewards and losses from matches. The server decides on them; until it answers, the client shows its own prediction.</summary>
 public partial class TapDataStorage
 {
-    const int MostQuestions = 30, MostAfterLeaving = 200;
+    const int MaxAttempts = 30, MaxAttemptsAfterLeaving = 200;
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(2), pauseAfterLeaving = TimeSpan.FromSeconds(15);
 
-    Task earning = Task.CompletedTask;
+    Task pendingResults = Task.CompletedTask;
 
-    /// <summary>What a match will have brought, reckoned from what this device knows.</summary>
+    /// <summary>Predicts the result of a match from what this device knows.</summary>
     public MatchGains Foresee(MatchResult result) => Settlement.Book(Copy(Settlement.Classes), result, Player.ObjectId);
 
-    /// <summary>Seconds for which he may not search if he lets the others wait now.</summary>
+    /// <summary>Seconds for which the player can't search for a match if they decline this one.</summary>
     public int PriceOfNotComing => Suspension.Begin(Copy([Suspension.Class]));
 
-    /// <summary>He wasn't ready for a match. The server sees that by itself, a moment later.</summary>
+    /// <summary>Shows the suspension of a player who wasn't ready for a match. The server applies it itself, a moment later.</summary>
     public void ForeseeSuspension()
     {
         var books = Copy([Suspension.Class]);
@@ -25,32 +25,32 @@ public partial class TapDataStorage
 
     Books Copy(string[] classes) => new(DateTimeUtil.GetWorldTime(), new Random(0), classes.Append(Account.Class).SelectMany(Copy));
 
-    /// <summary>What belongs to everybody, as the ranks, no player has a row of his own of.</summary>
+    /// <summary>Rows that are shared by all players, such as the ranks, have no copy in the player's own rows.</summary>
     Row[] Copy(string name) => Everybodys(name).ToArray() is { Length: > 0 } shared ? shared : [Own(name)?.Copy() ?? Row.Empty(name)];
 
-    /// <summary>Pays into the pot of a ladder match.</summary>
+    /// <summary>Adds coins to the pot of a ladder match.</summary>
     public async Task<Outcome> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Outcome;
 
-    /// <summary>Asks until the server has judged the match, and knows then what it has brought.</summary>
-    /// <returns>what he has got, and what has changed of his. Null: there was no answer</returns>
+    /// <summary>Requests the result of a match until the server has decided on it.</summary>
+    /// <returns>what the player has received and which rows have changed; null if there was no answer</returns>
     public Task<Done<MatchGains>?> EndMatch(string match)
     {
-        var told = Ask(match, MostQuestions, pause);
-        earning = Task.WhenAll(earning, told);
-        return told;
+        var result = Ask(match, MaxAttempts, pause);
+        pendingResults = Task.WhenAll(pendingResults, result);
+        return result;
     }
 
-    /// <summary>He has left a match that goes on: what becomes of it moves his rank, too.</summary>
-    public Task LeaveMatch(string match) => Ask(match, MostAfterLeaving, pauseAfterLeaving);
+    /// <summary>Requests the result of a match that goes on after the player has left it, because it affects the player's rank, too.</summary>
+    public Task LeaveMatch(string match) => Ask(match, MaxAttemptsAfterLeaving, pauseAfterLeaving);
 
     async Task<Done<MatchGains>?> Ask(string match, int attempts, TimeSpan pause)
     {
-        string who = Player.ObjectId;
+        string accountId = Player.ObjectId;
         try
         {
             var done = await Retry.Run(() => Cloud.Connection.Ask(new EndMatch(match)), attempts, pause,
-                refusal => refusal is CloudException { MayPass: true } && who == Player.ObjectId);
-            if (who != Player.ObjectId) return null;
+                refusal => refusal is CloudException { MayPass: true } && accountId == Player.ObjectId);
+            if (accountId != Player.ObjectId) return null;
             foreach (var row in done.Rows) all.FirstOrDefault(rows => rows.Class == row.Class)?.Take(new(row));
             return done;
         }

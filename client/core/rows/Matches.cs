@@ -1,13 +1,13 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Matches that were played: one row for the match, one for each player in it.</summary>
+/// <summary>The match history: one row for each match, and one for each player in it.</summary>
 public partial class TapDataStorage
 {
     public async Task<Row?> GetCompetitionInfo(string objectId) => IsSignedIn ? await Find(FinishedMatch.Class, objectId) : null;
 
     public async Task<Row?> GetCompetitionRecord(string objectId) => IsSignedIn ? await Find(PlayedMatch.Class, objectId) : null;
 
-    /// <summary>The newest first, also those that don't count.</summary>
+    /// <summary>Returns one page of a player's matches, newest first, including those that don't count.</summary>
     public Task<List<Row>?> GetCompetitionRecord(string userId, int limit, int pages) => If(() =>
         Find(Of(userId) with { Limit = limit, Skip = limit * pages, Orders = [new(Search.UpdatedAt, Descending: true)] }));
 

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>How the player last searched for a match, and whether he has to wait before the next search.</summary>
+/// <summary>The player's last search for a match, and the suspension that delays the next one.</summary>
 public partial class TapDataStorage
 {
     public Task<LastSearch?> GetMatchingForm() => Get<LastSearch>();
@@ -12,6 +12,6 @@ public partial class TapDataStorage
             [nameof(LastSearch.matchAllPlayerInfo)] = matchAllPlayerInfo, [nameof(LastSearch.modeType)] = modeType
         });
 
-    /// <summary>Anew: the server writes it when he wasn't ready.</summary>
+    /// <summary>Always reloads the row, because the server changes it when a player wasn't ready.</summary>
     public Task<Suspension?> GetSuspensionForm() => Get<Suspension>(isFresh: true);
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What others may see, and who may speak.</summary>
+/// <summary>Privacy settings and muted players.</summary>
 public partial class TapDataStorage
 {
     const int MuteHours = 2;
@@ -8,10 +8,10 @@ public partial class TapDataStorage
     public Task<Permissions?> GetUserCustomPermissions(string userId) => Get<Permissions>(userId);
     public Task SetUserCustomPermissions(bool hideRecord) => Tell<Permissions>(new() { [nameof(Permissions.hideRecord)] = hideRecord });
 
-    /// <param name="isFresh">asks again: somebody may have muted him meanwhile</param>
+    /// <param name="isFresh">whether to reload the row, because a moderator may have muted the player</param>
     public Task<Mute?> GetChatBanned(string userId, bool isFresh = false) => Get<Mute>(userId, isFresh);
 
-    /// <summary>Mutes a player from now on for two hours, also when he was muted for longer.</summary>
+    /// <summary>Mutes a player for two hours from now, even if a longer mute was active.</summary>
     public async Task AddChatBanned(string bannedUserId)
     {
         if (!IsSignedIn || !Player.isChatAdministrators) return;

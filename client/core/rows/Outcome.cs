@@ -1,18 +1,20 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What became of a deed, or of what else the player pays for.</summary>
+/// <summary>The result of a deed or of a purchase.</summary>
 public enum Outcome
 {
     Done,
 
-    /// <summary>There was no answer, or nobody to ask.</summary>
+    /// <summary>The server didn't answer, or nobody is signed in.</summary>
     Failed,
 
     Refused, Outdated, TooLittle,
 
-    /// <summary>It isn't as he saw it any more, as when it has another price. Nothing was paid, and his game knows what holds now.</summary>
+    /// <summary>
+    /// Something has changed since the player saw it, such as the price. Nothing was paid, and the client has loaded the new state.
+    /// </summary>
     Changed,
 
-    /// <summary>The player had it before, perhaps from another device. Nothing was paid.</summary>
+    /// <summary>The player already had it, perhaps from another device. Nothing was paid.</summary>
     Already
 }

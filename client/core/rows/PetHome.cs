@@ -1,15 +1,15 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What the cats of players have been up to.</summary>
+/// <summary>The adventures of players' cats.</summary>
 public partial class TapDataStorage
 {
-    /// <summary>Months of stories of so many players have room in one answer.</summary>
-    const int AtOnce = 20;
+    /// <summary>Maximum players per request: the stories of several months have to fit into one answer.</summary>
+    const int MaxPlayersPerRequest = 20;
 
-    /// <summary>The pet homes of these players, with the stories in them.</summary>
+    /// <summary>Returns the pet homes of these players with their stories.</summary>
     public Task<List<Row>?> GetMeowFriendCircles(IEnumerable<string> userIds) => If(async () =>
     {
-        var found = await Task.WhenAll(userIds.Chunk(AtOnce).Select(static some => Find(new Search(PetInfo.Class).OneOf("userId", some))));
+        var found = await Task.WhenAll(userIds.Chunk(MaxPlayersPerRequest).Select(static some => Find(new Search(PetInfo.Class).OneOf("userId", some))));
         return found.SelectMany(static rows => rows).ToList();
     });
 }

@@ -1,11 +1,11 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Ranks, and how far everybody has come.</summary>
+/// <summary>Ranks, and the players' positions in them.</summary>
 public partial class TapDataStorage
 {
     const int FriendsAtOnce = 100;
 
-    /// <summary>The ranks, the lowest first. They stay when somebody else signs in.</summary>
+    /// <summary>The ranks, lowest first. They stay when another player signs in.</summary>
     public List<Tier> Tiers { get; internal set; } = [];
 
     public async Task<List<Tier>> GetQualifyingConfigData() =>
@@ -13,13 +13,13 @@ public partial class TapDataStorage
 
     public Task<PlayerRank?> GetQualifyingData(string? userId = null) => Get<PlayerRank>(userId);
 
-    /// <summary>Null: he hasn't played for it yet.</summary>
-    /// <exception cref="CloudException">Nobody knows.</exception>
+    /// <summary>Returns null if the player hasn't played a ranked match yet.</summary>
+    /// <exception cref="CloudException">The server didn't answer.</exception>
     public async Task<PlayerRank?> FindRank(string userId) => (await Of<PlayerRank>().Read(userId))?.As<PlayerRank>();
 
     public Task<List<PlayerRank>?> GetQualifyingRankingListData(int limit) => Ladder(new(PlayerRank.Class) { Limit = limit });
 
-    /// <summary>However many friends he has: the server looks for some at a time.</summary>
+    /// <summary>Returns the ranks of friends, best first. Long lists are split into several requests.</summary>
     public async Task<List<PlayerRank>?> GetFriendsRankingListData(List<string> userIds)
     {
         var some = await Task.WhenAll(userIds.Chunk(FriendsAtOnce).Select(some => Ladder(new Search(PlayerRank.Class).OneOf(nameof(PlayerRank.userId), some))));

@@ -2,12 +2,12 @@ namespace Velmora.Client.Core;
 
 using Texts = Dictionary<string, string>;
 
-/// <summary>What the player has set up, and how he has been doing.</summary>
+/// <summary>The player's settings and match statistics.</summary>
 public partial class TapDataStorage
 {
     [ForPartners] public Task<Custom?> GetCustomData() => Get<Custom>();
 
-    /// <summary>Writes the entries that are given, and leaves the others.</summary>
+    /// <summary>Saves the given entries and leaves all others unchanged.</summary>
     public Task SetCustomData(Texts? preparation = null, Texts? customLayout = null, Dictionary<string, float>? internalSetting = null) =>
         Tell<Custom>(new(
         [

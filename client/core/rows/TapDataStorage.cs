@@ -1,17 +1,17 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The player's records in the cloud. Get reads a row and keeps it in memory; Set, Update and Save write what is a matter of
-/// taste, entry by entry. What he owns changes by deeds alone.
+/// The player's records on the server. Get methods read a row and cache it. Set, Update and Save methods write
+/// settings, entry by entry. The player's possessions only change by deeds.
 /// </summary>
 public sealed partial class TapDataStorage
 {
     static readonly PerGame<TapDataStorage> own = new(static () => new());
 
-    /// <summary>Kinds of which there is more to say.</summary>
+    /// <summary>Row classes with special behaviour.</summary>
     static HeldRows[] Special =>
     [
-        new(Account.Class) { Changed = static _ => Known() },
+        new(Account.Class) { Changed = static _ => ShowBalances() },
         new(Experience.Class) { Changed = static _ => PlayerLevel.Take() },
         new(Gear.Class) { Choose = static pages => Instance.SetPages(pages) },
         new(SeasonPass.Class) { Changed = static _ => Player.Season.At(DateTimeUtil.GetWorldTime(), Random.Shared) },
@@ -28,7 +28,7 @@ public sealed partial class TapDataStorage
     static readonly string[] kinds = [.. typeof(Account).Assembly.GetTypes().Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)
         .Select(static type => (string)type.GetProperty(nameof(IRow.Class))!.GetValue(null)!).Distinct()];
 
-    /// <summary>Of each kind one.</summary>
+    /// <summary>The cached rows of each class.</summary>
     internal readonly HeldRows[] all = [.. Special.UnionBy(kinds.Select(static name => new HeldRows(name)), static rows => rows.Class)];
 
     public static TapDataStorage Instance => own.Value;
@@ -37,38 +37,37 @@ public sealed partial class TapDataStorage
     static bool IsSignedIn => Player.ObjectId.Length > 0;
 
     /// <summary>
-    /// Nobody knows whether the player has a row of this class: the last read got no answer. What is in memory then is no
-    /// state to write.
+    /// Whether the last request for the player's row of this class got no answer. The cached state may then be wrong and must not be written.
     /// </summary>
     public bool HasFailed<T>() where T : IRow => Of<T>().HasFailed;
 
-    /// <summary>Grows whenever the server has told what he owns, or what things cost.</summary>
+    /// <summary>Increases whenever the server has sent the player's data or prices.</summary>
     public int News => all.Sum(static rows => rows.News);
 
-    /// <summary>Forgets what belongs to the player. The ranks stay: they are the same for everybody.</summary>
+    /// <summary>Clears everything that belongs to the player. The ranks stay, because they are the same for all players.</summary>
     public void ClearMemoryData()
     {
         foreach (var rows in all) rows.Clear();
         accounts.Clear();
     }
 
-    /// <summary>The player has chosen something, and the server hasn't heard of it.</summary>
+    /// <summary>Whether the server hasn't received some of the player's changes yet.</summary>
     internal bool HasUnheard => Array.Exists(all, static rows => rows.Choices.AreWaiting);
 
-    /// <summary>All that was asked to be written has been, or has failed.</summary>
-    public Task Settled() => Task.WhenAll([earning, .. all.Select(static rows => rows.Settled)]);
+    /// <summary>Completes when all pending writes have succeeded or failed.</summary>
+    public Task Settled() => Task.WhenAll([pendingResults, .. all.Select(static rows => rows.Settled)]);
 
-    // ---- how the operations run
+    // ---- internals
 
     HeldRows Of<T>() where T : IRow => all.First(static rows => rows.Class == T.Class);
 
     async Task<T?> Get<T>(string? player = null, bool isFresh = false) where T : class, IRow, new() => (await If(() => Of<T>().Read(player, isFresh)))?.As<T>();
 
-    /// <summary>Somebody has to be signed in, and a refusal is no answer.</summary>
+    /// <summary>Sends a request if a player is signed in. Returns the default value if the server refuses it.</summary>
     static async Task<T?> If<T>(Func<Task<T>> question) => IsSignedIn ? await Cloud.OrNone(question) : default;
 
-    /// <summary>Writes what is a matter of taste, in the player's row. It counts at once, also while he is still being signed in.</summary>
-    /// <param name="app">where he reads why, should the server not have it. What is only late arrives by itself</param>
+    /// <summary>Saves settings in the player's row. They apply at once, even while sign-in is still in progress.</summary>
+    /// <param name="app">shows a message if the server rejects the change; a delayed change needs none, because it is sent again</param>
     public Task Tell<T>(Fields fields, App? app = null) where T : IRow =>
         !IsSignedIn && LoginManager.Instance is not { IsWelcome: true } ? Task.CompletedTask : Cloud.Alone(async () =>
         {

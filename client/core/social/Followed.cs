@@ -1,28 +1,28 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// A list of the player's that the server keeps: read once, and then told what is new. That is never asked for, or others could use up
-/// what he may ask. What is told while the list is read holds: the answer may be older.
+/// A list that the server keeps for the player, such as the friends. It is loaded once, then the server sends the changes. Polling would count
+/// against the player's rate limit, which others could then use up. Changes that arrive during a load win, because the answer may be older.
 /// </summary>
-/// <param name="all">as the game has it</param>
-/// <param name="changed">runs whenever it has changed</param>
+/// <param name="all">returns the list to update</param>
+/// <param name="changed">runs after each change</param>
 sealed class Followed<T>(Func<T, string> id, Func<List<T>> all, Action? changed = null) where T : class
 {
     readonly List<(string Id, T? Now)> news = [];
     int asked, answered, reading;
 
-    /// <returns>whether the answer counts: it has come, and no newer one was here first</returns>
+    /// <returns>whether the answer was used: it has arrived, and no newer one came first</returns>
     public async Task<bool> Read(Func<Task<T[]?>> question)
     {
         int number = ++asked;
         reading++;
         try
         {
-            if (await question() is not { } now || number < answered) return false;
+            if (await question() is not { } entry || number < answered) return false;
             answered = number;
             all().Clear();
-            all().AddRange(now);
-            foreach (var (which, what) in news) Put(which, what);
+            all().AddRange(entry);
+            foreach (var (key, value) in news) Put(key, value);
             changed?.Invoke();
             return true;
         }
@@ -32,19 +32,19 @@ sealed class Followed<T>(Func<T, string> id, Func<List<T>> all, Action? changed 
         }
     }
 
-    /// <param name="now">null: it isn't there any more</param>
-    public void Hear(string which, T? now)
+    /// <param name="entry">the new state; null if the entry no longer exists</param>
+    public void Hear(string key, T? entry)
     {
-        if (reading > 0) news.Add((which, now));
-        Put(which, now);
+        if (reading > 0) news.Add((key, entry));
+        Put(key, entry);
         changed?.Invoke();
     }
 
-    void Put(string which, T? now)
+    void Put(string key, T? entry)
     {
-        int at = all().FindIndex(one => id(one) == which);
-        if (at >= 0 && now != null) all()[at] = now;
+        int at = all().FindIndex(one => id(one) == key);
+        if (at >= 0 && entry != null) all()[at] = entry;
         else if (at >= 0) all().RemoveAt(at);
-        else if (now != null) all().Add(now);
+        else if (entry != null) all().Add(entry);
     }
 }

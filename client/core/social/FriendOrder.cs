@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Friends as lists show them: who is there first, who is free before who is busy.</summary>
+/// <summary>The order of friends in lists: online before offline, available before busy.</summary>
 static class FriendOrder
 {
     public static int Compare(FriendRecord? a, FriendRecord? b)
@@ -12,7 +12,7 @@ static class FriendOrder
         return first != null && second != null ? string.CompareOrdinal(first, second) : first != null ? 1 : second != null ? -1 : 0;
     }
 
-    /// <summary>Merges halves. Some friends are equal to all others, which other ways of sorting don't forgive.</summary>
+    /// <summary>Merge sort. The comparison isn't consistent (some friends equal all others), which the built-in sort doesn't tolerate.</summary>
     public static T[] Sort<T>(T[] items, Comparison<T> compare)
     {
         if (items.Length < 2) return items;

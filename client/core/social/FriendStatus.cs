@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Client.Core;
 
-/// <summary>What a friend does right now, in the words that every list of friends has for it.</summary>
+/// <summary>The current activity of a friend, as all friend lists show it.</summary>
 public static class FriendStatus
 {
     const string Waiting = "房间中", Grey = "#C4C4C4", Green = "#0AC600", Yellow = "#FFFF00";
@@ -16,15 +16,15 @@ public static class FriendStatus
                 status);
     }
 
-    /// <summary>For narrow places: whoever plays does so since when it may be.</summary>
+    /// <summary>Returns a short form for narrow places, without the duration of a match.</summary>
     public static string InShort(FriendRecord friend) => friend.Online && Word(friend)?.Split('&') is ["匹配" or "排位", _, ..] ? In(Yellow, "游戏中") : Of(friend);
 
     public static string Presence(bool isOnline) => isOnline ? In(Green, "在线") : In(Grey, "离线");
 
-    /// <summary>He has nothing better to do, or waits in a team room.</summary>
+    /// <summary>Whether the friend is idle or waits in a team room.</summary>
     public static bool CanBeInvited(FriendRecord friend) => friend.Online && Word(friend) is (null or Waiting);
 
-    /// <summary>A name as lists show it: grey when its cat isn't there.</summary>
+    /// <summary>Returns the name as lists show it, greyed out if the friend is offline.</summary>
     public static string Name(FriendRecord friend) =>
         friend.Online ? Typed.Line(friend.User.Nickname) : $"<color=#8E8A96>{Typed.Line(friend.User.Nickname)}</color>";
 

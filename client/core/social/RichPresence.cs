@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// What friends see of the player, and hear at once: whether he is there, what he does, whom he invites. One write at a
-/// time, half a second apart, so that each arrives as a change of its own.
+/// The player's status for friends, who are notified at once: online, activity, invitations. Changes are sent one
+/// at a time, half a second apart, so that friends receive each of them.
 /// </summary>
 public partial class TapFriendsAPI
 {
@@ -10,78 +10,78 @@ public partial class TapFriendsAPI
 
     static readonly TimeSpan pause = TimeSpan.FromSeconds(0.5);
 
-    /// <summary>What is still to be said, the oldest first.</summary>
-    OrderedDictionary<string, string> waiting = [];
-    Task saying = Task.CompletedTask;
+    /// <summary>Changes that haven't been sent yet, oldest first.</summary>
+    OrderedDictionary<string, string> pending = [];
+    Task sending = Task.CompletedTask;
 
-    readonly SemaphoreSlim telling = new(1);
+    readonly SemaphoreSlim sendLock = new(1);
 
     /// <summary>
-    /// What stands there by now; null: nothing any more. A server that has started anew, or hasn't heard of the player for long, has
-    /// forgotten it, and what was said as the line broke it hasn't heard.
+    /// The values that the server should have; null for deleted keys. They are sent again after a reconnect, because a restarted server has forgotten
+    /// them, and a change may have been lost with the connection.
     /// </summary>
-    readonly Dictionary<string, string?> told = [];
+    readonly Dictionary<string, string?> sentValues = [];
 
-    public Task Online() => Cloud.Alone(() => Tell(new(Online: true, Keys: told.Count == 0 ? null : new(told) { [Latest] = null })));
+    public Task Online() => Cloud.Alone(() => Send(new(Online: true, Keys: sentValues.Count == 0 ? null : new(sentValues) { [Latest] = null })));
 
-    /// <summary>The connection was broken: friends see the player again, and he sees what they have done meanwhile.</summary>
+    /// <summary>After a reconnect, restores the player's status and reloads the friends, whose status may have changed.</summary>
     public async Task ComeBack()
     {
         await Online();
         await RefreshFriendInfos();
     }
 
-    public Task Offline() => Cloud.Alone(() => Tell(new(Online: false)));
+    public Task Offline() => Cloud.Alone(() => Send(new(Online: false)));
 
-    /// <summary>One thing after the other: friends go by what was said last.</summary>
-    async Task Tell(SetPresence change)
+    /// <summary>Sends one change at a time, because friends only see the latest.</summary>
+    async Task Send(SetPresence change)
     {
         string who = Player.ObjectId;
-        await telling.WaitAsync();
+        await sendLock.WaitAsync();
         try
         {
             if (who == Player.ObjectId) await Ask(change);
         }
-        finally { telling.Release(); }
+        finally { sendLock.Release(); }
     }
 
     public Task SetRichPresence(string key, string value)
     {
         if (!IsSignedIn) return Task.CompletedTask;
-        told[key] = waiting[key] = value;
-        return saying.IsCompleted ? saying = Say(waiting) : Task.CompletedTask;
+        sentValues[key] = pending[key] = value;
+        return sending.IsCompleted ? sending = SendPending(pending) : Task.CompletedTask;
     }
 
-    async Task Say(OrderedDictionary<string, string> line)
+    async Task SendPending(OrderedDictionary<string, string> changes)
     {
-        while (line.Count > 0)
+        while (changes.Count > 0)
         {
-            var (key, value) = line.GetAt(0);
-            line.RemoveAt(0);
+            var (key, value) = changes.GetAt(0);
+            changes.RemoveAt(0);
             try { await SetRichPresenceAwait(key, value); }
-            catch (CloudException) { return; }                  // the rest waits for the next write
-            if (line.Count > 0) await Task.Delay(pause, DateTimeUtil.Clock);
+            catch (CloudException) { return; }                  // the rest is sent with the next change
+            if (changes.Count > 0) await Task.Delay(pause, DateTimeUtil.Clock);
         }
     }
 
-    /// <summary>What was told, or still waits to be, ends with the account that wanted to tell it.</summary>
+    /// <summary>Drops all pending changes when the player signs out.</summary>
     public void ForgetRichPresence()
     {
-        waiting.Clear();                                        // whoever is telling it has nothing left to say
-        (waiting, saying) = ([], Task.CompletedTask);           // and the next account begins anew
-        told.Clear();
+        pending.Clear();                                        // ends the loop that is sending them
+        (pending, sending) = ([], Task.CompletedTask);           // lets the next account start afresh
+        sentValues.Clear();
     }
 
-    /// <summary>Writes at once, past the line; fails when that fails.</summary>
+    /// <summary>Sends a change at once, ahead of the pending ones. Throws if that fails.</summary>
     public Task SetRichPresenceAwait(string key, string value)
     {
-        if (IsSignedIn) told[key] = value;
-        return Tell(new(Keys: new() { [key] = value, [Latest] = key }));
+        if (IsSignedIn) sentValues[key] = value;
+        return Send(new(Keys: new() { [key] = value, [Latest] = key }));
     }
 
     public Task ClearRichPresence(string key)
     {
-        waiting.Remove(key);                                    // or it would come after all
+        pending.Remove(key);                                    // otherwise it would be sent after this
         return Clear(key);
     }
 
@@ -89,16 +89,16 @@ public partial class TapFriendsAPI
 
     Task Clear(params string[] keys)
     {
-        foreach (string key in keys) told[key] = null;
-        return Cloud.Alone(() => Tell(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
+        foreach (string key in keys) sentValues[key] = null;
+        return Cloud.Alone(() => Send(new(Keys: keys.Append(Latest).ToDictionary(key => key, string? (_) => null))));
     }
 
-    /// <summary>Hears of friends and requests from now on. A later call replaces the earlier one.</summary>
+    /// <summary>Subscribes to changes of friends and friend requests. A later call replaces the earlier one.</summary>
     public void AddFriendStatusChangedDelegate(Action<FriendRecord, Dictionary<string, string>> onRichPresenceChanged) =>
         Cloud.Connection.Hear<FriendNotice>(notice =>
         {
             var who = notice.Who;
-            if (notice.Event == FriendEvent.RequestCame) HearRequest(who.User);
+            if (notice.Event == FriendEvent.RequestCame) AddRequest(who.User);
             if (notice.Event is FriendEvent.RequestCame or FriendEvent.RequestDeclined) return;
             EndRequest(who.User.Id);
             friends.Value.Hear(who.User.Id, notice.Event == FriendEvent.Ended ? null : who);

@@ -2,7 +2,9 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Everything that a player types passes here before others see it, and what others say before he does: their games may have let it pass.</summary>
+/// <summary>
+/// Filters banned words from everything that the player writes, and from what others write: a modified client may have let it pass.
+/// </summary>
 public sealed class SensitiveWordsManager : Component
 {
     static readonly PerGame<BadWords?> words = new();
@@ -12,7 +14,7 @@ public sealed class SensitiveWordsManager : Component
 
     static BadWords Words => words.Value ??= BadWords.Read(DataPath.Root);
 
-    /// <summary>Banned words with commas between them; without it the game's own list holds.</summary>
+    /// <summary>Banned words, separated by commas; null for the built-in list.</summary>
     public string? sensitiveWords { get; set; }
     public MessagesUI? messagesUI { get; set; }
 
@@ -23,14 +25,14 @@ public sealed class SensitiveWordsManager : Component
         if (sensitiveWords != null) InitFilter(sensitiveWords.Split(','));
     }
 
-    /// <summary>From now on these words are banned, everywhere.</summary>
+    /// <summary>Replaces the list of banned words everywhere.</summary>
     public void InitFilter(string[] wordList) => words.Value = new(string.Join(',', wordList));
 
-    /// <summary>How long the longest banned word is that begins there; 0 when none does.</summary>
+    /// <summary>Returns the length of the longest banned word that begins at this index, or 0.</summary>
     [ForPartners] public static int SensitiveWordsLength(string targetStr, int beginIndex) =>
         Words.Find(targetStr).Where(found => found.Start == beginIndex).Select(static found => found.Length).DefaultIfEmpty(0).Max();
 
-    /// <summary>The text with stars in place of banned words.</summary>
+    /// <summary>Replaces banned words by asterisks.</summary>
     public static string StringDoubleCheckAndReplace(string targetStr, out bool isExistSensitiveWords)
     {
         var (found, masked) = (Words.Find(targetStr), targetStr.ToCharArray());
@@ -39,10 +41,10 @@ public sealed class SensitiveWordsManager : Component
         return isExistSensitiveWords ? new(masked) : targetStr;
     }
 
-    /// <summary>What somebody else has said, as one can read it.</summary>
-    public static string Mask(string said) => StringDoubleCheckAndReplace(said, out _);
+    /// <summary>Masks banned words in a text from another player.</summary>
+    public static string Mask(string text) => StringDoubleCheckAndReplace(text, out _);
 
-    /// <summary>The text as it is, or nothing when it has a banned word: then he has been told.</summary>
+    /// <summary>Returns the text unchanged, or "" if it contains a banned word. In that case the player sees a message.</summary>
     public string StringCheckAndReplace(string targetStr)
     {
         if (!Words.AreIn(targetStr)) return targetStr;

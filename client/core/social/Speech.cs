@@ -1,14 +1,14 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// What a player says to others leaves its field as soon as it is on its way. What they wouldn't get stays where it was typed, so he can put it
-/// differently, or try again. All fields to talk in send by this:
+/// Sends what a player has typed for others. The field is cleared once the text has been sent. Rejected text stays in the field, so that the
+/// player can change it or try again. All chat fields use this:
 /// <code>field.Sent += _ => field.Say(Send);</code>
 /// </summary>
 static class Speech
 {
-    /// <param name="send">answers whether it is on its way; otherwise he has been told why not</param>
-    /// <returns>the field is empty now</returns>
+    /// <param name="send">returns whether the text was accepted; if not, it has told the player why</param>
+    /// <returns>whether the field is empty now</returns>
     public static bool Say(this TextField field, Func<string, bool> send)
     {
         string text = field.Text;

@@ -1,54 +1,54 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// The open rooms and private chats. Messages only come by push; private ones are kept, with who wrote last and what is
-/// unread, until the player signs out. Without a signed-in player nothing happens here.
+/// Chat rooms and private chats. The server pushes new messages. Private messages, their order and unread marks are kept
+/// until the player signs out. Without a signed-in player nothing happens here.
 /// </summary>
 public sealed class TapChatAPI
 {
     public const string Lost = "消息没有送达";
-    const int Page = 20;
+    const int PageSize = 20;
 
-    /// <summary>What is said to all is soon out of date.</summary>
-    static readonly TimeSpan news = TimeSpan.FromMinutes(1);
+    /// <summary>How long a message to a room may wait for a connection. After that it is out of date.</summary>
+    static readonly TimeSpan roomMessageLifetime = TimeSpan.FromMinutes(1);
 
     static readonly PerGame<TapChatAPI> own = new(static () => new());
 
-    /// <param name="talk">the key of an open room, or the id of who has written to the player alone</param>
+    /// <param name="talk">the key of a chat room, or the ID of the player who sent a private message</param>
     public delegate void MessageHandler(string talk, FriendRecord sender, string text, long time);
     public delegate void HistoryHandler(FriendRecord sender, string text, long time, bool isFirstPage);
     public delegate void RecordHandler(string userId, FriendRecord sender, ChatMessage message, bool isUnread);
 
     public static TapChatAPI Instance => own.Value;
 
-    /// <summary>Who wrote or was written to, the latest last.</summary>
+    /// <summary>Players with private messages, the latest last.</summary>
     public readonly List<string> friendChatOrder = [];
     public readonly Dictionary<string, List<ChatMessage>> messageRecordings = [];
     public readonly Dictionary<string, bool> isUnreadMessages = [];
     public readonly Dictionary<string, Conversation> conversations = [];
 
-    /// <summary>Of each open room, as far as it was read.</summary>
+    /// <summary>The oldest message that has been loaded from each chat room.</summary>
     readonly Dictionary<ChatRoom, ChatMessage> oldestMessage = [];
 
-    TapChatAPI() => Outbox.Instance.Ended += HasSaid;
+    TapChatAPI() => Outbox.Instance.Ended += OnSent;
 
     static UserManager Player => UserManager.Instance;
     static ChatClient? Chat => Player.Chat;
 
-    /// <summary>Hears new messages from now on, in place of whoever did before, and gets the private ones kept so far.</summary>
+    /// <summary>Subscribes to new messages, replacing any earlier listener, and replays the private messages so far.</summary>
     public Task AddListener(MessageHandler message, RecordHandler? onShowMessageRecordings = null) => With(async chat =>
     {
         chat.OnResumed = () => _ = TapFriendsAPI.Instance.ComeBack();
-        chat.OnMessage = came => Cloud.Alone(() =>
+        chat.OnMessage = received => Cloud.Alone(() =>
         {
-            Receive(came, message);
+            Receive(received, message);
             return Task.CompletedTask;
         });
         chat.OnUnread = unread => Cloud.Alone(async () =>
         {
             foreach (var (conversation, count) in unread)
-                foreach (var came in await chat.Unread(conversation, count))
-                    if (came.From != Player.ObjectId) Receive(came, message);
+                foreach (var received in await chat.Unread(conversation, count))
+                    if (received.From != Player.ObjectId) Receive(received, message);
         });
         if (onShowMessageRecordings == null) return;
         foreach (var (userId, messages) in messageRecordings.ToArray())
@@ -67,8 +67,8 @@ public sealed class TapChatAPI
         chat.Close();
     }
 
-    /// <summary>Hears an open room from now on, and reads its last page.</summary>
-    /// <returns>false: an answer was lost, and it takes another call</returns>
+    /// <summary>Joins a chat room and loads its latest page.</summary>
+    /// <returns>false if an answer was lost; call it again</returns>
     public async Task<bool> JoinComprehensiveChatRoom(ChatRoom open, HistoryHandler message)
     {
         bool isLost = Chat != null;
@@ -82,46 +82,46 @@ public sealed class TapChatAPI
                 if (room != null) last = await chat.Join(room);
                 conversations[open.Key] = room ??= await chat.MakeRoom(open.Name);
             });
-            // Whatever comes after the last one is heard live.
-            if (last > 0) HandOver(open, await chat.Messages(room!, Page, before: last + 1), message, isFirstPage: true);
+            // Later messages arrive by push.
+            if (last > 0) HandOver(open, await chat.Messages(room!, PageSize, before: last + 1), message, isFirstPage: true);
             isLost = false;
         });
         return !isLost;
     }
 
-    /// <summary>The page before the oldest message known.</summary>
-    /// <returns>whether it was read</returns>
+    /// <summary>Loads the page before the oldest known message.</summary>
+    /// <returns>whether the request succeeded</returns>
     public async Task<bool> RefreshComprehensiveChat(ChatRoom open, HistoryHandler message)
     {
         bool isRead = false;
         await With(async chat =>
         {
             if (conversations.TryGetValue(open.Key, out var room) && oldestMessage.TryGetValue(open, out var oldest))
-                HandOver(open, await chat.Messages(room, Page, oldest.Number), message, isFirstPage: false);
+                HandOver(open, await chat.Messages(room, PageSize, oldest.Number), message, isFirstPage: false);
             isRead = true;
         });
         return isRead;
     }
 
-    /// <summary>It arrives as soon as there is a line. Null: nobody is signed in.</summary>
-    /// <param name="key">of an open room, else a player's id</param>
+    /// <summary>Sends a message, now or when the client is online again. Returns null if nobody is signed in.</summary>
+    /// <param name="key">the key of a chat room, or a player's ID</param>
     public PostedChange? SendChat(string key, string content)
     {
         if (Chat == null) return null;
-        return ChatRoom.Of(key) is { } open ? Outbox.Instance.Post(new WriteTo(open.Name, IsRoom: true, content), Lost, news)
+        return ChatRoom.Of(key) is { } open ? Outbox.Instance.Post(new WriteTo(open.Name, IsRoom: true, content), Lost, roomMessageLifetime)
             : Outbox.Instance.Post(new WriteTo(key, IsRoom: false, content), Lost);
     }
 
-    /// <summary>What he has written to somebody, and nobody has heard yet.</summary>
+    /// <summary>Returns the messages to a player that haven't been sent yet.</summary>
     public static IEnumerable<(PostedChange Posted, string Text)> Unheard(string userId) =>
         Outbox.Instance.Waiting.Where(static posted => posted.Name == nameof(WriteTo)).Select(static posted => (posted, CloudJson.Read<WriteTo>(posted.Body)))
             .Where(line => line.Item2.To == userId).Select(static line => (line.posted, line.Item2.Text));
 
-    void HasSaid(PostedChange posted, Answer answer)
+    void OnSent(PostedChange posted, Answer answer)
     {
         if (posted.Name != nameof(WriteTo) || answer.Code != 0 || Chat == null) return;
         var (line, message) = (CloudJson.Read<WriteTo>(posted.Body), CloudJson.Read<ChatMessage>(answer.Result));
-        Chat.HasSaid(message);
+        Chat.OnSent(message);
         if (line.IsRoom) return;
         conversations[line.To] = message.Conversation;
         Keep(line.To, message);
@@ -166,6 +166,6 @@ public sealed class TapChatAPI
             if (Sender(message) is { } sender) handler(sender, SensitiveWordsManager.Mask(message.Text), message.Time, isFirstPage);
     }
 
-    /// <summary>Null: he is no player any more.</summary>
+    /// <summary>Returns null if the sender's account no longer exists.</summary>
     static FriendRecord? Sender(ChatMessage message) => message.Writer is { } who ? new(who, true, null) : null;
 }

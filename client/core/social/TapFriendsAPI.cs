@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Friends, and what they see of the player. Everything here needs somebody signed in and does nothing otherwise.</summary>
+/// <summary>Friends, and the status that they see of the player. Without a signed-in player nothing happens here.</summary>
 public sealed partial class TapFriendsAPI
 {
-    const int Most = ListFriends.Page;
+    const int PageSize = ListFriends.Page;
 
     static readonly PerGame<TapFriendsAPI> own = new(static () => new());
 
@@ -16,7 +16,9 @@ public sealed partial class TapFriendsAPI
 
     static async Task<T?> Ask<T>(IRequest<T> request) => IsSignedIn ? await Cloud.Connection.Ask(request) : default;
 
-    /// <summary>Asks for a change; when it has happened, <paramref name="then"/> runs. Whoever has pressed it hears when it fails.</summary>
+    /// <summary>
+    /// Sends a change and then runs <paramref name="then"/>. Failures are thrown, so that the button that started it can report them.
+    /// </summary>
     static async Task Change<T>(IRequest<T> request, Func<Task>? then = null)
     {
         if (!IsSignedIn) return;
@@ -24,7 +26,7 @@ public sealed partial class TapFriendsAPI
         if (then != null) await then();
     }
 
-    /// <summary>Page after page, until one isn't full.</summary>
+    /// <summary>Loads all pages: only the last one isn't full.</summary>
     static async Task<FriendRecord[]?> AskAll(Func<int, IRequest<FriendRecord[]>> page)
     {
         var all = new List<FriendRecord>();
@@ -32,17 +34,17 @@ public sealed partial class TapFriendsAPI
         {
             if (await Ask(page(before)) is not { } more) return null;
             all.AddRange(more);
-            if (more.Length < Most) return [.. all];
+            if (more.Length < PageSize) return [.. all];
         }
     }
 
     // ---- lists and searches
 
-    public Task<FriendRecord[]?> QueryFriendList() => AskAll(static from => new ListFriends(from, Most));
-    public Task<FriendRecord[]?> QueryBlockList() => AskAll(static from => new ListBlocked(from, Most));
-    public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, Most));
+    public Task<FriendRecord[]?> QueryFriendList() => AskAll(static from => new ListFriends(from, PageSize));
+    public Task<FriendRecord[]?> QueryBlockList() => AskAll(static from => new ListBlocked(from, PageSize));
+    public Task<FriendRequest[]?> QueryFriendRequestList() => Ask(new ListFriendRequests(0, PageSize));
 
-    /// <summary>A page of whom he knows at the store's platform; nobody, where he has no account of it.</summary>
+    /// <summary>Returns a page of the player's friends on the store's platform. Empty if the player has no account there.</summary>
     [ForPartners] public Task<PlatformFriend[]?> QueryFriendsListAsync(string cursor, int size) => Player.TapAuthAccessToken == ""
         ? Task.FromResult<PlatformFriend[]?>([]) : Ask(new ListPlatformFriends(Player.TapAuthAccessToken, Player.TapAuthMacKey, cursor, size));
 
@@ -51,7 +53,7 @@ public sealed partial class TapFriendsAPI
     public async Task<FriendRecord?> SearchUserById(string objectId) => (await Ask(new FindPlayers(Id: objectId)))?.FirstOrDefault();
     public FriendRecord? GetFriendInfo(string userId) => Player.friendInfos.Find(friend => friend.User.Id == userId);
 
-    // ---- the held list
+    // ---- the cached list
 
     static readonly PerPlayer<Followed<FriendRecord>> friends =
         new(static () => new(static friend => friend.User.Id, static () => Player.friendInfos, Instance.Sort));
@@ -62,19 +64,19 @@ public sealed partial class TapFriendsAPI
         await Cloud.Alone(async () =>
         {
             await Refresh();
-            foreach (var blocked in await QueryBlockList() ?? []) Blocked(blocked.User.Id);
+            foreach (var blocked in await QueryBlockList() ?? []) AddBlocked(blocked.User.Id);
         });
     }
 
-    /// <summary>Reads the friends anew, if a screen wants it: see <see cref="MenuManager.needUpdateFriendList"/>.</summary>
+    /// <summary>Reloads the friends if a screen shows them, see <see cref="MenuManager.needUpdateFriendList"/>.</summary>
     public async Task UpdateFriendInfos()
     {
         if (!IsSignedIn || MenuManager.Instance is not { needUpdateFriendList: true }) return;
         try { await Refresh(); }
-        catch (Exception fault) { Engine.Log.Error("UpdateFriendInfos error:" + fault.Message); }
+        catch (Exception error) { Engine.Log.Error("UpdateFriendInfos error:" + error.Message); }
     }
 
-    /// <summary>A screen opens that shows the friends: who they are by now, and how far they have come.</summary>
+    /// <summary>Reloads the friends and their ranks for a screen that shows them.</summary>
     public async Task LookAtFriends()
     {
         await UpdateFriendInfos();
@@ -82,7 +84,7 @@ public sealed partial class TapFriendsAPI
             Player.friendRankData[rank.userId] = rank;
     }
 
-    /// <summary>Reads them anew, whether a screen wants it or not.</summary>
+    /// <summary>Reloads the friends even if no screen shows them.</summary>
     public async Task RefreshFriendInfos()
     {
         if (MenuManager.Instance is not { } menu) return;
@@ -94,8 +96,9 @@ public sealed partial class TapFriendsAPI
 
     async Task Refresh()
     {
-        string who = Player.ObjectId;
-        if (await friends.Value.Read(async () => await QueryFriendList() is { } now && Player.ObjectId == who ? now : null)) Player.areFriendsKnown = true;
+        string accountId = Player.ObjectId;
+        if (await friends.Value.Read(async () => await QueryFriendList() is { } now && Player.ObjectId == accountId ? now : null))
+            Player.areFriendsKnown = true;
     }
 
     void Sort()
@@ -110,17 +113,17 @@ public sealed partial class TapFriendsAPI
 
     // ---- friendship
 
-    /// <summary>It arrives as soon as there is a line. Who was blocked is heard again.</summary>
-    /// <param name="sent">runs when the server has it</param>
-    public void AddFriend(string objectId, Action? sent = null) => Wish(new(Id: objectId), () =>
+    /// <summary>Sends a friend request, now or when the client is online again. Unblocks the player.</summary>
+    /// <param name="sent">runs when the server has received it</param>
+    public void AddFriend(string objectId, Action? sent = null) => PostRequest(new(Id: objectId), () =>
     {
         Player.friendBlockList.Remove(objectId);
         sent?.Invoke();
     });
 
-    [ForPartners] public void AddFriendByShortCode(string shortId) => Wish(new(ShortId: shortId));
+    [ForPartners] public void AddFriendByShortCode(string shortId) => PostRequest(new(ShortId: shortId));
 
-    static void Wish(AskFriendship wish, Action? sent = null)
+    static void PostRequest(AskFriendship wish, Action? sent = null)
     {
         if (IsSignedIn) Outbox.Instance.Post(wish, "好友申请没有送达", arrived: sent);
     }
@@ -143,10 +146,10 @@ public sealed partial class TapFriendsAPI
         });
     }
 
-    /// <param name="done">runs when nothing of him is heard any more</param>
+    /// <param name="done">runs when the player has been blocked</param>
     public Task BlockFriend(string objectId, Action? done = null) => Change(new BlockPlayer(objectId, true), () =>
     {
-        Blocked(objectId);
+        AddBlocked(objectId);
         done?.Invoke();
         return Task.CompletedTask;
     });
@@ -157,7 +160,7 @@ public sealed partial class TapFriendsAPI
         return Task.CompletedTask;
     });
 
-    static void Blocked(string id)
+    static void AddBlocked(string id)
     {
         if (!Player.friendBlockList.Contains(id)) Player.friendBlockList.Add(id);
         EndRequest(id);

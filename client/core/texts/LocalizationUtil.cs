@@ -2,7 +2,7 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Turns the Chinese source of a text into the current language. Unknown texts stay as they are.</summary>
+/// <summary>Translates the Chinese source texts into the current language. Unknown texts stay as they are.</summary>
 public static partial class LocalizationUtil
 {
     static readonly PerGame<TextTable?> own = new();
@@ -10,28 +10,33 @@ public static partial class LocalizationUtil
 
     internal const string Untranslated = "Nobody has translated this text";
 
-    /// <summary>The game's texts; set when the program starts.</summary>
+    /// <summary>All texts of the client. Set once at the start.</summary>
     public static TextTable? Table { get => own.Value; private set => own.Value = value; }
 
     public static void Use(TextTable table)
     {
         Table = table;
         table.Number = RuleNumbers.Find;
-        table.AddKeys(Key);                                // both sides of a lookup agree on how a term is written
+        table.AddKeys(Key);                                // both sides of a lookup must normalise terms in the same way
         table.AddKeys(MenuManager.Key);
     }
 
-    /// <summary>Between a name and what is said of it.</summary>
+    /// <summary>The separator between a name and a description.</summary>
     public static string Colon => Table is { IsLatin: true } ? ": " : "：";
 
     public static string Localization(string term) => Find(term, Key(term));
 
-    /// <summary>What others have written, or what is put together from names: perhaps it is one of the game's texts.</summary>
+    /// <summary>
+    /// Returns the translation if the text is one of the client's own, or null. For texts from players, or texts that contain names.
+    /// </summary>
     public static string? Known(string text) => Row(MenuManager.Key(text));
 
     static string? Row(string key) => Table?.Find(key) is { Length: > 0 } text ? text : null;
 
-    /// <summary>Players of other languages would read a missing one in Chinese: whoever has put a value into it finds that in the log.</summary>
+    /// <summary>
+    /// Logs missing translations, because players of other languages would see Chinese. The
+    /// usual cause is a value that was inserted before the lookup.
+    /// </summary>
     internal static string Find(string term, string key)
     {
         if (Row(key) is { } text) return text;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Short labels for large numbers: 1500 is 1.5K.</summary>
+/// <summary>Formats large numbers in a short form: 1500 is 1.5K.</summary>
 public static class NumberViewUtil
 {
     public static string FormatValue(int value) => value switch

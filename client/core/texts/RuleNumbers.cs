@@ -5,7 +5,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Core;
 
-/// <summary>The numbers of the rules that texts name: "{renaming}" in <c>data/texts</c> is what a new name costs. So each stands once.</summary>
+/// <summary>
+/// Numbers of the rules that texts refer to by name: "{renaming}" in <c>data/texts</c> is the price of a new name. So no text repeats a number.
+/// </summary>
 static unsafe partial class RuleNumbers
 {
     static readonly IReadOnlyDictionary<string, Func<double>> all = new Dictionary<string, Func<double>>
@@ -32,39 +34,39 @@ static unsafe partial class RuleNumbers
         ["fullBowl"] = static () => Household.Full
     };
 
-    /// <summary>In a note: the row's numbers are advice, a name or the law's, and stand in no rule.</summary>
-    const string Own = "number";
+    /// <summary>In a note, this word marks numbers that no rule defines, such as advice, names or laws.</summary>
+    const string UnrelatedNote = "number";
 
-    /// <summary>What equipment promises its trials measure.</summary>
-    const string Measured = "描述";
+    /// <summary>Descriptions of equipment are left out, because the equipment trials measure what they promise.</summary>
+    const string DescriptionSuffix = "描述";
 
     static T* Hero<T>() where T : unmanaged => GameData.Content.Assets.Find(GameData.Heroes[0].Prototype)!.Find<T>();
 
     public static string? Find(string name) => all.TryGetValue(name, out var number) ? Numbers.Exact(number()) : null;
 
-    /// <summary>Whether all texts take the numbers of the rules from there.</summary>
-    /// <param name="data">the folder of all the game's data</param>
-    /// <returns>a line for each breach, with file, line and mend</returns>
+    /// <summary>Checks that no text contains a number of the rules.</summary>
+    /// <param name="data">the root folder of the data</param>
+    /// <returns>one line per error with file, line and fix</returns>
     public static IEnumerable<string> Check(string data)
     {
         foreach (string file in Directory.GetFiles(Path.Combine(data, "texts"), "*.tsv").Order(StringComparer.Ordinal))
             foreach (var (number, row) in File.ReadLines(file).Index().Skip(1))
             {
                 string[] cells = row.Split('\t');
-                if (cells.Length < 6) continue;                                         // another check says so
+                if (cells.Length < 6) continue;                                         // reported by another check
                 string place = $"data/texts/{Path.GetFileName(file)}:{number + 1}";
                 string[] note = cells[5].Split(" = ", 2), shown = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
                 foreach (var name in shown.SelectMany(static text => TextTable.Named.Matches(text)).Select(static name => name.Groups[1].Value).Distinct())
-                    if (!all.ContainsKey(name)) yield return $"{place}: no number is called {{{name}}}; RuleNumbers.cs has {string.Join(", ", all.Keys)}";
-                if (!cells[0].EndsWith(Measured) && !note[0].Contains(Own) && shown.Any(static text => Digit.IsMatch(Mark.Replace(text, ""))))
-                    yield return $"{place}: whose number is this? One of the rules is written by its name, as {{renaming}}, which is a line of RuleNumbers.cs, "
-                        + $"or as {{0}}, which code fills; if no rule has it, its note says \"{Own}\"";
+                    if (!all.ContainsKey(name)) yield return $"{place}: unknown number {{{name}}}; RuleNumbers.cs has {string.Join(", ", all.Keys)}";
+                if (!cells[0].EndsWith(DescriptionSuffix) && !note[0].Contains(UnrelatedNote) && shown.Any(static text => Digit.IsMatch(Mark.Replace(text, ""))))
+                    yield return $"{place}: where does this number come from? Write a number of the rules by its name in RuleNumbers.cs, such as {{renaming}},"
+                        + $" or as {{0}} if code fills it in. If no rule has it, add \"{UnrelatedNote}\" to its note";
             }
     }
 
-    /// <summary>A 1 that stands alone is a word.</summary>
+    /// <summary>A single 1 counts as a word.</summary>
     [GeneratedRegex(@"[02-9]|\d\d")] private static partial Regex Digit { get; }
 
-    /// <summary>What isn't read: places for values, colours and sizes.</summary>
+    /// <summary>Ignored parts: placeholders, and tags for colours and sizes.</summary>
     [GeneratedRegex(@"\{[^}]*\}|<[^>]*>")] private static partial Regex Mark { get; }
 }

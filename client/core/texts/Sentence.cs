@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// What a player reads: a row of the table of texts, and the values that stand in it. A plain string is such a row. Values are put in
-/// afterwards, as no row is found by them: <c>Say(new("获得{0}金币", coins))</c>.
+/// A text for players: a term from the text table, and the values to insert after translation, because the table has no text with values in it:
+/// <c>Say(new("获得{0}金币", coins))</c>. A plain string is a term without values.
 /// </summary>
 public readonly record struct Sentence(string Term, params object?[] Values)
 {

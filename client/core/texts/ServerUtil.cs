@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What players read for the regions of the realtime service.</summary>
+/// <summary>The names of server regions for players.</summary>
 public static class ServerUtil
 {
     public static string ConvertRegionCodeToText(string regionCode)

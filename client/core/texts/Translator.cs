@@ -4,8 +4,8 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Translates what isn't among the game's texts, where the edition names a service for it: it is sent <c>from</c>, <c>to</c> and <c>text</c>,
-/// and answers with a <c>translation</c> or an <c>error</c>.
+/// Translates texts from players if the edition has a translation service. The service receives <c>from</c>, <c>to</c>
+/// and <c>text</c>, and responds with a <c>translation</c> or an <c>error</c>.
 /// </summary>
 public static class Translator
 {
@@ -13,7 +13,7 @@ public static class Translator
 
     static readonly HttpClient http = new() { Timeout = TimeSpan.FromSeconds(15), MaxResponseContentBufferSize = 1 << 20 };
 
-    /// <returns>null: there is no service, or it can't</returns>
+    /// <returns>null if there is no service or it failed</returns>
     public static async Task<string?> Translate(string text, string from, string to)
     {
         if (Cloud.Edition.Translator.Length == 0 || from == to) return null;
@@ -23,10 +23,10 @@ public static class Translator
             using var reply = await http.PostAsJsonAsync(Cloud.Edition.Translator, new { from, to, text });
             answer = await reply.Content.ReadFromJsonAsync<Answer>() ?? new();
         }
-        catch (Exception fault) when (fault is HttpRequestException or TaskCanceledException or JsonException
+        catch (Exception error) when (error is HttpRequestException or TaskCanceledException or JsonException
             or InvalidOperationException or UriFormatException)
         {
-            answer = new(Error: fault.Message);
+            answer = new(Error: error.Message);
         }
         Engine.Log.Message($"---:{text} {answer.Translation} {answer.Error}");
         return answer.Translation is { Length: > 0 } translation ? translation : null;

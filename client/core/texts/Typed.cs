@@ -2,11 +2,11 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Core;
 
-/// <summary>What players have typed, made harmless for a label.</summary>
+/// <summary>Makes texts from players safe to show in a label.</summary>
 public static class Typed
 {
-    /// <summary>On one line, with tags that do nothing.</summary>
-    /// <param name="most">what is longer ends in dots</param>
+    /// <summary>Returns the text on a single line, with formatting tags disabled.</summary>
+    /// <param name="most">maximum length; longer texts end in an ellipsis</param>
     public static string Line(string words, int most = int.MaxValue)
     {
         if (words.Length > most) words = words[..(char.IsHighSurrogate(words[most - 2]) ? most - 2 : most - 1)] + "…";

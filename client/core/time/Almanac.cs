@@ -1,58 +1,58 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Sees when something turns over while the game is open: a day, a week or a season ends, a match that he has left is judged, or the line
-/// was away and the server has come back with other prices. Then the player comes in anew, and <see cref="Turns"/> tells all who show
-/// something of it. Who is in a match comes in when he is home.
+/// Reloads the player's data when something changes while the client runs: a new day, week or season begins, a match that the
+/// player left has ended, or the connection has been restored and the server may have new prices. <see cref="Turns"/> tells the
+/// screens to update. During a match the reload waits until the player is back home.
 /// </summary>
 public sealed class Almanac
 {
-    /// <summary>Seconds.</summary>
-    const float Glance = 1, Rest = 10;
+    /// <summary>Seconds between two checks, and after a reload.</summary>
+    const float CheckInterval = 1, ReloadPause = 10;
 
     static readonly PerGame<Almanac> own = new(static () => new());
     public static Almanac Instance => own.Value;
 
-    Connection? road;
+    Connection? connection;
     string days = "";
-    int happened, known;
-    bool isAsking;
+    int events, seenEvents;
+    bool isLoading;
     float wait;
 
-    /// <summary>Grows with each of them.</summary>
+    /// <summary>Increases with each reload.</summary>
     public int Turns { get; private set; }
 
-    /// <summary>Days are Beijing's; weeks, seasons and logins go by world time.</summary>
+    /// <summary>Daily content changes at midnight in Beijing; weeks, seasons and sign-ins follow UTC.</summary>
     static string Days => Beijing.Day(DateTimeUtil.GetBeiJingTime()) + " " + Beijing.Day(DateTimeUtil.GetWorldTime());
 
-    /// <summary>He asks to come in. What happens from now on may be missing in the answer.</summary>
-    /// <returns>for <see cref="Begin"/></returns>
+    /// <summary>Called before the player's data are requested. Later events may be missing in the answer.</summary>
+    /// <returns>the value to pass to <see cref="Begin"/></returns>
     internal int Ask()
     {
-        if (road != Cloud.Connection)
+        if (connection != Cloud.Connection)
         {
-            (road = Cloud.Connection).Resumed += () => Interlocked.Increment(ref happened);
-            road.Hear<MatchNotice>(_ => Interlocked.Increment(ref happened));
+            (connection = Cloud.Connection).Resumed += () => Interlocked.Increment(ref events);
+            connection.Hear<MatchNotice>(_ => Interlocked.Increment(ref events));
         }
-        return Volatile.Read(ref happened);
+        return Volatile.Read(ref events);
     }
 
-    /// <summary>The player has come in: he knows all that was so when he asked.</summary>
-    internal void Begin(int asked) => (days, known, Turns) = (Days, asked, Turns + 1);
+    /// <summary>Called when the player's data have arrived. They include all events before the request.</summary>
+    internal void Begin(int asked) => (days, seenEvents, Turns) = (Days, asked, Turns + 1);
 
     public void Step(float time)
     {
         if ((wait -= time) > 0) return;
-        wait = Glance;
-        if (days == "") return;                              // nobody has come in yet, and there may be no server at all
-        if (isAsking || RunningMatches.Current != null || road!.SignedIn == null || Volatile.Read(ref happened) == known && days == Days) return;
+        wait = CheckInterval;
+        if (days == "") return;                              // no player's data have loaded yet, and there may be no server
+        if (isLoading || RunningMatches.Current != null || connection!.SignedIn == null || Volatile.Read(ref events) == seenEvents && days == Days) return;
         _ = Cloud.Alone(ComeIn);
     }
 
     async Task ComeIn()
     {
-        isAsking = true;
+        isLoading = true;
         try { await TapDataStorage.Instance.ComeIn(); }
-        finally { (isAsking, wait) = (false, Rest); }
+        finally { (isLoading, wait) = (false, ReloadPause); }
     }
 }

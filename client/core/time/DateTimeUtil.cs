@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Unix times and the wall clock of Beijing, by which every day and week of the game is counted.</summary>
+/// <summary>Unix times and Beijing time, which determines the days and weeks of the game.</summary>
 public static class DateTimeUtil
 {
     static readonly string[] lawHolidays =
@@ -14,36 +14,36 @@ public static class DateTimeUtil
 
     static readonly PerGame<TimeProvider> own = new(static () => SteadyClock.Own);
 
-    /// <summary>What the server's clock said, and when that was on the steady one of this machine.</summary>
-    static readonly PerGame<(DateTime Now, long At)?> told = new();
+    /// <summary>The server's time, and the time stamp of this device's monotonic clock when it arrived.</summary>
+    static readonly PerGame<(DateTime Now, long At)?> serverTime = new();
 
-    /// <summary>Where the time comes from before the server has told it: tests put a clock of their own here.</summary>
+    /// <summary>The clock that is used until the server has sent its time. Tests set their own.</summary>
     public static TimeProvider Clock
     {
         get => own.Value;
-        set => (own.Value, told.Value) = (value, null);
+        set => (own.Value, serverTime.Value) = (value, null);
     }
 
-    /// <summary>From now on the server's clock counts, whatever this device's is set to.</summary>
-    public static void Follow(DateTime now) => told.Value = (now, Clock.GetTimestamp());
+    /// <summary>Uses the server's time from now on, whatever the device's clock says.</summary>
+    public static void Follow(DateTime now) => serverTime.Value = (now, Clock.GetTimestamp());
 
     public static long GetTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalMilliseconds);
     public static long GetSecondsTimestamp() => (long)Math.Round(SinceStart(GetWorldTime()).TotalSeconds);
     public static DateTime GetBeiJingTime() => Beijing.Time(GetWorldTime());
     [ForPartners] public static long GetBeiJingSecondsTimestamp() => (long)Math.Round(SinceStart(GetBeiJingTime()).TotalSeconds);
-    public static DateTime GetWorldTime() => told.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
+    public static DateTime GetWorldTime() => serverTime.Value is var (now, at) ? now + Clock.GetElapsedTime(at) : Clock.GetUtcNow().UtcDateTime;
 
-    /// <summary>The wall clock where the player lives.</summary>
+    /// <summary>The player's local time.</summary>
     public static DateTime GetLocalTime() => Local(GetWorldTime());
     public static DateTime Local(DateTime utc) => TimeZoneInfo.ConvertTimeFromUtc(utc, Clock.LocalTimeZone);
 
-    /// <summary>Beijing's wall clock at a Unix time in milliseconds.</summary>
+    /// <summary>Converts a Unix time in milliseconds to Beijing time.</summary>
     [ForPartners] public static DateTime FormatTimestamp(long timestamp) => new DateTime(1970, 1, 1, 8, 0, 0).AddMilliseconds(timestamp);
 
-    /// <summary>A day as records keep it, the same on every device.</summary>
+    /// <summary>Returns the day in Beijing in the format of the records, the same on every device.</summary>
     public static string ShortDate(DateTime time) => Beijing.Day(time);
 
-    /// <summary>When something was, for who reads it now, both by his clock.</summary>
+    /// <summary>Formats a time for a player, relative to today. Both times are local.</summary>
     public static string DayAndClock(DateTime time, DateTime now)
     {
         string clock = time.ToString(" HH:mm", CultureInfo.InvariantCulture);
@@ -63,7 +63,7 @@ public static class DateTimeUtil
     [ForPartners] public static bool IsExtraWorkday(string calendar) => extraWorkdays.Contains(calendar);
     public static bool IsWeekends(DateTime dateTime) => dateTime.DayOfWeek is DayOfWeek.Saturday or DayOfWeek.Sunday;
 
-    /// <summary>A weekend on which people work to make up for a holiday still counts.</summary>
+    /// <summary>Counts weekends as holidays even if people work to make up for a holiday.</summary>
     [ForPartners] public static bool IsHoliday(DateTime dateTime) =>
         IsLawHoliday(dateTime.ToString("yyyy-MM-dd", CultureInfo.InvariantCulture)) || IsWeekends(dateTime);
 

@@ -2,14 +2,14 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>A button that is seen to go down before it acts.</summary>
+/// <summary>A button that shows its press animation before it acts.</summary>
 public sealed class AnimatedButton : Component
 {
     const float Delay = .1f;
 
     public bool interactable = true;
 
-    /// <summary>It acts when the finger lifts, not when it comes down.</summary>
+    /// <summary>Whether the button acts when the finger lifts instead of when it touches.</summary>
     public bool useClickInsteadDown;
     public string clickSound = "";
     public event Action? onClick;

@@ -1,18 +1,18 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The teacher over the menu: he greets who goes to his first match, and shows the menu to who comes back from it.</summary>
+/// <summary>The tutorial over the menu: a teacher greets new players before their first match, and explains the menu after it.</summary>
 public sealed class NoviceGuidanceView : Component
 {
-    int asked;
+    int subscriptions;
     Widget closeBtn = null!;
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>He has learnt to play, and the teacher isn't speaking: presents and questions may come.</summary>
+    /// <summary>Whether rewards and questions may appear: the player has completed the tutorial match, and the teacher isn't speaking.</summary>
     public static bool LeavesHimAlone =>
         Player.isCompletedNoviceGuidance || Player.isCompletedNoviceGuidanceGame && !TutorialController.IsTutorialActive;
 
-    /// <summary>Puts him over the widgets of a scene, hidden.</summary>
+    /// <summary>Adds the hidden tutorial on top of a scene.</summary>
     public static NoviceGuidanceView AddTo(Scene scene)
     {
         var screen = scene.Root.Add(scene.App.Screens.Build("tutorial"));
@@ -32,7 +32,7 @@ public sealed class NoviceGuidanceView : Component
     protected override void OnDestroy()
     {
         TutorialController.isSkippable = false;
-        for (; asked > 0; asked--)
+        for (; subscriptions > 0; subscriptions--)
         {
             TutorialEvents.OnTutorialReady -= ShowFirst;
             TutorialEvents.OnTutorialComplete -= Finish;
@@ -45,30 +45,30 @@ public sealed class NoviceGuidanceView : Component
         if (TutorialController.IsTutorialActive) WayOut.Hear(closeBtn);
     }
 
-    /// <summary>A word of welcome while the first match is made.</summary>
+    /// <summary>Greets the player while the first match is being created.</summary>
     public void ShowLoadPopUp()
     {
         Node.Visible = true;
         TutorialLoader.instance!.Load("Greeting", sendLoadedEvent: true);
     }
 
-    /// <summary>Whoever only wants to look round sends him away, and he stays away.</summary>
+    /// <summary>Explains the menu. The player can dismiss the teacher for good.</summary>
     public void ShowGuidance()
     {
         TutorialController.isSkippable = true;
         Node.Visible = true;
         TutorialEvents.OnTutorialReady += ShowFirst;
         TutorialEvents.OnTutorialComplete += Finish;
-        asked++;
+        subscriptions++;
         TutorialLoader.instance!.Load("NoviceGuidance", sendLoadedEvent: true);
     }
 
     static void ShowFirst() => TellOf(0);
 
-    /// <summary>He knows his way now, and is treated as everybody is.</summary>
+    /// <summary>Marks the tutorial as complete.</summary>
     static void Finish() => Player.isCompletedNoviceGuidance = true;
 
-    /// <summary>A line about the page that has just opened, until all of them have been said once.</summary>
+    /// <summary>Shows the text about a page that has just opened, unless all texts have been shown.</summary>
     public static void TellOf(int page)
     {
         if (Player.isCompletedNoviceGuidance || TutorialController.IsTutorialComplete || TutorialController.instance is not { } teacher) return;

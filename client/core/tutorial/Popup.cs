@@ -3,7 +3,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>A small window that comes and goes, hidden at first. What lies behind it grows dark and can't be touched meanwhile.</summary>
+/// <summary>A small window that fades in and out, hidden at first. It dims what lies behind it and blocks touches there.</summary>
 public class Popup : Component
 {
     const string Opened = "Open", Closed = "Close";
@@ -14,7 +14,7 @@ public class Popup : Component
 
     public Color backgroundColor = Colours.Parse("#0A0A0A99");
 
-    /// <summary>Off when somebody else dims the screen.</summary>
+    /// <summary>False if other code dims the screen.</summary>
     public bool createBackground = true;
 
     protected override void OnCreate()

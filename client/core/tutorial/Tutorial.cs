@@ -5,8 +5,8 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>A script of lessons, as a file of data/tutorials has it.</summary>
-/// <param name="tutorial_steps">one after the other</param>
+/// <summary>A tutorial script from data/tutorials.</summary>
+/// <param name="tutorial_steps">the steps in order</param>
 public sealed record Tutorial(TutorialStep[] tutorial_steps)
 {
     static readonly JsonSerializerOptions loose =
@@ -14,7 +14,9 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
             RespectNullableAnnotations = true, RespectRequiredConstructorParameters = true };
     static readonly JsonSerializerOptions plain = new() { Encoder = JavaScriptEncoder.UnsafeRelaxedJsonEscaping };
 
-    /// <summary>Null when there is no such script or it can't be read: then there is no lesson, and the game goes on.</summary>
+    /// <summary>
+    /// Reads a script. If it is missing or invalid, logs the error and returns null, so that the client goes on without a tutorial.
+    /// </summary>
     public static Tutorial? Read(string name)
     {
         try { return Open(name); }
@@ -25,7 +27,7 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
         }
     }
 
-    /// <summary>Complains about a script that is missing or broken.</summary>
+    /// <summary>Reads a script. Throws <see cref="InvalidDataException"/> if it is missing or invalid.</summary>
     public static Tutorial Open(string name)
     {
         string file = DataPath.Of("tutorials", name + ".json");
@@ -34,9 +36,9 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
         catch (JsonException e) { throw new InvalidDataException($"{file}, line {(e.LineNumber ?? 0) + 1}: {e.Message.Split(" Path:")[0]}", e); }
     }
 
-    public static Tutorial Parse(string json) => JsonSerializer.Deserialize<Tutorial>(json, loose) ?? throw new JsonException("there is no script in it");
+    public static Tutorial Parse(string json) => JsonSerializer.Deserialize<Tutorial>(json, loose) ?? throw new JsonException("the file contains no script");
 
-    /// <summary>As a file has it: a line for each step.</summary>
+    /// <summary>Returns the script as it is written to a file: one line for each step.</summary>
     public string Write() => $$"""
         {
           "tutorial_steps": [
@@ -46,10 +48,10 @@ public sealed record Tutorial(TutorialStep[] tutorial_steps)
         """;
 }
 
-/// <summary>One thing that is said, and what it speaks of.</summary>
-/// <param name="target_obj">the widget to look at: its id, or "panel/id" for one inside another; empty for none</param>
-/// <param name="text">a term of the texts</param>
-/// <param name="isClickable">a tap on the target presses it</param>
-/// <param name="isReplacingNextButton">a tap on the target leads on</param>
+/// <summary>A step of a tutorial: a text, and the widget that it explains.</summary>
+/// <param name="target_obj">ID of the widget, or "panel/id" for a widget inside another one; empty for none</param>
+/// <param name="text">a term of the text table</param>
+/// <param name="isClickable">whether a tap on the widget presses it</param>
+/// <param name="isReplacingNextButton">whether a tap on the widget continues the tutorial</param>
 [method: JsonConstructor]
 public readonly record struct TutorialStep(string target_obj, string text, bool isClickable, bool isReplacingNextButton);

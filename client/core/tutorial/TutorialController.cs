@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Shows lessons over any screen: dims it but for a hole round what the lesson speaks of, and lets the teacher say his line.
-/// The game asks for each step with <see cref="ShowStep"/> and hears of the answer through <see cref="TutorialEvents"/>.
+/// Shows tutorials on top of any screen: it dims everything but the explained widget and shows the teacher's text. Other code requests each step with
+/// <see cref="ShowStep"/> and is notified by <see cref="TutorialEvents"/>.
 /// </summary>
 public sealed partial class TutorialController : Component
 {
@@ -10,7 +10,7 @@ public sealed partial class TutorialController : Component
 
     const float ButtonDelay = 1, RetryDelay = .2f;
 
-    // ---- for all controllers
+    // ---- state shared by all controllers
 
     sealed class Course
     {
@@ -23,10 +23,10 @@ public sealed partial class TutorialController : Component
 
     public static State tutorialState { get => course.Value.State; private set => course.Value.State = value; }
 
-    /// <summary>The teacher can be sent away.</summary>
+    /// <summary>Whether the player can dismiss the teacher.</summary>
     public static ref bool isSkippable => ref course.Value.IsSkippable;
 
-    /// <summary>An unforced step leads on by itself, after <see cref="delay"/> seconds.</summary>
+    /// <summary>Whether an unforced step appears by itself, after <see cref="delay"/> seconds.</summary>
     public static ref bool autoNext => ref course.Value.AutoNext;
     public static ref float delay => ref course.Value.Delay;
 
@@ -36,7 +36,7 @@ public sealed partial class TutorialController : Component
     public static bool IsTutorialActive => tutorialState == State.Playing;
     public static bool IsTutorialComplete => tutorialState == State.Completed;
 
-    // ---- this one
+    // ---- this controller
 
     TutorialStep[] steps = [];
     TutorialPopup popup = null!;
@@ -47,16 +47,17 @@ public sealed partial class TutorialController : Component
     double nextTime;
     bool retried;
 
-    /// <summary>What the teacher doesn't hide, wherever the lesson is, in canvas units of the window.</summary>
+    /// <summary>Areas that the teacher must not cover, in canvas units of the window.</summary>
     public Func<IEnumerable<Box>> KeepsSeen = static () => [];
 
     public int currentStep { get; private set; } = -1;
 
-    /// <summary>How large the hole is beside its target.</summary>
+    /// <summary>Size of the hole relative to its target.</summary>
     public float maskScale = 1.2f;
 
     protected override void OnCreate()
     {
+        // The message is fixed, misspellings included.
         if (instance != null) throw new InvalidOperationException("TutorialController alraedy creaeted");
         instance = this;
         popup = Node.Find("TutorialPopup").Attach(new TutorialPopup { createBackground = false });
@@ -86,14 +87,14 @@ public sealed partial class TutorialController : Component
         else ForceNext();
     }
 
-    /// <summary>Shows the step behind this one.</summary>
+    /// <summary>Shows the step that follows this index.</summary>
     public void ShowStep(int step)
     {
         currentStep = step;
         ForceNext();
     }
 
-    /// <summary>What is said at that step, for who has no time for the teacher.</summary>
+    /// <summary>Returns the text that <see cref="ShowStep"/> would show, for places without room for the teacher.</summary>
     public string LineOf(int step) => steps[step + 1].text;
 
     public void ForceNext()
@@ -144,7 +145,7 @@ public sealed partial class TutorialController : Component
         if (target != null) Focus(target);
         else if (current.target_obj != "" && !retried)
         {
-            retried = true;                                    // it may only just be coming
+            retried = true;                                    // the target may be about to appear
             currentStep--;
             App.Calls.After(hiddenBtn, RetryDelay, () => InternalNext(force: true));
         }
@@ -157,7 +158,7 @@ public sealed partial class TutorialController : Component
         }
     }
 
-    /// <summary>Of several widgets of one name that are seen the uppermost.</summary>
+    /// <summary>Returns the topmost visible widget with this ID.</summary>
     Node? Find(string target)
     {
         if (target == "") return null;
@@ -168,7 +169,7 @@ public sealed partial class TutorialController : Component
 
     void Focus(Node target)
     {
-        // No squeeze for what it already looks at.
+        // Don't squeeze the hole if it is already there.
         currentEndPositionChangeTime = target != currentTarget ? App.Time : App.Time - size1Duration;
         currentTarget = target;
         HideButton();
@@ -178,7 +179,7 @@ public sealed partial class TutorialController : Component
         TutorialEvents.Progress(currentStep, steps.Length);
     }
 
-    /// <summary>What was to come with it is dropped, too.</summary>
+    /// <summary>Hides the button, or cancels its appearance if that is still pending.</summary>
     void HideButton()
     {
         App.Calls.Cancel(hiddenBtn);
@@ -187,15 +188,15 @@ public sealed partial class TutorialController : Component
 
     void OnHiddenClick()
     {
-        bool leadsOn = current.isReplacingNextButton;          // the click may already ask for another step
+        bool leadsOn = current.isReplacingNextButton;          // read before the click, which may request another step
         ((Widget)currentTarget!).Click();
         if (leadsOn) Answer();
     }
 
-    /// <summary>What takes the taps for a button that a lesson shows; null when it takes its own.</summary>
+    /// <summary>Returns the invisible button that covers this one and takes its taps, or null if there is none.</summary>
     public Widget? HoleOver(Widget button) => button == currentTarget && hiddenBtn.IsShown ? hiddenBtn : null;
 
-    /// <summary>As the next button does.</summary>
+    /// <summary>Does the same as a tap on the next button.</summary>
     public void Answer() => popup.nextBtn.Click();
 
     void OnNext()

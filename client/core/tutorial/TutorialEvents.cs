@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What the lessons tell: the game decides what is shown next.</summary>
+/// <summary>Events of the tutorial. Other code decides which step comes next.</summary>
 public static class TutorialEvents
 {
     static readonly PerGame<Action?> loaded = new(), ready = new(), next = new(), complete = new();
@@ -12,10 +12,10 @@ public static class TutorialEvents
     public static event Action? OnTutorialNext { add => next.Value += value; remove => next.Value -= value; }
     public static event Action? OnTutorialComplete { add => complete.Value += value; remove => complete.Value -= value; }
 
-    /// <summary>A step, and how many there are.</summary>
+    /// <summary>The index of the step, and the number of steps.</summary>
     [ForPartners] public static event Action<int, int>? OnTutorialProgress { add => progress.Value += value; remove => progress.Value -= value; }
 
-    /// <summary>A target, and its middle on the canvas.</summary>
+    /// <summary>The ID of the target, and its centre relative to the middle of the screen.</summary>
     [ForPartners] public static event Action<string, Vector2>? OnTutorialFocus { add => focus.Value += value; remove => focus.Value -= value; }
 
     internal static void Loaded() => loaded.Value?.Invoke();

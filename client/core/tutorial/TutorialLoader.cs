@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Reads the script that the controller beside it shows.</summary>
+/// <summary>Loads the script for the <see cref="TutorialController"/> on the same node.</summary>
 public class TutorialLoader : Component
 {
     static readonly PerGame<TutorialLoader?> own = new();

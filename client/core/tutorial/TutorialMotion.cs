@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>How hole and teacher move: everything hangs on springs. Places are counted from the middle of the screen.</summary>
+/// <summary>The motion of the hole and of the teacher, driven by springs. All positions are relative to the middle of the screen.</summary>
 public sealed partial class TutorialController
 {
     const float Outside = 7000, Near = 100, size1Duration = .2f;
@@ -11,7 +11,7 @@ public sealed partial class TutorialController
     Spring shade;
     double currentEndPositionChangeTime;
 
-    /// <summary>The hole comes in from above, and the rest grows dark.</summary>
+    /// <summary>Lets the hole come in from above while the rest of the screen is dimmed.</summary>
     void Begin()
     {
         (maskPlace.Value, maskSize.Value, popupPlace.Value) = (new(0, -1000), new(200), Vector2.Zero);

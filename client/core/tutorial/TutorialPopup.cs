@@ -1,10 +1,10 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The teacher and his line.</summary>
+/// <summary>The teacher and the text.</summary>
 public sealed class TutorialPopup : Popup
 {
-    /// <summary>So far the teacher stands out over the upper left corner.</summary>
-    static readonly Vector2 teacher = new(130, 46);
+    /// <summary>How far the teacher sticks out over the upper left corner.</summary>
+    static readonly Vector2 teacherOverhang = new(130, 46);
 
     float height, room;
 
@@ -31,7 +31,9 @@ public sealed class TutorialPopup : Popup
         Node.Size.Y = contentText.Size.Y + room;
     }
 
-    /// <summary>On the line from the middle of the screen to the target, clear of the hole round it. Places are counted from the middle.</summary>
+    /// <summary>
+    /// Returns a position between the middle of the screen and the target, next to the hole. All positions are relative to the middle of the screen.
+    /// </summary>
     public Vector2 CalculatePopupPosition(Vector2 target, float hole)
     {
         float away = target.Length();
@@ -40,29 +42,29 @@ public sealed class TutorialPopup : Popup
         return Vector2.Clamp(way * (away - hole / 2 - Node.Size.Length() / 2), -limit, limit);
     }
 
-    /// <summary>The nearest place to this one where neither he nor his line hides any of these.</summary>
-    public Vector2 Beside(Vector2 at, ReadOnlySpan<Box> seen)
+    /// <summary>Returns the position nearest to this one where neither the teacher nor the text covers any of these areas.</summary>
+    public Vector2 Beside(Vector2 at, ReadOnlySpan<Box> areas)
     {
-        var (from, size, limit) = (Node.Size / 2 + teacher, Node.Size + teacher, (Node.Parent!.Inner - Node.Size) / 2);
+        var (from, size, limit) = (Node.Size / 2 + teacherOverhang, Node.Size + teacherOverhang, (Node.Parent!.Inner - Node.Size) / 2);
         var best = at;
         float least = float.MaxValue;
-        // Just beside an edge of one of them, in each direction.
-        for (int i = 0; i <= seen.Length * 2; i++)
-            for (int j = 0; j <= seen.Length * 2; j++)
+        // Try the positions next to each edge of the areas, horizontally and vertically.
+        for (int i = 0; i <= areas.Length * 2; i++)
+            for (int j = 0; j <= areas.Length * 2; j++)
             {
-                float x = i == 0 ? at.X : i % 2 == 1 ? seen[i / 2].X - Node.Size.X / 2 : seen[i / 2 - 1].Right + from.X;
-                float y = j == 0 ? at.Y : j % 2 == 1 ? seen[j / 2].Y - Node.Size.Y / 2 : seen[j / 2 - 1].Bottom + from.Y;
-                var place = Vector2.Clamp(new(x, y), teacher - limit, limit);
+                float x = i == 0 ? at.X : i % 2 == 1 ? areas[i / 2].X - Node.Size.X / 2 : areas[i / 2 - 1].Right + from.X;
+                float y = j == 0 ? at.Y : j % 2 == 1 ? areas[j / 2].Y - Node.Size.Y / 2 : areas[j / 2 - 1].Bottom + from.Y;
+                var place = Vector2.Clamp(new(x, y), teacherOverhang - limit, limit);
                 float away = Vector2.DistanceSquared(place, at);
-                if (away >= least || Hides(new(place - from, size), seen)) continue;
+                if (away >= least || Hides(new(place - from, size), areas)) continue;
                 (best, least) = (place, away);
             }
         return best;
     }
 
-    static bool Hides(Box covered, ReadOnlySpan<Box> seen)
+    static bool Hides(Box covered, ReadOnlySpan<Box> areas)
     {
-        foreach (var box in seen)
+        foreach (var box in areas)
             if (!covered.Meet(box).IsEmpty) return true;
         return false;
     }

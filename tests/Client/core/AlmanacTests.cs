@@ -11,46 +11,45 @@ public sealed class AlmanacTests
     static BattlePassManager Pass => BattlePassManager.Instance;
 
     [Fact]
-    public void A_season_that_ends_while_he_is_here_stays_until_he_has_taken_what_it_had_for_him() => Device.Play(async device =>
+    public void Season_that_has_ended_stays_open_until_the_player_claims_its_rewards() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.Have<SeasonPass>(static season => season.level = 3);
-        int over = Pass.Season.seasonId;
+        int endedSeason = Pass.Season.seasonId;
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
-        await device.Until(() => Player.Season.seasonId == over + 1);
-        Assert.Equal((over, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(), Player.Season.level));
+        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
+        Assert.Equal((endedSeason, 3, 1), (Pass.Season.seasonId, Pass.CanClaimLevelRewardsCount(), Player.Season.level));
         Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!.Open();
-        await device.Press("eliteLock");                                                   // nothing more is sold for it
+        await device.Press("eliteLock");                                                   // the elite pass of a season that is over can't be bought
         await device.Until(() => device.IsShown("messages"));
         Assert.Equal((false, false), (device.IsShown("buyElitePassView"), device.IsShown("buyLevels")));
         Assert.Equal(Outcome.Done, (await Pass.ClaimRewards(Pass.Open)).Item1);
-        Assert.Equal((over + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
+        Assert.Equal((endedSeason + 1, 1), (Pass.Season.seasonId, Pass.Season.level));
     });
 
-    /// <summary>He has taken all that everybody gets, and buys the elite pass for the rest of it.</summary>
+    /// <summary>The player has claimed all free rewards and buys the elite pass for the others.</summary>
     [Fact]
-    public void What_he_is_about_to_buy_for_a_season_is_for_that_one() => Device.Play(async device =>
+    public void Elite_pass_is_bought_for_the_season_on_the_screen_even_if_it_has_just_ended() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.Have<SeasonPass>(static season => (season.level, season.receivedLevels) = (3, [1, 2, 3]));
         await device.Have<Account>(static account => account.voucher = 488);
-        int over = Pass.Season.seasonId;
+        int endedSeason = Pass.Season.seasonId;
         Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!.Open();
         await device.Press("eliteLock");
         await device.Until(() => device.IsShown("buyElitePassView"));
         DateTimeUtil.Clock = new DateTimeTests.Fixed($"{Pass.Season.seasonEndTime.AddMinutes(1):O}");
-        await device.Until(() => Player.Season.seasonId == over + 1);
+        await device.Until(() => Player.Season.seasonId == endedSeason + 1);
         await device.Press("elite");
         await device.Until(() => Player.Voucher == 0);
-        Assert.Equal((over, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite, Pass.CanClaimLevelRewardsCount(), Player.Season.isBuyElite));
+        Assert.Equal((endedSeason, true, 3, false), (Pass.Season.seasonId, Pass.Season.isBuyElite, Pass.CanClaimLevelRewardsCount(), Player.Season.isBuyElite));
     });
 
     /// <summary>
-    /// The server was updated while he was at home, before home was there, or while its last answer was on its way: now it has other prices, and
-    /// letters for him.
+    /// The server is updated while the player is at home, before the home screen appears, or while the account is loading. Now it has other prices.
     /// </summary>
     [Theory, InlineData("at home"), InlineData("before it"), InlineData("coming in")]
-    public void After_a_line_that_was_away_he_knows_what_holds_now(string when) => Device.Run(async device =>
+    public void Client_loads_new_prices_when_it_reconnects_to_an_updated_server(string when) => Device.Run(async device =>
     {
         TaskCompletionSource answered = new(), isBack = new();
         device.Late = envelope => envelope.Name == nameof(ComeIn) && answered.TrySetResult() && when == "coming in" ? isBack.Task : Task.CompletedTask;
@@ -68,9 +67,9 @@ public sealed class AlmanacTests
     });
 
     [Fact]
-    public void His_own_clock_may_say_what_it_likes() => Device.Play(device =>
+    public void World_time_ignores_changes_to_the_device_clock() => Device.Play(device =>
     {
-        var clock = new Turned();
+        var clock = new AdjustedClock();
         DateTimeUtil.Clock = clock;
         DateTimeUtil.Follow(new(2027, 3, 1, 12, 0, 0));
         (clock.Ahead, clock.Slept) = (TimeSpan.FromDays(400), TimeSpan.FromHours(3));
@@ -78,7 +77,7 @@ public sealed class AlmanacTests
         return Task.CompletedTask;
     });
 
-    sealed class Turned : TimeProvider
+    sealed class AdjustedClock : TimeProvider
     {
         public TimeSpan Ahead, Slept;
         public override DateTimeOffset GetUtcNow() => DateTimeOffset.UnixEpoch + Ahead + Slept;

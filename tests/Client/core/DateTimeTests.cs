@@ -11,7 +11,7 @@ public sealed class DateTimeTests
     }
 
     [Fact]
-    public void Beijing_is_the_wall_clock_and_times_are_rounded()
+    public void Beijing_time_is_eight_hours_ahead_and_timestamps_are_rounded()
     {
         DateTimeUtil.Clock = new Fixed("2026-12-22T23:30:00.6Z");
         Assert.Equal("2026-12-23 07:30", DateTimeUtil.GetBeiJingTime().ToString("yyyy-MM-dd HH:mm"));
@@ -26,11 +26,12 @@ public sealed class DateTimeTests
     [InlineData(3599, "59:59")]
     [InlineData(3600, "01:00:00")]
     [InlineData(360061, "100:01:01")]
-    public void Seconds_are_a_clock(int seconds, string text) => Assert.Equal(text, DateTimeUtil.FormatTimeForSeconds(seconds));
+    public void Seconds_are_formatted_as_a_clock(int seconds, string text) => Assert.Equal(text, DateTimeUtil.FormatTimeForSeconds(seconds));
 
     [Theory]
-    [InlineData("2023-10-02", true)]                                       // a Monday of the holidays
-    [InlineData("2023-10-07", true)]                                       // people work, but it is a Saturday
+    [InlineData("2023-10-02", true)]                                       // a Monday during the holidays
+    [InlineData("2023-10-07", true)]                                       // a Saturday on which people work to make up for a holiday
     [InlineData("2023-10-09", false)]
-    public void Weekends_and_holidays_are_free(string day, bool free) => Assert.Equal(free, DateTimeUtil.IsHoliday(DateTime.Parse(day)));
+    public void Holidays_include_weekends_and_public_holidays(string day, bool isHoliday) =>
+        Assert.Equal(isHoliday, DateTimeUtil.IsHoliday(DateTime.Parse(day)));
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>A fault ends the part that has it, and nothing else.</summary>
+/// <summary>An exception ends the component that throws it, and nothing else.</summary>
 public sealed class FaultTests : IDisposable
 {
     sealed class Part(Action<string> step) : Component
@@ -13,9 +13,9 @@ public sealed class FaultTests : IDisposable
     }
 
     readonly TestScene test = new();
-    readonly List<string> told = [];
+    readonly List<string> reported = [];
 
-    public FaultTests() => Faults.Heard = told.Add;
+    public FaultTests() => Faults.Heard = reported.Add;
 
     public void Dispose() => test.Dispose();
 
@@ -26,7 +26,7 @@ public sealed class FaultTests : IDisposable
     [InlineData("start")]
     [InlineData("update")]
     [InlineData("late")]
-    public void A_component_leaves_and_the_scene_goes_on(string broken)
+    public void Component_that_throws_is_removed_and_the_scene_goes_on(string broken)
     {
         var (steps, others) = (new List<string>(), 0);
         var node = test.Root.Add(new Node());
@@ -35,13 +35,13 @@ public sealed class FaultTests : IDisposable
         test.Run(.05f);
         int before = others;
         test.Run(.05f);
-        Assert.Contains("Part: System.InvalidOperationException: " + broken, Assert.Single(told));
+        Assert.Contains("Part: System.InvalidOperationException: " + broken, Assert.Single(reported));
         Assert.Equal(("destroy", 1), (steps[^1], steps.Count(step => step == broken)));
         Assert.True(others > before && node.Component<Part>() == null);
     }
 
     [Fact]
-    public void Taps_rows_tweens_calls_listeners_and_answers_end_alone()
+    public void Exceptions_in_taps_rows_tweens_timers_listeners_and_answers_stay_contained()
     {
         var button = test.Root.Add(new Widget { Ids = ["button"], Size = new(100), Solid = true });
         button.Clicked += () => Break("tap");
@@ -52,18 +52,18 @@ public sealed class FaultTests : IDisposable
         button.Attach(new Listener("broken", _ => Break("listener")));
         ObjectEventDispatcher.dispatcher.DispatchEvent(new("broken"), this);
         test.Run(.1f);
-        Assert.Equal(["tap", "listener", "call", "tween", "row"], told.Select(line => line.Split("Exception: ")[1].Split(' ')[0]));
+        Assert.Equal(["tap", "listener", "call", "tween", "row"], reported.Select(line => line.Split("Exception: ")[1].Split(' ')[0]));
 
         button.Destroy();
         ObjectEventDispatcher.dispatcher.DispatchEvent(new("broken"), this);
-        Assert.Equal(5, told.Count);
+        Assert.Equal(5, reported.Count);
 
         var loop = new MainLoop();
         int arrived = 0;
         loop.Post(_ => Break("answer"), null);
         loop.Post(_ => arrived++, null);
-        MainLoop.Faulted = fault => told.Add(fault.Message);
+        MainLoop.Faulted = error => reported.Add(error.Message);
         loop.Update();
-        Assert.Equal((6, 1), (told.Count, arrived));
+        Assert.Equal((6, 1), (reported.Count, arrived));
     }
 }

@@ -9,7 +9,7 @@ public sealed class FeedbackTests : IDisposable
     FeedbackPlayer Motion(float seconds, Action? step = null) => new(test.App, new MotionFeedback(seconds, _ => step?.Invoke()));
 
     [Fact]
-    public void Entries_wait_for_their_delay_miss_their_chance_and_stop()
+    public void Feedbacks_follow_their_delay_and_chance_and_can_be_stopped()
     {
         int steps = 0;
         var late = new MotionFeedback(1, _ => steps++) { InitialDelay = .5f };
@@ -28,7 +28,7 @@ public sealed class FeedbackTests : IDisposable
     }
 
     [Fact]
-    public void A_running_animation_is_not_started_again()
+    public void Main_button_animation_is_not_restarted_while_it_runs()
     {
         int starts = 0;
         var manager = test.Root.Attach(new GUIFeedbacksManager { ShowMainButtonFeedbacks = Motion(1, () => { if (test.App.FrameTime > 0) starts++; }) });
@@ -41,7 +41,7 @@ public sealed class FeedbackTests : IDisposable
     }
 
     [Fact]
-    public void The_main_buttons_are_there_only_while_no_panel_is_open()
+    public void Main_buttons_are_visible_only_while_no_panel_is_open()
     {
         Node shop = test.Root.Add(new Node { Visible = false }), mail = test.Root.Add(new Node { Visible = false });
         var manager = test.Root.Attach(
@@ -62,7 +62,7 @@ public sealed class FeedbackTests : IDisposable
     }
 
     [Fact]
-    public void A_button_clicks_unless_it_is_heard_otherwise()
+    public void Button_clicks_unless_its_action_plays_another_sound_or_it_is_quiet()
     {
         var sounds = test.Root.Attach(new GUISoundManager());
         Widget plain = new(), sells = new(), casts = new() { IsQuiet = true };
@@ -81,7 +81,7 @@ public sealed class FeedbackTests : IDisposable
     }
 
     [Fact]
-    public void Every_sound_of_the_interface_is_there()
+    public void Every_interface_sound_has_a_file()
     {
         var sounds = test.Root.Attach(new GUISoundManager());
         Assert.All(typeof(GUISoundManager).GetFields(), f => Assert.NotNull(f.GetValue(sounds)));

@@ -12,7 +12,7 @@ public sealed class LogTests : IDisposable
     string[] Files => [.. folder.GetFiles().Select(f => f.Name).Order(StringComparer.Ordinal)];
 
     [Fact]
-    public void Each_day_has_a_file_and_a_month_of_them_stays()
+    public void Log_has_one_file_per_day_and_keeps_a_month()
     {
         for (int day = 1; day <= 31; day++) File.WriteAllText(Path.Combine(folder.FullName, $"Log_2024_05_{day:D2}.txt"), "");
         DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-05-31T12:00:00Z");
@@ -24,7 +24,7 @@ public sealed class LogTests : IDisposable
         Log.Error("an error");
         DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-06-01T00:00:01Z");
         log.LogMessage("tomorrow", "here", LogKind.Message);
-        // What was written is there at once, though the file is still open.
+        // Entries are on disk at once, although the file is still open.
         string today = Read("Log_2024_05_31.txt"), next = Read("Log_2024_06_01.txt");
         Assert.Contains("System Start at 12:00:00", today);
         Assert.Contains("--------------------------[12:00:00.000000]--------------------------\na message\n", today);
@@ -38,7 +38,7 @@ public sealed class LogTests : IDisposable
     }
 
     [Fact]
-    public void Neither_a_full_disk_nor_who_else_hears_stops_whoever_writes()
+    public void Logging_survives_a_full_disk_and_a_throwing_listener()
     {
         File.CreateSymbolicLink(Path.Combine(folder.FullName, "Log_2024_05_31.txt"), "/dev/full");
         DateTimeUtil.Clock = new DateTimeTests.Fixed("2024-05-31T12:00:00Z");

@@ -16,7 +16,7 @@ public sealed class MusicTests : IDisposable
         test.Run(.05f);
     }
 
-    // Files are read beside the game.
+    // Tracks are loaded in the background, so wait for the next one.
     string Next()
     {
         var source = music.audioSource;
@@ -30,7 +30,7 @@ public sealed class MusicTests : IDisposable
     }
 
     [Fact]
-    public void It_waits_for_a_volume_and_follows_the_match()
+    public void Music_starts_when_its_volume_is_set_and_follows_the_match()
     {
         test.Run(.1f);
         Assert.False(music.audioSource.IsPlaying);
@@ -46,30 +46,30 @@ public sealed class MusicTests : IDisposable
         Assert.Equal("ui/BackReturnSound", Next());
         Assert.Equal("ui/CardWoosh", Next());
         Next();
-        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);                          // again from its beginning
+        Raise(EventTypeName.MUSIC_BATTLE_TOGGLE);                          // restarts the playlist
         Assert.Equal("ui/CardWoosh", music.audioSource.Clip);
     }
 
     [Fact]
-    public void A_tune_that_is_left_in_its_middle_dies_away_also_when_its_scene_has_ended()
+    public void Interrupted_music_fades_out_even_if_its_scene_has_ended()
     {
         foreach (bool hasEnded in (bool[])[false, true])
         {
             var scene = test.Root.Add(new Node());
             var player = scene.Attach(new LoopPlaybackClip());
             Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));
-            var tune = player.audioSource;
-            Assert.True(tune.IsPlaying);
+            var track = player.audioSource;
+            Assert.True(track.IsPlaying);
             if (hasEnded) scene.Destroy();
             else Raise(EventTypeName.MUSIC_STOP);
-            Assert.Equal((true, false), (tune.IsPlaying, player.audioSource.IsPlaying));
+            Assert.Equal((true, false), (track.IsPlaying, player.audioSource.IsPlaying));
             test.Run(2);
-            Assert.False(tune.IsPlaying);
+            Assert.False(track.IsPlaying);
         }
     }
 
     [Fact]
-    public void Of_menu_and_match_only_the_match_plays_the_battle()
+    public void Battle_music_is_played_by_the_match_and_not_by_the_menu_below()
     {
         var match = test.Root.Attach(new LoopPlaybackClip { LobbyBgmClips = [], BattleBgmClips = ["ui/CardWoosh"] });
         Raise(EventTypeName.MUSIC_VALUE_SLIDER, new FloatData(1));

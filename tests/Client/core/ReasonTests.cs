@@ -12,9 +12,11 @@ public sealed class ReasonTests
         new LobbyState.Search(MatchModeType.Matching, null, 0), new LobbyState.Match(MatchModeType.Matching, "", null, 0)
     ];
 
-    /// <summary>Why he isn't let in, or doesn't get what he wants: a reason with a value in it would be found in no language.</summary>
+    /// <summary>
+    /// All reasons why the server refuses a request or keeps a player out. A reason with a value in it wouldn't be found in any language.
+    /// </summary>
     [Fact]
-    public void Each_reason_has_its_words_in_every_language()
+    public void Every_refusal_has_a_text_in_every_language()
     {
         using var test = new TestScene();
         int[] refused = [.. typeof(Refused).GetFields().Select(static code => (int)code.GetValue(null)!)];

@@ -6,15 +6,15 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class RemoteImageTests : IDisposable
 {
-    /// <summary>Pictures by address; each waits until the test lets it come.</summary>
+    /// <summary>Serves images by URL. Each response waits until the test releases it.</summary>
     sealed class Host : HttpMessageHandler
     {
         public readonly Dictionary<string, TaskCompletionSource<byte[]>> Files = [];
-        public readonly List<string> Asked = [];
+        public readonly List<string> Requested = [];
 
         protected override async Task<HttpResponseMessage> SendAsync(HttpRequestMessage request, CancellationToken cancellation)
         {
-            lock (Asked) Asked.Add(request.RequestUri!.ToString());
+            lock (Requested) Requested.Add(request.RequestUri!.ToString());
             return Files.TryGetValue(request.RequestUri!.ToString(), out var file)
                 ? new() { Content = new ByteArrayContent(await file.Task) } : new(HttpStatusCode.NotFound);
         }
@@ -46,7 +46,7 @@ public sealed class RemoteImageTests : IDisposable
     }
 
     [Fact]
-    public void A_reused_row_shows_whom_it_was_asked_for_last() => MainLoop.Run(async () =>
+    public void Avatar_in_a_reused_row_is_the_one_that_was_requested_last() => MainLoop.Run(async () =>
     {
         var (loader, row, other) = (NewLoader(), test.Root.Add(new Widget()), test.Root.Add(new Widget()));
         string own = ImageMogr2Util.ConvertImageUrl("https://pictures/b", ImageMogr2Util.ImageMogrSize.SIZE_270);
@@ -64,18 +64,18 @@ public sealed class RemoteImageTests : IDisposable
         Assert.StartsWith("photo/", other.Look);
         Assert.NotEqual(shown, other.Look);
 
-        // From memory, and after a new start from the device.
-        int asked = host.Asked.Count;
+        // From memory, and after a restart from the cache on the device.
+        int asked = host.Requested.Count;
         await Load(loader, "http://pictures/a", row);
         Assert.Equal(other.Look, row.Look);
         using var later = new TestScene();
         var image = later.Root.Add(new Widget());
         await Load(NewLoader(), "http://pictures/a", image);
-        Assert.Equal((other.Look, asked), (image.Look, host.Asked.Count));
+        Assert.Equal((other.Look, asked), (image.Look, host.Requested.Count));
     });
 
     [Fact]
-    public void What_cant_be_had_is_asked_for_once() => MainLoop.Run(async () =>
+    public void Avatar_that_cannot_be_loaded_is_requested_only_once() => MainLoop.Run(async () =>
     {
         var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
         host.Files["https://pictures/text"] = new();
@@ -86,13 +86,13 @@ public sealed class RemoteImageTests : IDisposable
             await Load(loader, url, image);
             Assert.Equal("avatar/cat", image.Look);
         }
-        Assert.Equal(2, host.Asked.Count);
+        Assert.Equal(2, host.Requested.Count);
         Assert.Empty(folder.GetFiles());
     });
 
-    /// <summary>Players write these addresses, and whoever is asked for a picture learns where the one lives who looks at it.</summary>
+    /// <summary>Players choose these URLs, and a host learns the IP addresses of everyone who loads from it.</summary>
     [Fact]
-    public void No_stranger_is_asked_for_a_picture() => MainLoop.Run(async () =>
+    public void Avatars_are_never_requested_from_unknown_hosts() => MainLoop.Run(async () =>
     {
         var (loader, image) = (NewLoader(), test.Root.Add(new Widget()));
         foreach (string url in (string[])["https://his/cat.png", "http://his/cat.png", "https://pictures.his/a", "https://pictures@his/a"])
@@ -101,11 +101,11 @@ public sealed class RemoteImageTests : IDisposable
             await Load(loader, url, image);
             Assert.Equal("avatar/cat", image.Look);
         }
-        Assert.Empty(host.Asked);
+        Assert.Empty(host.Requested);
     });
 
     [Fact]
-    public void A_row_gets_its_picture_once_it_is_on_the_screen_and_none_when_it_has_gone() => MainLoop.Run(async () =>
+    public void Avatar_loads_when_its_row_joins_a_scene_and_never_for_a_destroyed_row() => MainLoop.Run(async () =>
     {
         var (loader, early, gone) = (NewLoader(), new Widget(), test.Root.Add(new Widget()));
         host.Files["https://pictures/a"] = new();
@@ -113,7 +113,7 @@ public sealed class RemoteImageTests : IDisposable
         gone.Destroy();
         loader.SetAsyncImage("https://pictures/a", gone, callback: () => gone.Look = "called");
         var shown = Load(loader, "https://pictures/a", early);
-        Assert.Empty(host.Asked);
+        Assert.Empty(host.Requested);
         test.Root.Add(early);
         await shown;
         Assert.StartsWith("photo/", early.Look);
@@ -121,7 +121,7 @@ public sealed class RemoteImageTests : IDisposable
     });
 
     [Fact]
-    public void Small_pictures_have_an_address_of_their_own()
+    public void Avatar_urls_request_a_small_image_over_https()
     {
         Assert.Equal("https://a/b?imageMogr2/auto-orient/strip/thumbnail/!270x270r/gravity/Center/crop/270x270/format/jpg/interlace/1/quality/80",
             ImageMogr2Util.ConvertImageUrl("http://a/b", ImageMogr2Util.ImageMogrSize.SIZE_270));

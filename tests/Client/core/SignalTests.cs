@@ -4,9 +4,9 @@ namespace Velmora.Client.Tests.Core;
 
 public sealed class SignalTests
 {
-    /// <summary>With its own server inside, which has a program's habits.</summary>
+    /// <summary>This client runs its own server, whose framework would by default handle the signal itself.</summary>
     [Fact]
-    public async Task Whoever_ends_the_program_from_outside_closes_the_window_with_all_saved()
+    public async Task Termination_signal_closes_the_client_normally()
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         string script = Path.Combine(folder.FullName, "script"), build = Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/'));

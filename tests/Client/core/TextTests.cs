@@ -24,7 +24,7 @@ public sealed class TextTests : IDisposable
     [InlineData("购买", "text0", "text0")]
     [InlineData("摧毁敌方基地，获得胜利", "text1", "text1")]
     [InlineData("摧毁敌方基地 获得胜利", "text1", "text1")]
-    [InlineData("《协议》", "text2", "《协议》")]                              // one puts blanks for these marks, the other nothing
+    [InlineData("《协议》", "text2", "《协议》")]                              // one lookup replaces these marks by spaces, the other removes them
     [InlineData("《公告》", "《公告》", "text3")]
     [InlineData("注意！", "text4", "text4")]
     [InlineData("100%", "text5", "text5")]
@@ -33,7 +33,7 @@ public sealed class TextTests : IDisposable
     [InlineData("{0}天，", "text7", "text7")]
     [InlineData("《没有》！", "《没有》！", "《没有》！")]
     [InlineData("", "", "")]
-    public void Texts_are_found_whatever_their_marks_and_unknown_ones_stay(string term, string lobby, string other) =>
+    public void Texts_are_found_despite_their_punctuation_and_unknown_ones_stay(string term, string lobby, string other) =>
         Assert.Equal((lobby, other), (MenuManager.Localization(term), LocalizationUtil.Localization(term)));
 
     [Theory]
@@ -44,19 +44,19 @@ public sealed class TextTests : IDisposable
     [InlineData(999999, "1000K")]
     [InlineData(2500000, "2.5M")]
     [InlineData(int.MaxValue, "2.1B")]
-    public void Large_numbers_are_short(int value, string text) => Assert.Equal(text, NumberViewUtil.FormatValue(value));
+    public void Large_numbers_are_abbreviated(int value, string text) => Assert.Equal(text, NumberViewUtil.FormatValue(value));
 
     [Theory]
     [InlineData("en", "+0.2 2.5K")]
     [InlineData("pt", "+0,2 2,5K")]
-    public void Fractions_are_written_as_in_the_players_language(string language, string text)
+    public void Decimals_are_formatted_for_the_players_language(string language, string text)
     {
         LocalizationUtil.Table!.Language = language;
         Assert.Equal(text, InheritAttributeItem.TextOf(AttributeType.MaxHealth, (Fp).25) + " " + NumberViewUtil.FormatValue(2500));
     }
 
     [Fact]
-    public void Ranks_and_skins_are_told_in_the_players_language()
+    public void Ranks_and_skins_are_named_in_the_players_language()
     {
         var player = UserManager.Instance;
         Assert.Equal("", player.GetQualifyingLevelName(3, false));
@@ -67,6 +67,6 @@ public sealed class TextTests : IDisposable
     }
 
     [Fact]
-    public void Regions_have_names() =>
+    public void Server_regions_have_names() =>
         Assert.Equal(("欧洲区", ""), (ServerUtil.ConvertRegionCodeToText("EU"), ServerUtil.ConvertRegionCodeToText("cn")));
 }

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class UnreadTests
 {
     [Fact]
-    public void Names_the_only_row_that_nobody_asks_for()
+    public void Unused_text_is_reported_with_file_and_line()
     {
         using var copy = new DataCopy(DataPath.Root);
         int line = copy.Replace("texts/game.tsv", "公告\t", "没人说过\t沒人說過\tNever said\tNunca dicho\tNunca dito\t\n公告\t");
@@ -21,7 +21,7 @@ public sealed class UnreadTests
     [InlineData("pethome/pethome.json", "\"silverFish\"", "\"goldFish\": 1, \"silverFish\"")]
     [InlineData("art/puppets/rig.json", "\"sy\"", "\"sz\"")]
     [InlineData("heroes/huamulan/look.json", "\"tracks\"", "\"trax\": 1, \"tracks\"")]
-    public void Names_a_field_that_nobody_reads(string file, string right, string wrong)
+    public void Unused_data_field_is_reported_with_file_and_line(string file, string right, string wrong)
     {
         using var copy = new DataCopy(DataPath.Root);
         int line = copy.Replace(file, right, wrong);
@@ -29,7 +29,7 @@ public sealed class UnreadTests
     }
 
     [Fact]
-    public void Names_a_table_whose_fields_nobody_knows()
+    public void Unknown_data_file_is_reported()
     {
         using var copy = new DataCopy(DataPath.Root);
         File.Copy(Path.Combine(copy.Root, "emoticons.json"), copy.New("online/offers.json"));

@@ -26,14 +26,14 @@ public sealed class WordTests : IDisposable
     [InlineData("FOUL", false)]
     [InlineData("blue", false)]
     [InlineData("a blue sky", false)]
-    public void Typed_texts_pass_as_they_are_or_not_at_all(string text, bool passes)
+    public void Texts_with_banned_words_are_rejected_despite_case_and_separators(string text, bool passes)
     {
         test.Run(.1f);
         Assert.Equal(passes ? text : "", words.StringCheckAndReplace(text));
     }
 
     [Fact]
-    public void The_longest_word_counts()
+    public void Longest_banned_word_is_masked()
     {
         test.Run(.1f);
         Assert.Equal([4, 7, 0, 0],

@@ -7,7 +7,7 @@ public sealed class ItemBuildTests
     static int[] All(ItemBuild build) => [.. Enumerable.Range(0, ItemBuild.Slots).Select(slot => build[slot]).Where(commodity => commodity > 0)];
 
     [Fact]
-    public void A_build_is_kept_without_its_gaps_and_a_restored_one_grows_at_its_end()
+    public void Item_build_is_saved_without_gaps_and_a_restored_one_grows_at_its_end()
     {
         using var test = new TestScene();
         var hero = GameData.Heroes[0];
@@ -32,13 +32,13 @@ public sealed class ItemBuildTests
     [Theory]
     [InlineData("", new int[0])]
     [InlineData("/1101//x/-4/2205", new[] { 1101, 2205 })]
-    public void What_is_stored_is_read_as_far_as_it_says_something(string stored, int[] expected)
+    public void Item_build_ignores_invalid_entries_and_prefers_the_account(string stored, int[] expected)
     {
         using var test = new TestScene();
         test.App.Preferences.SetText("preparation-" + GameData.Heroes[0].HeroName, stored);
         Assert.Equal(expected, All(new(GameData.Heroes[0], test.App.Preferences)));
 
-        // What the account says is newer.
+        // The build in the account is newer.
         UserManager.Instance.ObjectId = "me";
         UserManager.Instance.preparation[GameData.Heroes[0].HeroName] = "/1304";
         Assert.Equal([1304], All(new(GameData.Heroes[0], test.App.Preferences)));

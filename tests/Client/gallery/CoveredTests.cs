@@ -6,7 +6,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Gallery;
 
-/// <summary>What lies below something else hears no keys: they mean what is uppermost.</summary>
+/// <summary>Only the topmost panel may react to keys.</summary>
 public sealed class CoveredTests
 {
     static readonly Key[] keys = [.. Enum.GetValues<Key>().Where(static key => key != Key.Escape).Distinct()];
@@ -24,7 +24,7 @@ public sealed class CoveredTests
     }
 
     [Fact]
-    public void No_page_hears_keys_below_a_question() => MainLoop.Run(async () =>
+    public void Page_ignores_keys_below_a_question() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
@@ -45,7 +45,7 @@ public sealed class CoveredTests
     });
 
     [Fact]
-    public void Nor_does_a_match_below_its_result()
+    public void Match_ignores_keys_below_its_result()
     {
         using var match = new TestMatch();
         match.Run(1);

@@ -3,41 +3,43 @@ using Velmora.Client.Match;
 
 namespace Velmora.Client.Tests.Gallery;
 
-/// <summary>Presses everything that it can reach, in a page and in the windows that it opens. Other pages have their own turn.</summary>
-/// <param name="before">has pressed the same page before: this one goes the other way round, and so finds what that one has used up</param>
+/// <summary>Presses every button that it can reach on a page and in the windows that the page opens. Other pages have their own turn.</summary>
+/// <param name="before">
+/// an earlier run on the same page. This run goes in reverse order, and so reaches buttons that the earlier one had used up
+/// </param>
 sealed class Finger(TestScene test, string table, Finger? before)
 {
-    /// <summary>A word that says something, and a player whom one can find by it.</summary>
+    /// <summary>A word that can be sent as a message, and the name of a player who can be found.</summary>
     const string somebody = "PurrfectStorm";
 
-    /// <summary>More layers than a player ever has before him.</summary>
-    const int Deepest = 8;
+    /// <summary>More layers than a player ever has open.</summary>
+    const int MaxLayers = 8;
 
     static readonly HashSet<string> pages = [.. Panel.Tables.Where(static table => Panel.OfTable(table)!.IsPage)];
 
     readonly HashSet<string> done = [], pressed = [];
 
-    /// <summary>What he had pressed last when he could reach a button for the first time.</summary>
+    /// <summary>For each button, the button that was pressed last when this one became reachable.</summary>
     readonly Dictionary<string, string> openers = [];
     int heard = test.Heard.Count, tapped;
     Scene scene = null!;
 
-    /// <summary>The page's own button, and what was pressed in the window that it has opened.</summary>
+    /// <summary>The button that was pressed last: a button of the page itself, or one in the window that it has opened.</summary>
     public string Way { get; private set; } = "";
 
-    /// <summary>Nobody has pressed this before.</summary>
+    /// <summary>Whether this button has never been pressed before.</summary>
     public bool IsNew => before?.Knows(Way) != true;
 
     bool Knows(string way) => pressed.Contains(way) || before?.Knows(way) == true;
 
     public string Table => table;
 
-    /// <summary>All that lies in front of him, also what is hidden.</summary>
+    /// <summary>The roots of all scenes, including what is hidden.</summary>
     public IEnumerable<Node> Shown => test.App.Scenes.All.Select(static scene => scene.Root);
 
     Panel? Page => Panel.In(scene, table);
 
-    /// <summary>What he has read since his last tap.</summary>
+    /// <summary>The messages since the last tap.</summary>
     public IEnumerable<string> Heard => test.Heard.Skip(tapped);
 
     public void Tap(Widget button)
@@ -51,12 +53,12 @@ sealed class Finger(TestScene test, string table, Finger? before)
         await Until(static () => Outbox.Instance.Waiting.Count == 0 && !TapDataStorage.Instance.HasUnheard);
         if (!await LoginManager.Record) _ = LoginManager.Instance!.Start();
         Assert.True(await LoginManager.Record);
-        if (IsThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match lasts
+        if (IsThere && scene is GameScene && Page is { IsOpen: false } and not CharacterSelectionManager and var closed) closed.Open();    // a match goes on
         else if (!IsThere || !IsOpen) Begin();
         bool wasOpen = IsOpen;
         await Until(() =>
         {
-            // What he had pressed has led away only now, or the time to choose a hero is over.
+            // The last tap may lead away only now, or the time to choose a hero may be over.
             if (!IsThere || wasOpen && !IsOpen) Begin();
             return wasOpen = IsOpen;
         });
@@ -67,25 +69,25 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     void Begin() => test.App.Scenes.Load(scene = PanelScene.Of(Panel.OfTable(table)!));
 
-    /// <summary>What he has got flies to his purse, which counts it.</summary>
+    /// <summary>Waits until the rewards have flown to the balances, which count them.</summary>
     public void Rest() => test.Run(3, .1f);
 
-    /// <summary>What stands on the page that he looks at. In a match it changes by itself.</summary>
+    /// <summary>Returns the texts on the page. Empty in a match, where they change all the time.</summary>
     public Dictionary<string, string> Reads() => Page is { } page && scene is not GameScene ? PageNumbers.Of(page, withWords: true) : [];
 
-    /// <summary>Nothing has happened since then.</summary>
+    /// <summary>Returns the texts that have changed although nothing has happened.</summary>
     public IEnumerable<string> Changed(Dictionary<string, string> before) => Reads()
         .Where(text => before.GetValueOrDefault(text.Key, text.Value) != text.Value)
-        .Select(text => $"{text.Key} says \"{text.Value}\" in place of \"{before[text.Key]}\", and nothing has happened");
+        .Select(text => $"{text.Key} changed from \"{before[text.Key]}\" to \"{text.Value}\", although nothing has happened");
 
-    /// <summary>The page as his game shows it now, against the same page elsewhere. What he had open stays so.</summary>
-    public async Task<IEnumerable<string>> Misread(SampleAccount account)
+    /// <summary>Compares the page with the same page on another device. Windows that are open stay open.</summary>
+    public async Task<IEnumerable<string>> FindDifferences(SampleAccount account)
     {
         if (scene is GameScene) return [];
         var (_, odd) = await PageNumbers.Compare([table], _ => Read(),
             pages => account.Elsewhere(test.Remembered, device => PageNumbers.Read(device, pages, withWords: true)));
-        Assert.True(await TapDataStorage.Instance.ComeIn());            // a cat that is visited elsewhere has changed
-        return odd.Select(static text => $"{text.Key} says \"{text.Value.Own}\", and \"{text.Value.Anew}\" holds");
+        Assert.True(await TapDataStorage.Instance.ComeIn());            // the visit on the other device has changed the cat
+        return odd.Select(static text => $"{text.Key} shows \"{text.Value.Own}\" instead of \"{text.Value.Anew}\"");
     }
 
     async Task<Dictionary<string, string>> Read()
@@ -101,11 +103,11 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     Task Until(Func<bool> happened) => Wait.Until(async () =>
     {
-        await Pass();
+        await WaitForAnswers();
         return happened();
     }, what: $"{table} comes to rest after {Way}");
 
-    /// <summary>Every field that he can reach has something sensible in it, as far as it takes that.</summary>
+    /// <summary>Fills every text field that can be reached with something sensible, if the field accepts it.</summary>
     void Write()
     {
         foreach (var place in Buttons(scene.Root).Where(static button => button.Look is "field").ToArray())
@@ -116,7 +118,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
         }
     }
 
-    /// <summary>What a press has closed is opened again for the buttons that are left in it.</summary>
+    /// <summary>Returns the next button. Windows that a tap has closed are opened again for the buttons that are left in them.</summary>
     public async Task<Widget?> Find()
     {
         if (Next() is { } near) return near;
@@ -129,7 +131,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
         return null;
     }
 
-    /// <summary>To where this can be pressed.</summary>
+    /// <summary>Goes back to where this button can be pressed.</summary>
     async Task Return(string way)
     {
         Begin();
@@ -140,18 +142,18 @@ sealed class Finger(TestScene test, string table, Finger? before)
             if (Reached().FirstOrDefault(open => open.Way == step).Button is not { } button) break;
             Way = step;
             Tap(button);
-            await Pass();
+            await WaitForAnswers();
         }
     }
 
-    /// <summary>Presses the last one once more, though he has left it meanwhile: there may be more behind it.</summary>
+    /// <summary>Presses the last button again, even if the page has closed since, because it may lead to more.</summary>
     public async Task Again()
     {
         string way = Way;
         if (scene is not GameScene) await Return(way);
         Way = way;
         if (Reached().FirstOrDefault(open => open.Way == way).Button is { } button) Tap(button);
-        await Pass();
+        await WaitForAnswers();
     }
 
     IEnumerable<string> Road(string way)
@@ -159,7 +161,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
         while ((way = openers.GetValueOrDefault(way, "")) != "") yield return way;
     }
 
-    /// <summary>What lies uppermost comes first.</summary>
+    /// <summary>Returns the next button, starting with the topmost layer.</summary>
     Widget? Next()
     {
         test.App.Stage.Lay();
@@ -176,12 +178,12 @@ sealed class Finger(TestScene test, string table, Finger? before)
                 return button;
             }
             if (layer == Page?.Widgets) return null;
-            if (layer.Kids.Count > 0 && layer.Name != "messages") layer.Visible = false;         // all is done here
+            if (layer.Kids.Count > 0 && layer.Name != "messages") layer.Visible = false;         // this layer is complete
         }
         return null;
     }
 
-    /// <summary>The uppermost one first.</summary>
+    /// <summary>The visible layers, topmost first.</summary>
     Node[] Layers => [.. scene.Root.Kids.Where(static layer => layer.IsShown).Reverse()];
 
     IEnumerable<(Widget Button, string Way)> Reached() => Layers.SelectMany(Reached);
@@ -189,7 +191,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
     IEnumerable<(Widget Button, string Way)> Reached(Node layer)
     {
         if (layer != Page?.Widgets && pages.Contains(layer.Name)) return [];
-        // A question looks the same, whoever asks it.
+        // All questions look the same, so their buttons are named after the button that asked.
         string way = layer.Table == null ? Way.Split(" > ")[0] + " > " : "";
         var all = Buttons(layer).Select(button => (button, way + Path(button)));
         return before == null ? all : all.Reverse();
@@ -199,7 +201,8 @@ sealed class Finger(TestScene test, string table, Finger? before)
         !node.Visible ? [] : (node is ScrollList ? Ends(node) : node.Kids.SelectMany(Buttons)).Concat(node is Widget button && Reaches(button) ? [button] : []);
 
     /// <summary>
-    /// Of a list's rows two of each kind are enough: what he has mostly comes first, and last what he could have. A match doesn't wait for so many.
+    /// Returns the buttons of a list. Two rows of each kind are enough: owned items mostly come first, and those for
+    /// sale last. In a match one row has to do, because the match doesn't wait.
     /// </summary>
     IEnumerable<Widget> Ends(Node rows)
     {
@@ -207,7 +210,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
         return scene is GameScene ? all.FirstOrDefault() ?? [] : all.Take(1).Concat(all.Skip(1).Reverse()).SelectMany(static row => row);
     }
 
-    /// <summary>First what lies on a page, then its tabs, and last of all the ways out.</summary>
+    /// <summary>Sorts buttons: first the content of a page, then its tabs, and last those that close it.</summary>
     static int Turn(Widget button) =>
         button.Name is "close" or "closeBtn" or "back" or "cancelLabel" or "cancellationBtn" or "nameCancel" or "onCancel" or "backLobbyBtn" or "shade" ? 2
         : button.Name.StartsWith("toggle", StringComparison.Ordinal) ? 1 : 0;
@@ -219,19 +222,19 @@ sealed class Finger(TestScene test, string table, Finger? before)
     string Path(Node node) => node.Parent is not { Parent.Parent: not null } outer ? node.Name
         : $"{Path(outer)}/{(outer is ScrollList && node != outer.Kids[0] ? "other " : "")}{node.Name}{(outer is ScrollList ? Kind(node) : "")}";
 
-    /// <summary>Rows of one list may have different buttons.</summary>
+    /// <summary>Returns the names of a row's buttons, because the rows of a list may differ.</summary>
     string Kind(Node row) => string.Concat(Buttons(row).Where(button => button != row).Select(static button => "+" + button.Name));
 
     bool usesKeys;
 
-    /// <summary>Out of all that lies over home, by its own buttons or by Esc in turn.</summary>
-    /// <returns>what he can't leave</returns>
+    /// <summary>Closes everything above the home screen, alternately by buttons and by Esc.</summary>
+    /// <returns>the name of what can't be closed, or null</returns>
     public string? Leave()
     {
         usesKeys = !usesKeys;
-        for (int i = 0; i < Deepest; i++)
+        for (int i = 0; i < MaxLayers; i++)
         {
-            test.Run(.5f, .05f);                                // by now a cat walks where he waits
+            test.Run(.5f, .05f);                                // long enough for the waiting animation to appear
             if (test.App.Scenes.All[^1] != scene || (scene is GameScene ? !IsOpen : !Panel.IsAnyOpen(scene))) return null;
             if (!usesKeys && Reached().FirstOrDefault(static open => Turn(open.Button) == 2).Button is { } way) Tap(way);
             else
@@ -244,7 +247,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
         return Layers[0].Name;
     }
 
-    /// <summary>He reads something new, or sees that it is on its way.</summary>
+    /// <summary>Returns whether the player sees a new message, or that something is on its way.</summary>
     bool IsTold()
     {
         int before = heard;
@@ -253,10 +256,10 @@ sealed class Finger(TestScene test, string table, Finger? before)
             || test.App.Scenes.All.Any(static scene => scene.Root.Seek("unanswered") is { IsShown: true });
     }
 
-    /// <summary>A moment passes, and whatever was asked has its answer.</summary>
-    /// <param name="held">so many questions have none, and won't get any yet</param>
-    /// <returns>whether he was told something</returns>
-    public async Task<bool> Pass(Func<int>? held = null)
+    /// <summary>Waits until all requests have been answered.</summary>
+    /// <param name="held">number of requests that won't be answered for now</param>
+    /// <returns>whether the player saw a message</returns>
+    public async Task<bool> WaitForAnswers(Func<int>? held = null)
     {
         bool isTold = IsTold();
         for (int quiet = 0; quiet < 3; quiet++)
@@ -269,7 +272,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
                 test.Run(.05f, .05f);
                 isTold |= IsTold();
             }
-            await Task.Delay(1);                // clock: what an answer has set off may begin on another thread
+            await Task.Delay(1);                // clock: an answer may start something on another thread
         }
         return isTold;
     }

@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Gallery;
 public sealed class GardenTests
 {
     [Fact]
-    public void In_the_garden_alone_each_hero_has_a_plain_bar_and_the_camera_follows_one_until_it_is_told_to_stay()
+    public void Garden_gallery_shows_health_bars_and_follows_a_hero_until_C_stops_the_camera()
     {
         using var test = new TestScene();
         test.App.Scenes.Load(GardenVisit.Open("en"));

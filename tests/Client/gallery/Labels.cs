@@ -1,11 +1,11 @@
 namespace Velmora.Client.Tests.Gallery;
 
-/// <summary>Tables of screens have one sample of each text. This tries all that come to stand there, in the language that the game speaks now.</summary>
+/// <summary>The tables of screens have one sample of each text. This tries all texts that may appear there, in the current language.</summary>
 sealed class Labels(App app, Node root)
 {
-    const float Smallest = 18;
+    const float MinPrintSize = 18;
 
-    /// <summary>A line for each text that has no room, or is printed too small to be read.</summary>
+    /// <summary>A line for each text that doesn't fit, or is printed too small to read.</summary>
     public List<string> Narrow { get; } = [];
 
     public Node Part(string screen, string part) => root.Add(app.Screens.Part(screen, part));
@@ -20,7 +20,7 @@ sealed class Labels(App app, Node root)
         {
             label.Text = text;
             if (!label.Measure()) Narrow.Add($"{app.Texts.Language}, {node.Table}: {id} has no room for \"{text}\"");
-            else if (label.Print < Smallest) Narrow.Add($"{app.Texts.Language}, {node.Table}: {id} prints {label.Print:0.#}: \"{text}\"");
+            else if (label.Print < MinPrintSize) Narrow.Add($"{app.Texts.Language}, {node.Table}: {id} prints \"{text}\" in size {label.Print:0.#}");
         }
     }
 }

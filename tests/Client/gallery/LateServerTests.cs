@@ -5,25 +5,28 @@ namespace Velmora.Client.Tests.Gallery;
 
 public sealed class LateServerTests
 {
-    const float Picture = .05f;
+    const float FrameTime = .05f;
     const int Attempts = 4;
 
-    /// <summary>Seconds of the game in which nobody answers.</summary>
-    const float Away = 40;
+    /// <summary>Seconds during which the server can't be reached.</summary>
+    const float OfflineTime = 40;
 
     static readonly string[] pages =
         ["heroes", "shop", "gear", "tasks", "friends", "chat", "mail", "pass", "signin", "pethome", "rankings", "replays", "phrases", "profile"];
 
-    /// <summary>He has pressed all of home meanwhile. Whatever the menu does for who is known it has done, and each page says the same.</summary>
+    /// <summary>
+    /// The player presses everything on the home screen while there is no server. Once it
+    /// answers, every page must be the same as after a normal start.
+    /// </summary>
     [Fact, Trait("Long", "")]
-    public void Who_begins_without_a_server_has_the_same_menu_once_it_comes() => MainLoop.Run(async () =>
+    public void Client_that_starts_without_a_server_shows_the_same_menu_once_it_connects() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
         test.App.Preferences.Save();
         HashSet<(string Place, string Had, string Late)>? odd = null;
         int compared = 0;
-        // What goes with time or chance differs in another way each time.
+        // Texts that depend on time or chance differ in another way at each attempt.
         for (int i = 0; i < Attempts && odd is not { Count: 0 }; i++)
         {
             bool isAway = false;
@@ -35,14 +38,14 @@ public sealed class LateServerTests
                 isAway = false;
                 device.Stage.Tap(PopUpUI.Of(device.Scenes.All[^1]).Node.Find("confirmLabel"));                    // "try again"
                 await Arrive(device);
-            }, (_, send) => isAway ? throw new CloudException(Refused.NoAnswer, "there is no way") : send());
+            }, (_, send) => isAway ? throw new CloudException(Refused.NoAnswer, "the server can't be reached") : send());
             compared = had.Count;
             var now = had.Keys.Union(late.Keys).Select(place => (place, had.GetValueOrDefault(place, "nothing"), late.GetValueOrDefault(place, "nothing")))
                 .Where(static both => both.Item2 != both.Item3).ToHashSet();
             odd = odd == null ? now : [.. odd.Intersect(now)];
         }
-        Assert.True(compared > 500, $"only {compared} texts and pictures were there");
-        Assert.True(odd!.Count == 0, string.Join('\n', odd.Select(static text => $"{text.Place} is {text.Late} in place of {text.Had}")));
+        Assert.True(compared > 500, $"only {compared} texts and looks were compared");
+        Assert.True(odd!.Count == 0, string.Join('\n', odd.Select(static text => $"{text.Place} is {text.Late} instead of {text.Had}")));
     });
 
     static async Task Enter(App device, LoginManager login)
@@ -53,7 +56,7 @@ public sealed class LateServerTests
 
     static Task<bool> Begin(App device, LoginManager login)
     {
-        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                          // as the sample account has it
+        Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.tap) };                          // like the sample account
         var tries = (LoginManager.Instance = login).Start();
         device.Scenes.Load(new MainMenu());
         return tries;
@@ -65,19 +68,19 @@ public sealed class LateServerTests
         Assert.True(await LoginManager.Record);
     }
 
-    /// <summary>All of home, one button after the other, until he is asked whether to try again.</summary>
+    /// <summary>Presses all buttons of the home screen, one after the other, until the client asks whether to try again.</summary>
     static async Task PressAll(App device, LoginManager login)
     {
         var tries = Begin(device, login);
         var home = device.Scenes.All[^1];
-        // Those two only change what home shows, and stay so.
+        // These two only change the home screen itself, and the change would stay.
         Widget[] buttons = [.. Buttons(home.Root.Find("heroBtn").Parent!).Where(static button => button.Name is not ("moreBtn" or "toggleRank"))];
         Assert.True(buttons.Length > 10, "home has no buttons");
         foreach (var button in buttons)
         {
             if (!button.IsShown) continue;
             device.Stage.Tap(button);
-            await Pass(device, Away / buttons.Length);
+            await Pass(device, OfflineTime / buttons.Length);
             Panel.CloseAll(home);
         }
         await Until(device, () => login.IsCutOff && PopUpUI.Of(home) is { IsShown: true });
@@ -89,26 +92,26 @@ public sealed class LateServerTests
 
     static Task Until(App device, Func<bool> happened) => Wait.Until(async () =>
     {
-        await Pass(device, Picture);
+        await Pass(device, FrameTime);
         return happened();
     });
 
     static async Task Pass(App device, float seconds)
     {
-        for (float at = 0; at < seconds; at += Picture)
+        for (float at = 0; at < seconds; at += FrameTime)
         {
-            device.Update(Picture);
+            device.Update(FrameTime);
             await Task.Yield();
         }
     }
 
-    /// <summary>Home and its pages, by the places where something stands.</summary>
+    /// <summary>Returns the texts and looks of the home screen and its pages, by their positions.</summary>
     static async Task<Dictionary<string, string>> Read(App device)
     {
         var all = new Dictionary<string, string>();
         var home = device.Scenes.All[^1];
         await PageNumbers.Settle(device);
-        Panel.CloseAll(home);                                   // what he pressed meanwhile, and today's present
+        Panel.CloseAll(home);                                   // windows that were opened meanwhile, and the daily reward
         await PageNumbers.Settle(device);
         Look("home", home.Root.Find("heroBtn").Parent!);
         foreach (string page in pages)
@@ -124,7 +127,7 @@ public sealed class LateServerTests
         void Look(string place, Node node)
         {
             if (node is Widget widget) all[place] = $"{widget.Text} {widget.Look}";
-            // the cat says something when she likes
+            // the cat speaks at random times
             for (int i = 0; i < node.Kids.Count; i++)
                 if (node.Kids[i] is { Visible: true, Name: not "chatbox" } kid) Look($"{place}/{kid.Name}{i}", kid);
         }

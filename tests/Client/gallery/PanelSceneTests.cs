@@ -12,16 +12,16 @@ namespace Velmora.Client.Tests.Gallery;
 
 public sealed class PanelSceneTests
 {
-    /// <summary>A test for each, as they run beside each other.</summary>
+    /// <summary>One test for each language, because tests run in parallel.</summary>
     public static TheoryData<string> Languages => [.. TextTable.Languages];
 
     [Theory]
     [MemberData(nameof(Languages))]
-    public void Every_table_fits_every_window_in_all_its_faces_and_languages(string language)
+    public void Every_screen_fits_every_window_in_all_states_and_languages(string language)
     {
         using var test = new TestScene();
         var check = new ScreenFaults(test.App);
-        var faults = new List<string>();
+        var errors = new List<string>();
         test.App.Texts.Language = language;
         foreach (string screen in test.App.Screens.Names)
         {
@@ -31,31 +31,33 @@ public sealed class PanelSceneTests
                 var drawn = table.Tree(state);
                 var face = test.Root.Add(test.App.Screens.Build(screen, state, samples: true));
                 MakeButtons(face, drawn);
-                faults.AddRange(check.Of(face).Select(fault => $"{screen} {state}, {language}, {fault}"));
+                errors.AddRange(check.Of(face).Select(error => $"{screen} {state}, {language}, {error}"));
                 face.Destroy();
             }
         }
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
     }
 
-    /// <summary>Nobody listens to the buttons of a table that is only drawn. Its widgets stand in the same order.</summary>
+    /// <summary>Buttons of a screen that is only drawn have no handlers. Its widgets have the same order as the table.</summary>
     static void MakeButtons(Node node, JsonObject drawn)
     {
         if (drawn["tap"] != null) ((Widget)node).Clicked += static () => { };
         if (drawn["kids"] is JsonArray kids) foreach (var (kid, own) in node.Kids.Zip(kids)) MakeButtons(kid, own!.AsObject());
     }
 
-    /// <summary>Whoever adds a panel is tested here without a word: widgets that its table lacks, taps that go wrong, and whatever doesn't fit.</summary>
+    /// <summary>
+    /// New panels are tested without further code: widgets that their table lacks, taps that fail, and everything that doesn't fit.
+    /// </summary>
     [Theory, Trait("Long", "")]
     [MemberData(nameof(Languages))]
-    public void Home_a_match_and_every_panel_fit_and_answer_every_tap(string language) => Visit(Sample.Usual, language);
+    public void Home_match_and_every_panel_fit_and_handle_every_tap(string language) => Visit(Sample.Usual, language);
 
     [Theory]
     [InlineData(Sample.Newcomer, "es")]
     [InlineData(Sample.Veteran, "pt")]
-    public void They_do_so_with_empty_lists_long_names_and_high_numbers(Sample kind, string language) => Visit(kind, language);
+    public void Every_panel_fits_empty_lists_long_names_and_high_numbers(Sample kind, string language) => Visit(kind, language);
 
-    /// <summary>Those of a match in a row: they open in one and the same as long as it lasts. To choose a hero takes another.</summary>
+    /// <summary>The panels of a match in a row, because they share one match for as long as it lasts. Choosing a hero needs another one.</summary>
     static readonly string[] tables =
         [.. Panel.Tables.OrderBy(static table => Panel.OfTable(table) is var panel && panel is CharacterSelectionManager ? "~" : panel!.GetType().Namespace)];
 
@@ -65,31 +67,31 @@ public sealed class PanelSceneTests
         test.App.Browse = static _ => { };
         await using var account = await SampleAccount.SignIn(test.App.Preferences, kind);
         var check = new ScreenFaults(test.App) { Written = [.. account.Written] };
-        var faults = new List<string>();
+        var errors = new List<string>();
         string where = "";
-        void Hear(LogKind kind, string text) { if (kind == LogKind.Error) faults.Add($"{where}: {text}"); }
-        Log.Heard += Hear;
+        void OnLogged(LogKind kind, string text) { if (kind == LogKind.Error) errors.Add($"{where}: {text}"); }
+        Log.Heard += OnLogged;
         test.App.Texts.Language = language;
-        await Watch(test, check, new MainMenu(), fault => faults.Add($"home, {language}, {fault}"));
+        await Watch(test, check, new MainMenu(), error => errors.Add($"home, {language}, {error}"));
         await Watch(test, check, LocalMatch.Make(GameData.Heroes[0], MatchModeType.AIMatching, 0, seed: 7, language),
-            fault => faults.Add($"match, {language}, {fault}"));
+            error => errors.Add($"match, {language}, {error}"));
         foreach (string table in tables)
-            await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", fault => faults.Add($"{where}, {fault}"));
-        Assert.True(faults.Count == 0, string.Join('\n', faults.Distinct()));
+            await TapThrough(test, check, table, tap => where = $"{table}, {language}, {tap}", error => errors.Add($"{where}, {error}"));
+        Assert.True(errors.Count == 0, string.Join('\n', errors.Distinct()));
     });
 
-    /// <summary>The start screen, and a match with all its controls.</summary>
-    static async Task Watch(TestScene test, ScreenFaults check, Scene scene, Action<string> blames)
+    /// <summary>Checks the home screen, or a match with all its controls.</summary>
+    static async Task Watch(TestScene test, ScreenFaults check, Scene scene, Action<string> report)
     {
         test.App.Scenes.Load(scene);
         for (int i = 0; i < 30; i++) await Pass(test);
-        foreach (string fault in check.Of(scene.Root)) blames(fault);
-        await Escape(test, scene, blames);
+        foreach (string error in check.Of(scene.Root)) report(error);
+        await Escape(test, scene, report);
     }
 
-    static async Task TapThrough(TestScene test, ScreenFaults check, string table, Action<string> tells, Action<string> blames)
+    static async Task TapThrough(TestScene test, ScreenFaults check, string table, Action<string> setStep, Action<string> report)
     {
-        tells("open");
+        setStep("open");
         var scene = test.App.Scenes.All[^1];
         var panel = scene is GameScene ? Panel.In(scene, table) : null;
         if (panel != null) PanelScene.Open(panel);
@@ -104,28 +106,28 @@ public sealed class PanelSceneTests
         Look();
         while (test.App.Scenes.All.Contains(scene) && Next(test.App.Stage, panel.Widgets, tapped) is { } button)
         {
-            tells(button.Name);
+            setStep(button.Name);
             test.App.Stage.Tap(button);
             await Pass(test);
             if (!panel.IsOpen) panel.Open();
             Look();
         }
-        tells("close");
-        await Escape(test, scene, blames);
+        setStep("close");
+        await Escape(test, scene, report);
         panel.Close();
         await Pass(test);
         Assert.False(panel.Widgets.IsShown);
 
         void Look()
         {
-            test.Run(.8f, .1f);                          // all that slides in has come to rest
+            test.Run(.8f, .1f);                          // until everything has slid into place
             foreach (var layer in scene.Root.Kids.SkipWhile(layer => layer != panel.Widgets).ToArray())
-                foreach (string fault in check.Of(layer)) blames(fault);
-            panel.Widgets.ToFront();                     // what a tap has opened over it hides no other button
+                foreach (string error in check.Of(layer)) report(error);
+            panel.Widgets.ToFront();                     // so that windows above the panel don't hide its buttons
         }
     }
 
-    /// <summary>The next button that a finger reaches and hasn't tapped yet. Of a list's rows one is enough.</summary>
+    /// <summary>Returns the next button that a finger can reach and that hasn't been tapped yet. One row of a list is enough.</summary>
     static Widget? Next(Stage stage, Node node, HashSet<Node> tapped)
     {
         if (!node.Visible) return null;
@@ -144,15 +146,15 @@ public sealed class PanelSceneTests
         return node != null;
     }
 
-    /// <summary>Esc presses every cross and every arrow that a finger reaches, until there is none.</summary>
-    static async Task Escape(TestScene test, Scene scene, Action<string> blames)
+    /// <summary>Presses Esc until no reachable close or back button is left.</summary>
+    static async Task Escape(TestScene test, Scene scene, Action<string> report)
     {
         string[] names = ["close", "closeBtn", "back"];
         for (int i = 0; names.SelectMany(scene.Root.FindAll<Widget>).FirstOrDefault(way => way.IsShown && Next(test.App.Stage, way, []) == way) is { } way; i++)
         {
             if (i == 20)
             {
-                blames($"Esc doesn't press \"{way.Name}\"");
+                report($"Esc doesn't press \"{way.Name}\"");
                 return;
             }
             test.App.Keys.Down(Key.Escape);
@@ -162,7 +164,7 @@ public sealed class PanelSceneTests
         }
     }
 
-    /// <summary>A moment passes, and whatever was asked has its answer.</summary>
+    /// <summary>Waits until all requests have been answered.</summary>
     static async Task Pass(TestScene test)
     {
         do

@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Core;
 
-/// <summary>The scripts that there are, in a drawer at the left.</summary>
+/// <summary>A drawer on the left with all tutorial scripts.</summary>
 public sealed class LeftMenu : Component
 {
     const float Closed = -240, Opened = 240, Shade = .4f, Seconds = .2f;

@@ -2,7 +2,7 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>Fills a list with the names of all files in a folder of data.</summary>
+/// <summary>Fills a list with the names of all files in a data folder.</summary>
 public sealed class PopulateDropdown(string folder) : Component
 {
     string[] names = [];

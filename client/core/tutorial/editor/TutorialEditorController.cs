@@ -1,17 +1,17 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Where the scripts of lessons are written: a row for each step. Saving prints the script, ready to be put into
-/// data/tutorials; the game itself writes no file. Ctrl+S saves, Ctrl+E plays the match that teaches.
+/// The editor for tutorial scripts, with one row for each step. Saving prints the script, to be copied into
+/// data/tutorials. Ctrl+S saves, Ctrl+E starts the tutorial match.
 /// </summary>
 public sealed class TutorialEditorController : TutorialLoader
 {
     readonly List<TutorialStep> steps = [];
     TextField nameInput = null!;
     ScrollList rows = null!;
-    Popup fault = null!;
+    Popup errorPopup = null!;
 
-    /// <summary>The script that was saved last, and under which name.</summary>
+    /// <summary>Raised when a script is saved, with its name and its content.</summary>
     public event Action<string, string>? Saved;
 
     protected override void OnCreate()
@@ -20,8 +20,8 @@ public sealed class TutorialEditorController : TutorialLoader
         nameInput = new(Node.Find<Widget>("NameInput"));
         Node.Find<Widget>("saveBtn").Clicked += Save;
         Node.Find<Widget>("TutorialStepAddBtn").Clicked += Add;
-        fault = Node.Find("fault").Attach(new Popup());
-        Node.Find<Widget>("faultBtn").Clicked += fault.Hide;
+        errorPopup = Node.Find("fault").Attach(new Popup());
+        Node.Find<Widget>("faultBtn").Clicked += errorPopup.Hide;
         Node.Find("LeftMenu").Attach(new LeftMenu()).Chosen += name => Load(name, sendLoadedEvent: false);
         rows = Node.Find<ScrollList>("TutorialSteps");
         rows.Bind = (row, index) =>
@@ -33,14 +33,14 @@ public sealed class TutorialEditorController : TutorialLoader
         Refresh();
     }
 
-    /// <summary>What can't be read leaves the rows as they are.</summary>
+    /// <summary>Loads a script. If it is invalid, the editor shows the error and keeps its rows.</summary>
     public override void Load(string name, bool sendLoadedEvent)
     {
         try { (currentTutorial, loadedTutorialName) = (Tutorial.Open(name), name); }
         catch (InvalidDataException e)
         {
             Node.Find<Widget>("faultTxt").Text = e.Message;
-            fault.Open();
+            errorPopup.Open();
             return;
         }
         ProcessTutorial(sendLoadedEvent);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>One step of a script, to be changed. A row shows other steps when the list moves.</summary>
+/// <summary>Edits one step of a script. When the list scrolls, the row shows another step.</summary>
 public sealed class TutorialStepEditorView : Component
 {
     TextField target = null!, text = null!;
@@ -13,19 +13,19 @@ public sealed class TutorialStepEditorView : Component
     {
         (target, text) = (new(Node.Find<Widget>("TargetObjInput")), new(Node.Find<Widget>("TextInput")));
         (isClickable, isReplacingNextButton) = (Switch("isClickable"), Switch("isReplacingNextButton"));
-        target.Changed += _ => Tell();
-        text.Changed += _ => Tell();
-        isClickable.Changed += _ => Tell();
-        isReplacingNextButton.Changed += _ => Tell();
+        target.Changed += _ => NotifyChanged();
+        text.Changed += _ => NotifyChanged();
+        isClickable.Changed += _ => NotifyChanged();
+        isReplacingNextButton.Changed += _ => NotifyChanged();
     }
 
     Toggle Switch(string id) => new(Node.Find<Widget>(id), Node.Find(id).Find<Widget>("switch"));
 
-    void Tell() => Changed(index, new(target.Text, text.Text, isClickable.IsOn, isReplacingNextButton.IsOn));
+    void NotifyChanged() => Changed(index, new(target.Text, text.Text, isClickable.IsOn, isReplacingNextButton.IsOn));
 
     public void Show(int number, in TutorialStep step)
     {
-        if (number != index) App.Stage.SetFocus(null);         // what is typed belongs to the step that was here
+        if (number != index) App.Stage.SetFocus(null);         // the text in the focused field belongs to the previous step
         index = number;
         Node.Find<Widget>("number").Text = number.ToString();
         target.Set(step.target_obj);

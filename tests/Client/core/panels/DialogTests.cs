@@ -7,11 +7,11 @@ public sealed class DialogTests : IDisposable
     public void Dispose() => test.Dispose();
 
     [Fact]
-    public void Messages_stand_below_each_other_and_leave_after_three_seconds()
+    public void Messages_appear_below_each_other_and_disappear_after_three_seconds()
     {
         var column = test.Root.Add(new Node());
         var messages = column.Attach(new MessagesUI { MessageTemplate = () => new Widget() });
-        column.Visible = false;                                 // with all that a match had
+        column.Visible = false;                                 // the end of a match hides all its widgets
         messages.AddMessageRaw("old", "", MessageLevel.None);
         test.Run(.1f);
         Assert.True(messages.Toasts[0].IsShown);
@@ -27,7 +27,7 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public void Only_the_plain_dialog_lets_an_answer_ask_again()
+    public void Answer_can_ask_the_next_question_only_in_the_dialog_for_player_texts()
     {
         foreach (var dialog in (PopUpUI[])[PopUpUI.AddTo<PopUpUI>(test.Scene), PopUpUI.AddTo<PopUpUIText>(test.Scene)])
         {
@@ -42,7 +42,7 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public async Task A_question_that_another_one_takes_the_place_of_is_denied()
+    public async Task Question_that_is_replaced_by_another_one_is_denied()
     {
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
         var (first, second) = (dialog.Ask("", "Pay?", "yes", "no"), dialog.Ask("", "Leave?", "yes", "no"));
@@ -52,7 +52,7 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public void Two_lines_make_a_box_higher_and_the_next_one_lower()
+    public void Message_with_two_lines_is_higher_and_moves_the_next_one_down()
     {
         var messages = MessagesUI.AddTo(test.Scene);
         messages.AddMessageRaw("one line", "", MessageLevel.None);
@@ -65,7 +65,7 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public void What_players_have_written_is_shown_letter_by_letter()
+    public void Dialog_shows_formatting_tags_of_players_as_plain_text()
     {
         var dialog = PopUpUI.AddTo<PopUpUIText>(test.Scene);
         dialog.ShowPopUp("", "<size=70>大</size>", "确定", "");
@@ -76,7 +76,7 @@ public sealed class DialogTests : IDisposable
     }
 
     [Fact]
-    public async Task A_screen_that_has_closed_says_nothing_and_keeps_no_answer_back()
+    public async Task Closed_scene_shows_no_messages_but_still_delivers_answers()
     {
         var (messages, dialog) = (MessagesUI.AddTo(test.Scene), PopUpUI.AddTo<PopUpUI>(test.Scene));
         test.App.Scenes.Remove(test.Scene);

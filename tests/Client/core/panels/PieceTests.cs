@@ -14,7 +14,7 @@ public sealed class PieceTests : IDisposable
     [Theory]
     [InlineData(true, true)]
     [InlineData(false, false)]
-    public void News_show_once_and_never_to_new_players(bool lessonDone, bool shown)
+    public void News_appear_once_and_never_for_new_players(bool lessonDone, bool shown)
     {
         UserManager.Instance.isCompletedNoviceGuidance = lessonDone;
         var popup = test.Root.Add(new Node { Visible = false });
@@ -30,7 +30,7 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
-    public void Of_a_list_only_what_was_pressed_sleeps_wherever_it_has_scrolled()
+    public void List_disables_only_the_pressed_row_until_its_answer_arrives_even_after_scrolling()
     {
         var answers = Enumerable.Range(0, 9).Select(static _ => new TaskCompletionSource()).ToArray();
         var pressed = new List<int>();
@@ -63,7 +63,7 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
-    public void Modes_end_at_both_arrows()
+    public void Mode_selection_stops_at_the_first_and_the_last_mode()
     {
         Widget left = Button("left"), right = Button("right"), text = Button("text");
         var modes = test.Root.Attach(new ModeSelection { ArrowLeft = left, ArrowRight = right, Text = text, Names = ["a", "b", "c", "d"] });
@@ -76,7 +76,7 @@ public sealed class PieceTests : IDisposable
     [Theory]
     [InlineData(2, "click")]
     [InlineData(3, "long")]
-    public void A_press_of_more_than_half_a_second_is_no_click(int quarters, string told)
+    public void Press_of_more_than_half_a_second_is_a_long_press(int quarters, string expected)
     {
         var heard = new List<string>();
         var press = Button("board").Attach(new InputHandler());
@@ -86,11 +86,11 @@ public sealed class PieceTests : IDisposable
         test.App.Stage.Pointer(0, Phase.Down, press.Node.Place.Middle);
         for (int i = 0; i < quarters; i++) test.App.Update(.25f);
         test.App.Stage.Pointer(0, Phase.Up, press.Node.Place.Middle);
-        Assert.Equal([told], heard);
+        Assert.Equal([expected], heard);
     }
 
     [Fact]
-    public void A_tap_explains_until_the_next_one_and_a_finger_while_it_rests()
+    public void Explanation_is_shown_after_a_tap_until_the_next_one_and_during_a_press()
     {
         Widget sign = Button("sign"), other = Button("other");
         var text = test.Root.Add(new Node { Visible = false });
@@ -110,7 +110,7 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
-    public void Switches_show_one_thing_and_hide_another()
+    public void Toggle_shows_one_node_and_hides_the_other()
     {
         Node on = Button("on"), off = Button("off");
         var toggle = new Toggle(Button("touch"), Button("knob"));
@@ -124,7 +124,7 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
-    public void A_pressed_button_shrinks_until_it_is_let_go()
+    public void Pressed_button_shrinks_until_it_is_released()
     {
         var button = Button("play");
         button.Attach(new ButtonEffect());
@@ -141,7 +141,7 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
-    public void A_button_takes_no_second_tap_before_the_first_is_done_and_stays_as_it_was_set_then()
+    public void Button_ignores_taps_until_its_action_has_ended_and_keeps_the_state_set_by_it()
     {
         var button = Button("claim");
         var answer = new TaskCompletionSource();
@@ -149,7 +149,7 @@ public sealed class PieceTests : IDisposable
         button.OnTap(async () =>
         {
             taps++;
-            button.Enabled = true;                      // something else shows the panel anew
+            button.Enabled = true;                      // other code updates the panel
             await answer.Task;
             button.Enabled = false;                     // nothing is left to claim
         });
@@ -162,7 +162,7 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
-    public void Things_appear_and_shine_in_their_time()
+    public void Timer_shows_its_node_once_and_play_button_shines_every_five_seconds()
     {
         var target = test.Root.Add(new Node());
         test.Root.Attach(new Client.Core.Timer { time = (Fp)1.0, target = target });
@@ -179,7 +179,7 @@ public sealed class PieceTests : IDisposable
     }
 
     [Fact]
-    public void A_pool_hands_out_hidden_rows_and_grows_only_when_all_are_shown()
+    public void Row_pool_reuses_hidden_rows_and_grows_only_when_all_are_visible()
     {
         var parent = test.Root.Add(new Node());
         var pool = new GameObjectPoolData();

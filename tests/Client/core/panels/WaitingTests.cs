@@ -6,7 +6,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class WaitingTests
 {
     [Fact]
-    public void A_page_says_that_there_is_nothing_only_when_the_server_has_said_so() => Device.Play(async device =>
+    public void Page_says_that_it_is_empty_only_after_an_answer_from_the_server() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         foreach (var (table, empty, then) in ((string, string, string)[])[("mail", "emptyContent", "deleteBtn"),
@@ -27,7 +27,7 @@ public sealed class WaitingTests
     });
 
     [Fact]
-    public void Who_waits_for_an_answer_that_doesnt_come_can_leave() => Device.Play(async device =>
+    public void Panel_can_be_closed_while_it_waits_for_an_answer() => Device.Play(async device =>
     {
         var answer = new TaskCompletionSource();
         device.Late = request => request.Name is nameof(ClaimDay) or nameof(FeedCat) ? answer.Task : Task.CompletedTask;
@@ -47,10 +47,10 @@ public sealed class WaitingTests
     });
 
     [Fact]
-    public void What_is_opened_before_the_account_is_there_opens_with_it() => Device.Run(async device =>
+    public void Panel_that_is_opened_too_early_appears_when_the_account_has_loaded() => Device.Run(async device =>
     {
-        var road = new TaskCompletionSource();
-        device.Delay = envelope => envelope.Name == nameof(ComeIn) ? road.Task : Task.CompletedTask;
+        var release = new TaskCompletionSource();
+        device.Delay = envelope => envelope.Name == nameof(ComeIn) ? release.Task : Task.CompletedTask;
         var entering = device.Enter();
         device.Show(new MainMenu());
         device.Tap("heroBtn");
@@ -64,7 +64,7 @@ public sealed class WaitingTests
         device.Press(Key.Escape);
         Assert.False(Panel.IsAnyOpen(scene));
 
-        road.SetResult();
+        release.SetResult();
         await device.Until(() => Panel.In(device.Screen.App.Scenes.All[^1], "heroes") is { IsOpen: true });
         Assert.NotEmpty(UserManager.Instance.herosPrice);
         Assert.True(await entering);

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class WayOutTests
 {
     [Fact]
-    public void Esc_closes_what_lies_uppermost_and_says_no_to_a_question()
+    public void Esc_closes_the_topmost_panel_and_denies_a_question()
     {
         using var match = new TestMatch();
         var root = match.Scene.Root;
@@ -20,13 +20,13 @@ public sealed class WayOutTests
 
         match.App.Stage.Tap("settingBtn");
         match.Run(.5f);
-        PopUpUI.Of(match.Scene).ShowPopUp("", "?", "yes", "no", () => Assert.Fail("Esc is no yes"));
+        PopUpUI.Of(match.Scene).ShowPopUp("", "?", "yes", "no", () => Assert.Fail("Esc must not confirm"));
         match.Run(.5f);
         Escape();
         Assert.Equal((false, true), (PopUpUI.Of(match.Scene).IsShown, root.Find("settingContent").IsShown));
         Escape();
         Assert.False(root.Find("settingContent").IsShown);
-        Escape();                                       // nothing is left to close: here is the way out of the match
+        Escape();                                       // nothing is left to close, so the settings open: they contain the button to leave the match
         Assert.True(root.Find("disconnectBtn").Parent!.IsShown);
 
         void Escape() => Press(match);
@@ -41,7 +41,7 @@ public sealed class WayOutTests
     }
 
     [Fact]
-    public void Every_sheet_of_a_match_closes_before_the_settings_open()
+    public void Esc_closes_every_panel_of_a_match_before_it_opens_the_settings()
     {
         using var match = new TestMatch(mode: Sim.MatchModeType.Practice);
         var root = match.Scene.Root;
@@ -61,9 +61,9 @@ public sealed class WayOutTests
         }
     }
 
-    /// <summary>Whoever never finds their cross sees the fight all the same.</summary>
+    /// <summary>Players who don't find the close button still get to see the fight.</summary>
     [Fact]
-    public void The_rules_of_a_duel_go_by_themselves_once_they_have_been_read()
+    public void Duel_rules_disappear_by_themselves_after_fifteen_seconds()
     {
         using var match = new TestMatch(mode: Sim.MatchModeType.Solo);
         var rules = match.Scene.Root.Find("SoloRuleView");
@@ -74,28 +74,28 @@ public sealed class WayOutTests
     }
 
     [Fact]
-    public void At_home_it_closes_what_has_no_cross_of_its_own_and_leaves_the_page_below_open() => Device.Play(async device =>
+    public void Esc_at_home_closes_windows_without_a_close_button_and_keeps_the_page_below() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("moreBtn"));
         var scene = device.Screen.App.Scenes.All[^1];
         device.Tap("moreBtn");
-        Leaves("MenuBar");
+        ClosesByEsc("MenuBar");
 
         Panel.Of<PlayerDetails>(scene).ShowCard("", "", "Mochi", new(900, 500));
         device.Screen.Run(.5f);
-        Leaves("cardAvatarImg");
+        ClosesByEsc("cardAvatarImg");
 
         Panel.Of<ModeView>(scene).Open();
         device.Screen.Run(.5f);
         scene.Root.Find<Widget>("ladderInfo").Click();
-        Leaves("LadderPopup");
+        ClosesByEsc("LadderPopup");
         Assert.True(Panel.Of<ModeView>(scene).IsOpen);
 
-        void Leaves(string widget)
+        void ClosesByEsc(string widget)
         {
             Assert.True(device.IsShown(widget), widget);
-            for (int i = 0; i < 5 && device.IsShown(widget); i++) device.Press(Key.Escape);          // home shows some things by itself: those first
+            for (int i = 0; i < 5 && device.IsShown(widget); i++) device.Press(Key.Escape);  // home opens some windows by itself, which close first
             Assert.False(device.IsShown(widget), widget);
         }
     });

@@ -42,7 +42,7 @@ public sealed class TutorialEditorTests : IDisposable
     }
 
     [Fact]
-    public void What_was_written_is_read_by_the_engine()
+    public void Tutorial_editor_saves_scripts_that_the_client_can_read()
     {
         Tap("TutorialStepAddBtn");
         Tap("TutorialStepAddBtn");
@@ -68,14 +68,14 @@ public sealed class TutorialEditorTests : IDisposable
     [InlineData("{ \"tutorial_steps\": [\n { \"target_obj\": \"\" \"text\": \"\" } ] }", "line 2: '\"' is invalid")]
     [InlineData("{}", "'tutorial_steps'")]
     [InlineData("null", "no script")]
-    public void A_broken_script_is_refused_and_leaves_what_is_there(string script, string why)
+    public void Tutorial_editor_rejects_an_invalid_script_and_keeps_its_steps(string script, string why)
     {
         Tap("TutorialStepAddBtn");
         Type("TextInput", "mine");
-        string said = Load(script);
-        Assert.Contains(file, said);
-        Assert.Contains(why, said);
-        Assert.Throws<InvalidOperationException>(() => Tap("saveBtn"));            // the complaint comes first
+        string message = Load(script);
+        Assert.Contains(file, message);
+        Assert.Contains(why, message);
+        Assert.Throws<InvalidOperationException>(() => Tap("saveBtn"));            // the error message covers the button
         Tap("faultBtn");
         Tap("saveBtn");
         Assert.Equal("mine", Assert.Single(Tutorial.Parse(saved).tutorial_steps).text);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>The menu's lessons over an empty page that has a button to play.</summary>
+/// <summary>The menu's tutorial over an empty page with a play button.</summary>
 public sealed class TutorialTests : IDisposable
 {
     readonly TestScene test = new();
@@ -33,7 +33,7 @@ public sealed class TutorialTests : IDisposable
     }
 
     [Fact]
-    public void A_tap_in_the_hole_presses_the_target_and_leads_on()
+    public void Tutorial_tap_on_the_target_presses_it_and_continues()
     {
         Load();
         Assert.Equal((0, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
@@ -53,10 +53,10 @@ public sealed class TutorialTests : IDisposable
     }
 
     [Fact]
-    public void A_missing_target_gets_one_more_chance_in_a_teachers_life()
+    public void Tutorial_searches_once_more_for_a_missing_target()
     {
         Load();
-        teacher.ShowStep(1);                                               // startMatchingBnt isn't there yet
+        teacher.ShowStep(1);                                               // startMatchingBnt doesn't exist yet
         test.Run(.1f);
         var start = AddButton("startMatchingBnt");
         start.Clicked += () => pressed++;
@@ -68,13 +68,13 @@ public sealed class TutorialTests : IDisposable
         test.Run(.1f);
         Assert.Equal((2, true, false), (teacher.currentStep, IsSeen("nextBtn"), IsSeen("hiddenBtn")));
 
-        teacher.ShowStep(2);                                               // past the last
+        teacher.ShowStep(2);                                               // beyond the last step
         test.Run(1);
         Assert.Equal((1, TutorialController.State.Completed), (completed, TutorialController.tutorialState));
     }
 
     [Fact]
-    public void An_unforced_step_comes_by_itself_after_its_pause()
+    public void Tutorial_step_that_is_not_forced_appears_after_a_pause()
     {
         Load();
         TutorialController.delay = .5f;
@@ -86,7 +86,7 @@ public sealed class TutorialTests : IDisposable
     }
 
     [Fact]
-    public void A_scene_has_one_teacher_and_a_script_that_is_missing_says_nothing()
+    public void Tutorial_allows_one_controller_and_ignores_a_missing_script()
     {
         TutorialLoader.instance!.Load("no such script", sendLoadedEvent: true);
         test.Run(.5f);
@@ -97,7 +97,7 @@ public sealed class TutorialTests : IDisposable
     }
 
     [Fact]
-    public void Every_line_of_the_scripts_is_in_the_texts()
+    public void Every_tutorial_text_is_in_the_text_table()
     {
         foreach (string file in Directory.GetFiles(Screen.Storage.DataPath.Of("tutorials")))
             foreach (var step in Tutorial.Read(Path.GetFileNameWithoutExtension(file))!.tutorial_steps)
