@@ -13,18 +13,18 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// The game. <see cref="StartOptions"/> say what it can be started with, <see cref="ScriptPlayer"/> and <see cref="ScriptWords"/> what a
-/// script may say.
+/// Starts the client. <see cref="StartOptions"/> has the command-line options, <see
+/// cref="ScriptPlayer"/> and <see cref="ScriptWords"/> have the script commands.
 /// </summary>
 static class Program
 {
-    /// <summary>In the gallery: the start screen as the sample player has it.</summary>
+    /// <summary>In the gallery: the home screen with the sample account.</summary>
     const string Home = "home";
 
     static int Main(string[] args)
     {
         if (!LastWords.AreReadThere)
-            AppDomain.CurrentDomain.UnhandledException += static (_, end) => LastWords.Say(((Exception)end.ExceptionObject).Message);
+            AppDomain.CurrentDomain.UnhandledException += static (_, unhandled) => LastWords.Say(((Exception)unhandled.ExceptionObject).Message);
         try
         {
             var options = StartOptions.Read(args);
@@ -38,15 +38,18 @@ static class Program
             return 0;
         }
         catch (UsageException mistake) { return Fail(mistake.Message); }
-        catch (Exception fault) when (Why(fault) is { } why) { return Fail(why); }
+        catch (Exception error) when (Why(error) is { } why) { return Fail(why); }
     }
 
-    /// <summary>Broken data show in many ways, and what to mend is known to their check. Null: nobody can help.</summary>
-    static string? Why(Exception fault)
+    /// <summary>
+    /// Returns a message that helps to solve the problem, or null if there is none. Invalid data
+    /// cause all kinds of exceptions, so this checks the data first.
+    /// </summary>
+    static string? Why(Exception error)
     {
-        if (fault is TypeInitializationException { InnerException: DirectoryNotFoundException missing }) return missing.Message;
-        return DataCheck.Run() is { Count: > 0 } breaches ? string.Join('\n', breaches)
-            : fault is DataException or IOException or InvalidDataException or FormatException or InvalidOperationException ? fault.Message : null;
+        if (error is TypeInitializationException { InnerException: DirectoryNotFoundException missing }) return missing.Message;
+        return DataCheck.Run() is { Count: > 0 } dataErrors ? string.Join('\n', dataErrors)
+            : error is DataException or IOException or InvalidDataException or FormatException or InvalidOperationException ? error.Message : null;
     }
 
     static int Fail(string why)
@@ -62,14 +65,14 @@ static class Program
             : options.Shot is { } shot ? new ScriptPlayer("--shot", [$"{options.At} shot {shot}", "+0.1 end"]) : null;
         (int, int)? size = options.Size is not { } asked ? script != null ? (1280, 720) : null
             : asked.Split('x') is [var w, var h] && int.TryParse(w, out int width) && int.TryParse(h, out int height)
-                ? (width, height) : throw new FormatException("--size is written as 1920x1080");
+                ? (width, height) : throw new FormatException("--size must look like 1920x1080");
         bool isOnline = options.Gallery == null;
         using var log = isOnline ? new DunmoLog() : null;
         Faults.Heard = Log.Error;
-        MainLoop.Faulted = static fault => Log.Error(fault.ToString());
-        // What is tried out in the gallery leaves the player's own things alone.
+        MainLoop.Faulted = static error => Log.Error(error.ToString());
+        // The gallery must not change the player's own preferences.
         using var app = new App(isOnline ? WindowFiles.OfThisWindow.Preferences() : new Preferences(Path.Combine(Path.GetTempPath(), "velmora-gallery.json")));
-        // Each answer comes back to the game's own thread, whatever is opened.
+        // All answers must come back to the main thread.
         var loop = MainLoop.Install();
         app.Calls.Every(loop, 0, loop.Update);
         if (script != null) ScriptWords.AddTo(script, app);
@@ -80,7 +83,7 @@ static class Program
         GameScene.Next = static () => new MainMenu();
         ReplayDataManager.supportReplay = isOnline && Cloud.Edition.SupportReplay;
         FirstLesson.IsOffered = Profile.FirstName.IsOffered = script == null && !isDirect;
-        var sample = options.Gallery is { } shown && (shown is Home or "ranks" || Live(shown, options.State) != null) ? SampleAccount.Open(app) : null;
+        var sample = options.Gallery is { } shown && (shown is Home or "ranks" || PanelOf(shown, options.State) != null) ? SampleAccount.Open(app) : null;
         using var window = new GameWindow(app, "Velmora", new Stills(app.Art, app.Looks), Start, script, size);
         window.Run();
         if (isOnline)
@@ -92,33 +95,33 @@ static class Program
 
         void Start()
         {
-            _ = GameData.Content;              // the menu opens without them, and nobody could play
+            _ = GameData.Content;              // load the data now: the menu would open without them, but no match would start
             app.Scenes.Load(First(app, options));
         }
     }
 
-    /// <summary>The panel that the gallery is asked for; null: only a drawing of it.</summary>
-    static Panel? Live(string name, string? state) => state != null ? null : Panel.OfTable(name);
+    /// <summary>Returns the panel that the gallery shows, or null if it shows only a drawing of it.</summary>
+    static Panel? PanelOf(string name, string? state) => state != null ? null : Panel.OfTable(name);
 
-    /// <summary>What the game speaks: the language asked for at the start, else what the player has chosen, else the system's.</summary>
+    /// <summary>Returns the language: that of the command line, or the player's choice, or that of the system.</summary>
     static string Language(string? asked, string chosen) => asked == null ? TextTable.Languages.Contains(chosen) ? chosen : SystemLanguage.Find()
-        : TextTable.Languages.Contains(asked) ? asked : throw new FormatException($"--lang is one of {string.Join(", ", TextTable.Languages)}");
+        : TextTable.Languages.Contains(asked) ? asked : throw new FormatException($"--lang must be one of {string.Join(", ", TextTable.Languages)}");
 
-    /// <param name="isByItself">with the account of this device, while the first screens are shown</param>
-    static void SignIn(App app, string? server, bool isByItself)
+    /// <param name="isAutomatic">whether to sign in with this device's account while the first screens appear</param>
+    static void SignIn(App app, string? server, bool isAutomatic)
     {
         LineBand.ShowIn(app);
         var isShown = new TaskCompletionSource();
-        app.Calls.After(isShown, .05f, isShown.SetResult);            // the first picture needs all there is
+        app.Calls.After(isShown, .05f, isShown.SetResult);            // the first frame needs all resources
         Cloud.Open(server == null ? null : ServerAddress.ReadAll(server), isShown.Task);
         LoginManager.Instance = new(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences);
-        if (isByItself) _ = LoginManager.Instance.Start();
+        if (isAutomatic) _ = LoginManager.Instance.Start();
     }
 
     static Scene First(App app, StartOptions options) =>
         options.Gallery is { } name ? InGallery(app, name, options.State) : Menu(app, options);
 
-    /// <summary>One screen, in one of its faces, or one look.</summary>
+    /// <summary>Returns the scene for a screen in one of its states, or for a look.</summary>
     internal static Scene InGallery(App app, string name, string? state)
     {
         if (name == Home) return new MainMenu();
@@ -127,7 +130,7 @@ static class Program
         if (name == "lessons") return new MenuLessonScene();
         if (name == "ranks") return new RankShowScene();
         if (name == "tutorialeditor") return new TutorialEditorScene();
-        if (Live(name, state) is { } panel) return PanelScene.Of(panel);
+        if (PanelOf(name, state) is { } panel) return PanelScene.Of(panel);
         if (app.Screens.Names.Contains(name))
         {
             return state == null || app.Screens.States(name).Contains(state) ? new GalleryScene(name, state)
@@ -135,7 +138,7 @@ static class Program
         }
         var look = name.Contains('/') ? name : "puppets/" + name;
         return app.Looks.Exists(look) ? new LookScene(look)
-            : throw new InvalidDataException($"There is no screen and no look \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
+            : throw new InvalidDataException($"Unknown screen or look: \"{name}\". Screens: {string.Join(", ", app.Screens.Names)}");
     }
 
     static Scene Menu(App app, StartOptions options)
@@ -145,6 +148,6 @@ static class Program
         var alone = Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Foes != Foes.Strangers).ToArray();
         return Enum.TryParse(name, ignoreCase: true, out MatchModeType mode) && alone.Contains(mode)
             ? LocalMatch.Make(GameData.Heroes[0], mode, 0, Random.Shared.Next(), app.Texts.Language)
-            : throw new FormatException($"--mode is one of {string.Join(", ", alone)}: the others begin in the lobby");
+            : throw new FormatException($"--mode must be one of {string.Join(", ", alone)}; the others start in the lobby");
     }
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Client;
 
-/// <summary>With what the game was started.</summary>
+/// <summary>The command-line options of the client.</summary>
 sealed record StartOptions(string? Gallery, string? State, string? Shot, string At, string? Script,
     string? Size, string? Lang, string? Mode, string? Server, string? Prepare)
 {
@@ -8,16 +8,16 @@ sealed record StartOptions(string? Gallery, string? State, string? Shot, string 
     {
         var options = new Options(args);
         var start = new StartOptions(
-            Gallery: options.Text("gallery", "opens one screen, or one look as dianmao or fx/claw, alone with sample data"),
-            State: options.Text("state", "another face of that screen"),
-            Shot: options.Text("shot", "saves a picture in this file, and ends"),
-            At: options.Text("at", "after so many seconds; 0.5 unless you say otherwise") ?? "0.5",
-            Script: options.Text("script", "plays a run from this file"),
-            Size: options.Text("size", "draws in that size, as 1920x1080"),
-            Lang: options.Text("lang", "speaks another language than the system, as es"),
-            Mode: options.Text("mode", "starts a match of that mode at once, with bots"),
-            Server: options.Text("server", "plays at the server with this address instead of one of its own"),
-            Prepare: options.Text("prepare", "only gets the drawings ready in this folder, as the build does"));
+            Gallery: options.Text("gallery", "screen to open alone with sample data, or a look such as dianmao or fx/claw"),
+            State: options.Text("state", "state of that screen"),
+            Shot: options.Text("shot", "file for a screenshot; the client exits after saving it"),
+            At: options.Text("at", "seconds before the screenshot; 0.5 by default") ?? "0.5",
+            Script: options.Text("script", "file with a script to play"),
+            Size: options.Text("size", "size of the picture, such as 1920x1080"),
+            Lang: options.Text("lang", "language, such as es; your last choice by default"),
+            Mode: options.Text("mode", "mode of a match to start at once with bots, such as AIMatching"),
+            Server: options.Text("server", "address of the server, such as 192.168.1.5; by default the client runs its own"),
+            Prepare: options.Text("prepare", "folder to prepare the drawings in, as the build does"));
         options.End();
         return start;
     }

@@ -4,7 +4,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>What a cat can do: its passive and three skills, and what each level of the chosen one is worth.</summary>
+/// <summary>The abilities of a hero: the passive and three skills, and the values of the selected one for each level.</summary>
 sealed class HeroAbilities
 {
     const int Passive = 3;
@@ -16,11 +16,11 @@ sealed class HeroAbilities
     [Id] readonly Node cdIcon = null!, effectWhat = null!, pauseWhat = null!;
 
     HeroInfo hero = null!;
-    CharacterStats start;
+    CharacterStats startStats;
     int skill;
 
-    /// <param name="told">the player reads about this one now</param>
-    public HeroAbilities(Node box, Action<int> told)
+    /// <param name="selected">called when the player selects a skill</param>
+    public HeroAbilities(Node box, Action<int> selected)
     {
         IdAttribute.Bind(this, box);
         abilitySlots.Bind = (row, i) =>
@@ -31,19 +31,19 @@ sealed class HeroAbilities
         abilitySlots.OnTap(i =>
         {
             ShowSkillInfo(slots[i]);
-            told(slots[i]);
+            selected(slots[i]);
         });
         levels.Bind = (row, level) => ShowLevel(row, hero.Skills[skill], level + 1);
     }
 
     public void Show(HeroInfo shown)
     {
-        (hero, start) = (shown, SkillTexts.AtStart(shown));
+        (hero, startStats) = (shown, SkillTexts.AtStart(shown));
         abilitySlots.Count = hero.Skills.Length;
         ShowSkillInfo(0);
     }
 
-    /// <summary>He may be looked at next.</summary>
+    /// <summary>Prepares the images and texts of a hero that the player may look at next.</summary>
     public void Expect(HeroInfo next)
     {
         if (abilitySlots.Kids is not [var slot, ..]) return;
@@ -58,7 +58,7 @@ sealed class HeroAbilities
         skill = chosen;
         var info = hero.Skills[skill];
         skillName.Text = MenuManager.Localization(info.Name);
-        skillDesc.Text = SkillTexts.Describe(info, start, level: 1);
+        skillDesc.Text = SkillTexts.Describe(info, startStats, level: 1);
         (passive.Visible, cd.Visible, cdIcon.Visible) = (skill == Passive, info.Cd != 0, info.Cd != 0);
         cd.Text = Seconds(info.Cd);
         levels.Count = levelsOf[skill];
@@ -67,11 +67,11 @@ sealed class HeroAbilities
         levels.Refresh();
     }
 
-    /// <summary>The number of the text, and below it how long it takes until he can do it again.</summary>
+    /// <summary>Shows the number in the description for this level, and the cooldown below it.</summary>
     void ShowLevel(Node row, SkillInfo info, int level)
     {
         row.Find<Widget>("lv").Text = Numbers.Level(level);
-        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Of(info.NumberFor(start, level));
+        row.Find<Widget>("effect").Text = info.Value == 0 ? "" : Numbers.Of(info.NumberFor(startStats, level));
         row.Find<Widget>("pause").Text = Seconds(info.Cd + info.CdAddPerLevel * (level - 1));
     }
 

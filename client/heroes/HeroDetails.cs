@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>One cat on its stage: who it is, what it can do, what it wears. What is missing can be had here.</summary>
+/// <summary>A hero on a stage, with skills and skins. Players can buy what they don't own yet.</summary>
 public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     static readonly string[] marks = ["难度", "输出", "生存", "辅助"], performances = ["skill_1", "skill_2", "skill_3", "show"];
@@ -45,7 +45,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
             Unlocking.Ask(Scene, wanted, () =>
             {
                 ShowOffer();
-                if (Offered.Key == wanted.Key) stage.Arrive();              // he may look at another one by now
+                if (Offered.Key == wanted.Key) stage.Arrive();              // the player may look at another one by now
             });
         };
         wearBtn.Clicked += () =>
@@ -56,7 +56,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         ShowHero();
     }
 
-    /// <param name="from">the page that makes room for it meanwhile</param>
+    /// <param name="from">the page to hide while this one is open</param>
     public void Show(HeroInfo shown, Panel? from = null)
     {
         (hero, this.from) = (shown, from);
@@ -67,7 +67,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
 
     public override void Close()
     {
-        // First, or home would come in between.
+        // First, or the home screen would appear in between.
         if (IsOpen && from != null) from.Widgets.Visible = true;
         from = null;
         base.Close();
@@ -103,7 +103,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         App.Calls.After(this, .1f, Prepare);
     }
 
-    /// <summary>Whatever may be looked at next: his other clothes, and his neighbours.</summary>
+    /// <summary>Prepares what the player may look at next: the hero's other skins, and the neighbouring heroes.</summary>
     void Prepare()
     {
         for (int look = 0; look <= hero.Skins.Length; look++) stage.Expect(Wardrobe.Picture(hero, look));
@@ -144,7 +144,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
 
     Offer Offered => heroOrSkinIndex == 0 ? Offer.OfHero(hero) : Offer.OfSkin(hero, heroOrSkinIndex);
 
-    /// <summary>One thing to do with this look: get it, or put it on.</summary>
+    /// <summary>Shows what the player can do with this look: buy it or wear it.</summary>
     void ShowOffer()
     {
         bool isOwned = Wardrobe.Has(hero, heroOrSkinIndex), isWorn = Wardrobe.Worn(hero) == heroOrSkinIndex;
@@ -159,7 +159,7 @@ public sealed class HeroDetails() : Panel("hero", opens: static sounds => sounds
         (unlockVoucherOriginalTxt.Visible, skinDescribe.Text) = (offer.Original > 0, MenuManager.Localization(offer.Describe));
         PriceTag.Dress(unlockCoinObj, offer.Coins <= UserManager.Instance.Coin);
         PriceTag.Dress(unlockVoucherObj, offer.Vouchers <= UserManager.Instance.Voucher);
-        // A price alone stands in the middle.
+        // A single price is centred.
         (unlockCoinObj.At.X, unlockVoucherObj.At.X) = offer.Coins > 0 && offer.Vouchers > 0 ? (coinPlace, voucherPlace) : (0, 0);
     }
 }

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>All cats on a page, with tabs that leave those of one role.</summary>
+/// <summary>All heroes on a page, with tabs that filter them by role.</summary>
 sealed class HeroGrid
 {
     static readonly (string Term, HeroType Role)[] roles =
@@ -13,8 +13,8 @@ sealed class HeroGrid
     HeroInfo[] shown = [];
     int role = -1;
 
-    /// <param name="page">made from the table "heroes"</param>
-    /// <param name="fill">what else a card shows of its hero</param>
+    /// <param name="page">built from the table "heroes"</param>
+    /// <param name="fill">adds more details to a hero's card</param>
     public HeroGrid(Node page, Action<HeroInfo> chosen, Action<Node, HeroInfo>? fill = null)
     {
         IdAttribute.Bind(this, page);
@@ -37,11 +37,11 @@ sealed class HeroGrid
         content.OnTap(i => chosen(shown[i]));
     }
 
-    /// <summary>What a hero is good for: "坦克/射手".</summary>
+    /// <summary>Returns the names of a hero's roles, such as "坦克/射手".</summary>
     public static string GetOccupation(HeroType type) =>
         string.Join('/', roles[1..].Where(role => type.HasFlag(role.Role)).Select(static role => MenuManager.Localization(role.Term)));
 
-    /// <summary>From the beginning.</summary>
+    /// <summary>Shows all heroes from the beginning.</summary>
     public void Open() => Filter(0);
 
     public void Refresh() => content.Refresh();

@@ -1,12 +1,12 @@
 namespace Velmora.Client.Heroes;
 
-/// <summary>Cards in a line, of which the one in the middle counts. They are dragged, or a tap brings one there.</summary>
-/// <param name="fill">shows a card</param>
-/// <param name="chooseSkin">another card counts now</param>
+/// <summary>A row of cards. The card in the middle is selected. Players drag the row or tap a card.</summary>
+/// <param name="fill">fills a card</param>
+/// <param name="chooseSkin">called when another card has been selected</param>
 sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<int> chooseSkin) : Component
 {
-    const float Pace = 6.3f;                // a tenth of the way in each of 60 pictures a second
-    const int Ends = 2;                     // an empty place at each end lets the outermost cards reach the middle
+    const float ScrollRate = 6.3f;                // a tenth of the distance in each of 60 frames per second
+    const int EmptyPlaces = 2;                     // an empty place at each end lets the outermost cards reach the middle
 
     int slidesIndex;
 
@@ -23,10 +23,10 @@ sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<in
         cards.OnTap(i => { if (i > 0 && i < cards.Count - 1) Choose(i - 1); });
     }
 
-    /// <summary>Other cards, with one of them in the middle at once.</summary>
+    /// <summary>Replaces the cards and selects one of them, without an animation.</summary>
     public void SetSlidesIndex(int index, int count)
     {
-        (cards.Count, slidesIndex) = (count + Ends, index);
+        (cards.Count, slidesIndex) = (count + EmptyPlaces, index);
         cards.Offset = index * cards.Step.X;
         cards.Refresh();
     }
@@ -34,9 +34,9 @@ sealed class HeroSkinManager(ScrollList cards, Action<Node, int> fill, Action<in
     protected override void OnUpdate(float time)
     {
         float place = slidesIndex * cards.Step.X;
-        if (cards.IsMoving) Choose(Math.Clamp((int)MathF.Round(cards.Offset / cards.Step.X), 0, cards.Count - Ends - 1));
+        if (cards.IsMoving) Choose(Math.Clamp((int)MathF.Round(cards.Offset / cards.Step.X), 0, cards.Count - EmptyPlaces - 1));
         else if (Math.Abs(cards.Offset - place) < 1) cards.Offset = place;
-        else cards.Offset += (place - cards.Offset) * (1 - MathF.Exp(-Pace * time));
+        else cards.Offset += (place - cards.Offset) * (1 - MathF.Exp(-ScrollRate * time));
     }
 
     void Choose(int index)

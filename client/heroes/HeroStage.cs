@@ -3,23 +3,23 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>A cat alive in the place of a drawn one. Whoever comes shows himself once, and stands there then.</summary>
-/// <param name="above">so far may a spear reach over the place; who carries a longer one is drawn smaller</param>
+/// <summary>Animates a hero in place of a still image. A new hero performs once and then stands there.</summary>
+/// <param name="above">how far a spear may stick out at the top; heroes with longer ones are drawn smaller</param>
 public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
 {
-    const float Height = 500;               // of a place, in units of the drawings
+    const float Height = 500;               // of the stage, in units of the drawings
 
     readonly App app = drawn.Scene!.App;
     Figure? figure;
 
-    /// <param name="look">"dianmao", or "dianmao_1" in his first skin</param>
+    /// <param name="look">such as "dianmao", or "dianmao_1" for the hero's first skin</param>
     public void Show(string look)
     {
         var puppet = app.Looks.Get("puppets/" + look);
         if (figure == null)
         {
             figure = Figure.InPlaceOf(drawn, puppet);
-            // It grows from its feet.
+            // Scale the hero from the feet.
             figure.At.Y += figure.Size.Y * (1 - figure.Pivot.Y);
             figure.Pivot.Y = 1;
             figure.Player.Ended += () => figure.Player.Play("idle", loops: true);
@@ -35,13 +35,13 @@ public sealed class HeroStage(Widget drawn, float above = float.MaxValue)
         if (!figure!.Player.Play(sequence, loops: false)) figure.Player.Play("idle", loops: true);
     }
 
-    /// <summary>He belongs to the player from now on, or his clothes do.</summary>
+    /// <summary>Celebrates that the player now owns the hero or the skin.</summary>
     public void Arrive()
     {
         Perform("cheers");
         Glory.Shine(figure!);
     }
 
-    /// <summary>Who may come next stands ready.</summary>
+    /// <summary>Prepares the images of a hero that may come next.</summary>
     public void Expect(string look) => app.Soon.Look(app.Looks.Get("puppets/" + look), figure!.Size.Y / Height);
 }

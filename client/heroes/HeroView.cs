@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>All cats of the garden. A tap leads to the cat itself.</summary>
+/// <summary>All heroes. A tap opens the details of a hero.</summary>
 public sealed class HeroView() : Panel("heroes")
 {
     HeroGrid grid = null!;
@@ -27,10 +27,10 @@ public sealed class HeroView() : Panel("heroes")
 
     protected override void OnNews() => grid.Refresh();
 
-    /// <summary>Also when he comes back from a cat, which may be his now.</summary>
+    /// <summary>Also runs when the player returns from the details of a hero, who may have been bought there.</summary>
     protected override void OnShow()
     {
         grid.Refresh();
-        App.Calls.After(Widgets, .5f, () => Of<HeroDetails>(Scene));            // the stage is ready before somebody steps on it
+        App.Calls.After(Widgets, .5f, () => Of<HeroDetails>(Scene));            // prepares the next page before it is needed
     }
 }

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>All cats over a page that wants to know one of them: a tap tells it.</summary>
+/// <summary>Covers a page with all heroes, so that the player can choose one for it.</summary>
 public sealed class SelectionHero : Component, IQuestion
 {
     [Id] readonly Widget back = null!;
@@ -11,7 +11,7 @@ public sealed class SelectionHero : Component, IQuestion
 
     public Action<HeroInfo>? SelectionAction;
 
-    /// <summary>The scene's one.</summary>
+    /// <summary>Returns the scene's dialog. The first call creates it.</summary>
     public static SelectionHero Of(Scene scene, Action<HeroInfo> chosen)
     {
         var picker = scene.Root.ComponentBelow<SelectionHero>();

@@ -5,19 +5,21 @@ using Velmora.Engine;
 
 namespace Velmora.Client.History;
 
-/// <summary>Runs a kept match once more in a scene of its own. The bus tells it how fast, and how far.</summary>
+/// <summary>Plays a saved replay in its own scene. Events of the bus control the speed and the position.</summary>
 public sealed class LocalReplay : Component
 {
     readonly MatchSetup setup;
     readonly TickLog log;
     readonly Dictionary<int, ulong> sums;
     ReplaySession session = null!;
-    bool hasStrayed, isOver;
+    bool hasDiverged, isOver;
 
     LocalReplay(MatchSetup setup, TickLog log, Dictionary<int, ulong> sums) => (this.setup, this.log, this.sums) = (setup, log, sums);
 
-    /// <param name="folder">Without data of its own the replay takes today's; without checksums nobody looks whether it is true.</param>
-    /// <exception cref="InvalidDataException">It can't be played; one line says why.</exception>
+    /// <param name="folder">
+    /// the folder of the replay. If it contains no data, today's data are used. If it contains no checksums, the replay isn't verified.
+    /// </param>
+    /// <exception cref="InvalidDataException">The replay can't be played. The message is a single line.</exception>
     public static LocalReplay Read(string folder)
     {
         try
@@ -29,16 +31,16 @@ public sealed class LocalReplay : Component
             var log = TickLog.Load(file, new MatchRules(), out byte[] config);
             return new(content.NewMatch(config), log, sums == null ? [] : JsonSerializer.Deserialize<Dictionary<int, ulong>>(sums)!);
         }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException or JsonException or DataException)
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException or JsonException or DataException)
         {
-            throw new InvalidDataException(fault.Message, fault);
+            throw new InvalidDataException(error.Message, error);
         }
 
         string FileOf(string name) => Path.Combine(folder, name + ReplayDataManager.Extension);
         string? Text(string name) => File.Exists(FileOf(name)) ? File.ReadAllText(FileOf(name)) : null;
     }
 
-    /// <summary>From the start, or from the start again. How the heroes were chosen is passed over.</summary>
+    /// <summary>Plays the replay from the beginning. The selection of heroes is skipped.</summary>
     public void Play(App app)
     {
         var session = new ReplaySession(setup, log) { Skips = static frame => frame.Global.Status < GamePlayStatus.Prepare };
@@ -51,7 +53,7 @@ public sealed class LocalReplay : Component
         app.Scenes.Load(scene);
     }
 
-    /// <summary>Whoever left early never saw who won.</summary>
+    /// <summary>Says that the replay is over if it ends before the match did, because the player had left.</summary>
     protected override void OnUpdate(float time)
     {
         if (isOver || !session.IsOver) return;
@@ -59,11 +61,11 @@ public sealed class LocalReplay : Component
         if (session.Verified.Global.Status < GamePlayStatus.Finished) MessagesUI.AddTo(Scene).AddMessage("录像到这里就结束了", "", MessageLevel.None);
     }
 
-    /// <summary>Another version of the game may have other rules: then this isn't what was played.</summary>
+    /// <summary>Logs the first difference from the original match, which another version with other rules may cause.</summary>
     void Compare(Frame frame)
     {
-        if (hasStrayed || !sums.TryGetValue(frame.Tick, out ulong sum) || sum == frame.Checksum()) return;
-        hasStrayed = true;
-        Log.Error($"The replay goes another way than the match, from tick {frame.Tick} at the latest");
+        if (hasDiverged || !sums.TryGetValue(frame.Tick, out ulong sum) || sum == frame.Checksum()) return;
+        hasDiverged = true;
+        Log.Error($"The replay differs from the original match, from tick {frame.Tick} or earlier");
     }
 }

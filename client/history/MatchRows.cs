@@ -4,15 +4,14 @@ using Velmora.Sim;
 namespace Velmora.Client.History;
 
 /// <summary>
-/// What the rows of old matches say, ready to be shown. Other players' programs wrote them, perhaps with other heroes and
-/// equipment: what nobody knows stays empty.
+/// Shows rows of old matches. Other versions of the client may have written them, with other heroes and equipment; unknown ones stay empty.
 /// </summary>
 static class MatchRows
 {
     public static void ShowHero(this Widget image, long heroGuid) => image.Look = GameData.HeroOf(heroGuid) is { } hero ? "bust/" + hero.Folder : "";
 
-    /// <summary>Fills the slots of a row.</summary>
-    /// <param name="ids">numbers of commodities, with "/" between them</param>
+    /// <summary>Fills the equipment slots of a row.</summary>
+    /// <param name="ids">commodity numbers, separated by "/"</param>
     public static void ShowEquipment(this Node row, string ids)
     {
         string[] icons = [.. ids.Split('/').Select(static id => int.TryParse(id, NumberStyles.None, CultureInfo.InvariantCulture, out int index) ? index : 0)

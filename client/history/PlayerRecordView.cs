@@ -3,10 +3,10 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.History;
 
-/// <summary>The latest matches of a player, each of which opens. One's own may be hidden from others.</summary>
+/// <summary>The latest matches of a player. A tap opens the details. Players can hide their own matches from others.</summary>
 public sealed class PlayerRecordView() : Panel("history", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int Most = 50;
+    const int MaxMatches = 50;
     const string Won = "#FFCF4A", Lost = "#6A6078", WonWord = "#FFE27A", LostWord = "#C8C0D8";
 
     [Id("parent")] readonly ScrollList list = null!;
@@ -14,14 +14,14 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
     [Id] readonly Widget toggle0 = null!, hideRecordToggle = null!;
     List<Row> records = [];
 
-    /// <summary>Whose matches are shown, and whose are wanted: empty for the player's own.</summary>
+    /// <summary>The player whose matches are shown, and the one who was requested; "" for the signed-in player.</summary>
     string userId = "", wanted = "";
     int loads;
 
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Leads from here to the first page of the profile. Without one there are no tabs.</summary>
+    /// <summary>Opens the first page of the profile. Without it there are no tabs.</summary>
     public Action? HomePage
     {
         get;
@@ -42,7 +42,7 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
         hideRecordToggle.Attach(new AccountSwitch("isHidden", static () => Player.hideRecord, static isOn => Store.SetUserCustomPermissions(isOn)));
     }
 
-    /// <summary>Opens with the matches of this player.</summary>
+    /// <summary>Opens the matches of this player.</summary>
     public void Show(string userId)
     {
         wanted = userId;
@@ -59,14 +59,17 @@ public sealed class PlayerRecordView() : Panel("history", opens: static sounds =
 
     protected override void OnHide() => wanted = "";
 
-    /// <summary>An answer counts only as long as nobody asks for somebody else. Without one the next opening asks again.</summary>
+    /// <summary>
+    /// Loads the matches of a player. The answer is ignored if another player has been requested
+    /// since. If there is none, the next opening tries again.
+    /// </summary>
     async Task Load(string player)
     {
         int load = ++loads;
         userId = player;
         Fill([]);
         bool isHidden = player != Player.ObjectId && await Store.GetUserCustomPermissions(player) is { } permissions && permissions.hideRecord;
-        var found = isHidden ? [] : await Waiting.Until(Node, () => Store.GetCompetitionRecord(player, Most, 0));
+        var found = isHidden ? [] : await Waiting.Until(Node, () => Store.GetCompetitionRecord(player, MaxMatches, 0));
         if (load != loads || IsDestroyed) return;
         if (found == null) userId = "";
         else

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.History;
 
-/// <summary>Stops a replay, changes its speed, and leads forward in it.</summary>
+/// <summary>Pauses a replay, changes its speed, and jumps forward.</summary>
 public sealed class ReplayControlView : Component
 {
     static readonly float[] speeds = [.5f, 1, 1.5f, 2, 3, 4];
@@ -36,28 +36,28 @@ public sealed class ReplayControlView : Component
         if (Progress > slider.Value) slider.Set(Progress, silent: true);
     }
 
-    /// <summary>A tap on the portrait below clears the view, and another one brings them back.</summary>
+    /// <summary>Hides the controls, or shows them again. A tap on the portrait below does the same.</summary>
     public void ChangeActive() => Node.Visible = !Node.Visible;
 
-    /// <summary>There is no way back.</summary>
+    /// <summary>Jumps forward. A replay can't go back.</summary>
     public void OnSliderChanged(float value)
     {
         if (value <= Progress) slider.Set(Progress, silent: true);
-        else Tell(EventTypeName.REPLAY_SLIDER, value);
+        else Send(EventTypeName.REPLAY_SLIDER, value);
     }
 
-    /// <summary>A paused replay goes on with it later.</summary>
+    /// <summary>Changes the speed. A paused replay uses it when it continues.</summary>
     public void OnSpeedChanged(int index)
     {
         if (index >= 0 && index < speeds.Length) (chosen, speed) = (index, speeds[index]);
-        if (!isPause) Tell(EventTypeName.REPLAY_SPEED, speed);
+        if (!isPause) Send(EventTypeName.REPLAY_SPEED, speed);
         Show();
     }
 
     public void OnPauseReplay()
     {
         isPause = !isPause;
-        Tell(EventTypeName.REPLAY_SPEED, isPause ? 0 : speed);
+        Send(EventTypeName.REPLAY_SPEED, isPause ? 0 : speed);
         Show();
     }
 
@@ -66,5 +66,5 @@ public sealed class ReplayControlView : Component
     void Show() =>
         (pauseButtonTxt.Text, speedDropdown.Text) = (MenuManager.Localization(isPause ? "PLAY" : "PAUSE"), Numbers.Exact(speed, "0.##") + "×");
 
-    void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
+    void Send(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 }

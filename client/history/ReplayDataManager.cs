@@ -6,12 +6,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.History;
 
-/// <summary>Keeps matches on this device to be seen again: a folder for each, named by its time.</summary>
+/// <summary>Saves matches on this device as replays, each in a folder that is named after the time.</summary>
 public static class ReplayDataManager
 {
     public const string Replay = "replay", Db = "db", Checksum = "checksum", Extension = ".json";
 
-    /// <summary>The matches that run now, each with a checksum for every second so far, by its tick.</summary>
+    /// <summary>The running matches, each with a checksum for every second so far, by tick.</summary>
     static readonly PerGame<ConditionalWeakTable<Session, SortedDictionary<int, ulong>>> running = new(static () => []);
 
     static readonly PerGame<string> ownFolderPath = new(static () => HomePath.Of("Replay"));
@@ -19,10 +19,10 @@ public static class ReplayDataManager
 
     static readonly PerGame<bool> ownSupportReplay = new();
 
-    /// <summary>Without it nothing is kept.</summary>
+    /// <summary>Whether matches are saved at all.</summary>
     public static bool supportReplay { get => ownSupportReplay.Value; set => ownSupportReplay.Value = value; }
 
-    /// <summary>A match begins here.</summary>
+    /// <summary>Starts collecting checksums when a match begins.</summary>
     public static void Watch(Session game)
     {
         if (!supportReplay || game is ReplaySession) return;
@@ -34,37 +34,37 @@ public static class ReplayDataManager
         };
     }
 
-    /// <summary>So many films stay, as long as there is room.</summary>
+    /// <summary>Maximum number of replays. If the disk is full, fewer are kept.</summary>
     public const int Most = 50;
 
     const int Seconds = 10;
 
-    /// <summary>The newest first: names are times of equal length.</summary>
+    /// <summary>The folders of all replays, newest first. Their names are times of equal length.</summary>
     public static string[] Films => !Directory.Exists(folderPath) ? []
         : [.. Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null).OrderDescending(StringComparer.Ordinal)];
 
-    /// <summary>When it was kept, by this device's clock; null for a folder that is no film.</summary>
+    /// <summary>Returns the local time at which a replay was saved; null if the folder isn't a replay.</summary>
     public static DateTime? TimeOf(string film) =>
         Path.GetFileName(film) is { Length: > Seconds } name && long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)
             ? DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(long.Parse(name.AsSpan(0, Seconds), CultureInfo.InvariantCulture)).UtcDateTime) : null;
 
-    /// <summary>The player leaves a match. Whoever says so twice has it once, and what never began isn't worth a film.</summary>
+    /// <summary>Saves a match that the player leaves. Does nothing if the match has been saved already, or has never begun.</summary>
     public static void ExportDialogReplayAndDB(Session game, string extension = Extension)
     {
         if (!supportReplay || game.Verified.Global.Status < GamePlayStatus.Game || !running.Value.TryGetValue(game, out var sums)) return;
         running.Value.Remove(game);
         try
         {
-            while (!Keep(game, sums, extension)) Directory.Delete(Films[^1], recursive: true);
+            while (!TrySave(game, sums, extension)) Directory.Delete(Films[^1], recursive: true);
             foreach (string old in Films.Skip(Most)) Directory.Delete(old, recursive: true);
         }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { Log.Error("The replay can't be kept: " + fault.Message); }
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { Log.Error("Saving the replay failed: " + error.Message); }
     }
 
-    /// <returns>false: an older one has to make room</returns>
-    static bool Keep(Session game, SortedDictionary<int, ulong> sums, string extension)
+    /// <returns>false if an older replay must be deleted first</returns>
+    static bool TrySave(Session game, SortedDictionary<int, ulong> sums, string extension)
     {
-        const long Full = 8 << 20;                              // a disk that has no more than this
+        const long Full = 8 << 20;                              // the disk counts as full below this number of free bytes
         string folder = Path.Combine(folderPath, DateTimeUtil.GetTimestamp().ToString(CultureInfo.InvariantCulture)), unfinished = folder + ".new";
         try
         {
@@ -88,6 +88,6 @@ public static class ReplayDataManager
 
     static readonly Lazy<string> kept = new(static () => JsonSerializer.Serialize(GameData.Content.Pack()));
 
-    /// <summary>The data of this version, as each replay keeps them: a later one may have others.</summary>
+    /// <summary>The data of this version. Each replay contains them, because a later version may have others.</summary>
     internal static string Kept => kept.Value;
 }

@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Client.History;
 
-/// <summary>Matches that were kept on this device, the newest first: to see them again, or to throw them away.</summary>
+/// <summary>The matches that were saved on this device, newest first. Players can watch or delete them.</summary>
 public sealed class ReplayView() : Panel("replays", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly ScrollList content = null!;
@@ -27,7 +27,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
         content.Refresh();
     }
 
-    /// <summary>Whoever has gone elsewhere meanwhile doesn't want to see it any more.</summary>
+    /// <summary>Plays a replay, unless the player has left the page while it was loading.</summary>
     async Task OnReplay(string folder)
     {
         if (isReading) return;
@@ -37,9 +37,9 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
             var replay = await Waiting.For(Node, Task.Run(() => LocalReplay.Read(folder)));
             if (!IsDestroyed && IsOpen) replay.Play(App);
         }
-        catch (InvalidDataException fault)
+        catch (InvalidDataException error)
         {
-            Engine.Log.Error($"{folder} can't be played: {fault.Message}");
+            Engine.Log.Error($"Replay {folder} can't be played: {error.Message}");
             Say("这段录像打不开了");
         }
         finally { isReading = false; }
@@ -49,7 +49,7 @@ public sealed class ReplayView() : Panel("replays", opens: static sounds => soun
     {
         if (isReading) return;
         try { Directory.Delete(folder, recursive: true); }
-        catch (Exception fault) when (fault is IOException or UnauthorizedAccessException) { Engine.Log.Error(fault.Message); }
+        catch (Exception error) when (error is IOException or UnauthorizedAccessException) { Engine.Log.Error(error.Message); }
         UpdateList();
     }
 }

@@ -3,15 +3,17 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// The dice board: a tap rolls, a long press goes on by itself. The die tumbles until the server has thrown it; the card, the
-/// marker and the labels show in their time what it has paid.
+/// The dice board. A tap rolls once, a long press keeps rolling. The die tumbles until the server has answered. Then
+/// the card, the marker and the balances show the result one after the other.
 /// </summary>
 public sealed class CardDiceManager()
     : Panel("petboard", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    /// <summary>Seconds from a roll: the card lies open, the strip comes if that was what it showed, the next roll may begin.</summary>
+    /// <summary>
+    /// Seconds from the result until the card is face up, until the strip of cards appears (if it was won), and until the next roll may begin.
+    /// </summary>
     const float Shown = .4f, Drawn = .5f, Ended = 1.2f;
-    const float Tumbling = .3f, Hop = .06f, HopHeight = 26, Counting = 1, Greeting = .25f;
+    const float TumbleTime = .3f, Hop = .06f, HopHeight = 26, CountTime = 1, BounceTime = .25f;
 
     [Id] readonly Widget diamondForView = null!, goldFishForView = null!, silverFishForView = null!;
     [Id] readonly Widget[] slot = null!;
@@ -34,7 +36,7 @@ public sealed class CardDiceManager()
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>A roll is over, and its fish have come.</summary>
+    /// <summary>Called when a roll is over and its fish have been added.</summary>
     public Action? OnCompleteDraw { get; set; }
 
     protected override void OnCreate()
@@ -43,9 +45,9 @@ public sealed class CardDiceManager()
         (card, diceButton, sliderCardView) =
             (openCard.Attach(new SliderCard()), button.Attach(new DiceButton()), slider.Attach(
                 new CardSliderManager { EndSlideAnimation = EndSlideAnimation }));
-        fish = [new(goldFishForView, () => goldfish, Counting), new(silverFishForView, () => silverfish, Counting)];
+        fish = [new(goldFishForView, () => goldfish, CountTime), new(silverFishForView, () => silverfish, CountTime)];
         (diamonds, hintTextFeedback, plainHint) = (new(diamondForView), new(hintText), hintText.Style.Colour);
-        aboveSlot = marker.At - slot[11].At;                        // where the table has it
+        aboveSlot = marker.At - slot[11].At;                        // their distance in the table
         ((Widget)button).Touched += touch => { if (touch.Phase == Phase.Down) StopAtOnce(); };
         var press = button.Attach(new InputHandler());
         press.onClick += OnClickDetected;
@@ -59,10 +61,10 @@ public sealed class CardDiceManager()
         foreach (var label in fish) label.Jump();
         PutMarker(Player.CurrentDicePosition);
         ShowMultiple();
-        CheckDrawCardAnimation();                                      // one may wait since the last time
+        CheckDrawCardAnimation();                                      // a card may be waiting since the last time
     }
 
-    /// <summary>Fish that a roll brings fly there first.</summary>
+    /// <summary>Updates the balances, except during a roll: its fish are added when they arrive.</summary>
     protected override void OnNews()
     {
         if (!isOpeningCard && !isDrawScroll) (goldfish, silverfish) = (Player.petInfo.goldfish, Player.petInfo.silverfish);
@@ -79,7 +81,7 @@ public sealed class CardDiceManager()
 
     // ---- rolling
 
-    /// <summary>Each roll costs, so it ends when the finger comes, and not when it goes. That press does nothing else.</summary>
+    /// <summary>Stops automatic rolling as soon as the finger touches the button, because each roll costs. That press does nothing else.</summary>
     void StopAtOnce()
     {
         hasStopped = isAutoOpen;
@@ -110,10 +112,10 @@ public sealed class CardDiceManager()
     {
         if (Player.petInfo.diamond < Player.DiceMultiple)
         {
-            if (!isAutoOpen || Player.DiceMultiple == 1) FallShort();
+            if (!isAutoOpen || Player.DiceMultiple == 1) RefuseRoll();
             else
             {
-                Player.DiceMultiple = 1;                             // there is less to play for, so it goes on with that
+                Player.DiceMultiple = 1;                             // the diamonds are enough for a smaller stake
                 ShowMultiple();
             }
             return;
@@ -125,12 +127,12 @@ public sealed class CardDiceManager()
         int from = Player.CurrentDicePosition;
         var (outcome, roll) = await TapDataStorage.Instance.Do(new RollDice(from, Player.DiceMultiple));
         if (IsDestroyed) return;
-        if (roll == null) Stand(outcome);
+        if (roll == null) CancelRoll(outcome);
         else Show(from, roll);
     }
 
-    /// <summary>Nothing was rolled. If he has done so on another device, the board shows that.</summary>
-    void Stand(Outcome outcome)
+    /// <summary>Ends a roll that the server has refused. If the player has rolled on another device, the board shows that.</summary>
+    void CancelRoll(Outcome outcome)
     {
         isOpeningCard = false;
         PutMarker(Player.CurrentDicePosition);
@@ -150,7 +152,7 @@ public sealed class CardDiceManager()
         App.Calls.After(Widgets, Ended, () => isOpeningCard = false);
     }
 
-    void FallShort()
+    void RefuseRoll()
     {
         StopAutoOpen();
         Hint("钻石不足", isShort: true);
@@ -177,7 +179,7 @@ public sealed class CardDiceManager()
         OnCompleteDraw?.Invoke();
     }
 
-    // ---- the strip
+    // ---- the strip of cards
 
     void CheckDrawCardAnimation()
     {
@@ -192,7 +194,7 @@ public sealed class CardDiceManager()
         UpdateNumbers();
     }
 
-    // ---- what the player plays for
+    // ---- the stake
 
     void OnClickDiceMultiple()
     {
@@ -219,7 +221,7 @@ public sealed class CardDiceManager()
     void Tumble()
     {
         int shown = 0;
-        App.Tweens.Run(dice, Tumbling, t =>
+        App.Tweens.Run(dice, TumbleTime, t =>
         {
             int face = t < 1 || die == 0 ? (int)(t * 7) % 6 + 1 : die;
             if (face != shown) dice.Look = "dice_" + face;
@@ -237,10 +239,10 @@ public sealed class CardDiceManager()
         float share = at - passed;
         Vector2 here = PlaceOf(from + passed), there = PlaceOf(from + passed + 1);
         marker.At = Vector2.Lerp(here, there, share) - new Vector2(0, HopHeight * 4 * share * (1 - share));
-    }, Ease.Linear, then: () => Greet(slot[(from + squares) % slot.Length]));
+    }, Ease.Linear, then: () => Bounce(slot[(from + squares) % slot.Length]));
 
-    /// <summary>The square on which it lands gives way.</summary>
-    void Greet(Widget square) => App.Tweens.Run(square, Greeting, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
+    /// <summary>Lets the square give way when the marker lands on it.</summary>
+    void Bounce(Widget square) => App.Tweens.Run(square, BounceTime, t => square.Scale = 1 - .12f * 4 * t * (1 - t), Ease.Linear);
 
     void PutMarker(int position) => marker.At = PlaceOf(position);
 

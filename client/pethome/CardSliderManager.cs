@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>Shows the strip: cards run by until the player taps, and the one that rests under the frame is his.</summary>
+/// <summary>A strip of moving cards. The player taps to stop it and wins the card that ends up under the frame.</summary>
 public sealed class CardSliderManager : Component
 {
     const float FrameFades = .2f, OthersFade = .5f, PrizeStays = 1.5f, Leaving = .5f, Growing = .4f;
@@ -12,9 +12,9 @@ public sealed class CardSliderManager : Component
     readonly CardRarityEnum[] backs = new CardRarityEnum[CardStrip.cardCount];
     CardStrip? rules;
     CardPrize? prize;
-    bool isAsked;
+    bool isDrawing;
 
-    /// <summary>The prize has been seen, and the panel has gone.</summary>
+    /// <summary>Called when the player has seen the prize.</summary>
     public Action? EndSlideAnimation { get; set; }
 
     protected override void OnCreate()
@@ -34,23 +34,23 @@ public sealed class CardSliderManager : Component
             cards[i].ShowBack(backs[i] = rules.KindOf(i));
             (cards[i].Node.Alpha, cards[i].Node.Scale) = (1, 1);
         }
-        App.Tweens.Kill(this);                                         // the last one may still be leaving
+        App.Tweens.Kill(this);                                         // the last strip may still be fading out
         (Node.Visible, Node.Solid, Node.Alpha) = (true, true, 1);
         (chosenFrame.Alpha, stopHint.Visible) = (1, true);
         Place();
     }
 
-    /// <summary>The cards run on until the server has drawn one. Without an answer he can tap again.</summary>
+    /// <summary>Draws a card. The strip keeps moving until the server has answered. Without an answer the player can tap again.</summary>
     async void OnClick()
     {
-        if (isAsked || rules is not { IsScrolling: true }) return;
+        if (isDrawing || rules is not { IsScrolling: true }) return;
         GUISoundManager.Instance?.PlayHeroChoseClick();
-        (isAsked, stopHint.Visible) = (true, false);
+        (isDrawing, stopHint.Visible) = (true, false);
         (var outcome, prize) = await TapDataStorage.Instance.Do(new DrawCard(UserManager.Instance.CollectRarityUnlocked));
-        isAsked = false;
+        isDrawing = false;
         if (Node.IsDestroyed) return;
         if (prize != null) rules.Stop();
-        else if (outcome == Outcome.Already) Leave();                  // on another device
+        else if (outcome == Outcome.Already) FadeOut();                  // drawn on another device
         else
         {
             stopHint.Visible = true;
@@ -85,11 +85,11 @@ public sealed class CardSliderManager : Component
         App.Tweens.Run(chosenFrame, FrameFades, t => chosenFrame.Alpha = 1 - t);
         foreach (var card in cards)
             if (card != chosen) App.Tweens.Run(card, OthersFade, t => card.Node.Alpha = 1 - t);
-        App.Calls.After(Node, PrizeStays, Leave);
+        App.Calls.After(Node, PrizeStays, FadeOut);
     }
 
-    /// <summary>The board goes on at once, and its button lies below.</summary>
-    void Leave()
+    /// <summary>Fades out the strip. The board below can be used at once.</summary>
+    void FadeOut()
     {
         Node.Solid = false;
         EndSlideAnimation?.Invoke();

@@ -2,7 +2,7 @@ using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>The pieces of a card's face, by its kind.</summary>
+/// <summary>The images of a card, by its kind.</summary>
 public sealed record CardUIAsset(string set)
 {
     static readonly CardUIAsset

@@ -1,13 +1,13 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>How a cat is, in terms of our texts: her mood, what she lacks, and what she would like.</summary>
-/// <param name="Lacks">each begins with a comma of its own</param>
+/// <summary>The state of a cat in terms of the text table: mood, needs, and a wish.</summary>
+/// <param name="Lacks">each term begins with its own comma</param>
 public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
 {
-    /// <summary>Who has less asks for more.</summary>
-    const int Plenty = 200;
+    /// <summary>A cat with less pocket money than this asks for more.</summary>
+    const int EnoughMoney = 200;
 
-    /// <summary>When each cat asked for more pocket money: she doesn't go on about it.</summary>
+    /// <summary>When each cat last asked for more pocket money, by cat ID. It doesn't ask all the time.</summary>
     public sealed class Memory : Dictionary<int, long>;
 
     public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random chance)
@@ -18,7 +18,7 @@ public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
         else if (cat.food == 0) lacks.Add(One("，有点饿", "，想吃东西"));
         else if (cat.food < 20) lacks.Add("，食物快没了");
 
-        if (cat.money < Plenty)
+        if (cat.money < EnoughMoney)
             if (now - catMoneyStateRefreshTime.GetValueOrDefault(cat.id) > 1800 && chance.Next(100) < 30)
             {
                 catMoneyStateRefreshTime[cat.id] = now;
@@ -43,7 +43,7 @@ public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
         if (comfort >= 60) yield return "准备出去玩";
         if (comfort < 80) yield break;
         yield return "准备和朋友出去玩";
-        if (cat.money < Plenty) yield break;
+        if (cat.money < EnoughMoney) yield break;
         yield return "准备去旅行";
         yield return "准备去探险";
     }

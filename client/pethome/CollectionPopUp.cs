@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>A thing that a cat has found, and its story.</summary>
+/// <summary>An item that a cat has found, and its story.</summary>
 public sealed class CollectionPopUp() : Panel("", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     [Id] readonly Widget title = null!, rarityText = null!, colValueText = null!, colScopeText = null!, description = null!, colImage = null!;

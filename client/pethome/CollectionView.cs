@@ -2,7 +2,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>A cabinet of all that the cats have found, and of what is still missing.</summary>
+/// <summary>The collection of all items that the cats have found, and those that are still missing.</summary>
 public sealed class CollectionView() : Panel("petbook", opens: static sounds => sounds.PlayEnterTaskListSound())
 {
     sealed record Entry(CollectionDefine Define, int? Value);
@@ -30,7 +30,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         Fill(encyclopedia, () => shown);
     }
 
-    /// <summary>What has been found since he last looked is in it, on the page where he left it.</summary>
+    /// <summary>Adds the items that were found since the last time, and keeps the selected page.</summary>
     protected override void OnShow()
     {
         InitCollectionCards();
@@ -88,7 +88,7 @@ public sealed class CollectionView() : Panel("petbook", opens: static sounds => 
         content.Refresh();
     }
 
-    /// <summary>A second tap shows or hides the rarities.</summary>
+    /// <summary>Shows all items. A second tap shows or hides the rarities to filter by.</summary>
     void ShowAll()
     {
         bool wasOwned = !encyclopedia.Visible;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>How the roll button looks: what a roll costs and what is there for it; orange for one roll, green while it goes on by itself.</summary>
+/// <summary>The roll button: the stake, and the player's diamonds. It is orange for a single roll, and green while rolling automatically.</summary>
 public sealed class DiceButton : Component
 {
     const string OrangeButton = "roll_orange", GreenButton = "roll_green";

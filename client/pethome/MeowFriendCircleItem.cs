@@ -2,7 +2,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>One story of a cat: a picture, a sentence, and what she brought home.</summary>
+/// <summary>A post about a cat's outing: a picture, a sentence, and what the cat has brought home.</summary>
 public sealed class MeowFriendCircleItem : Component
 {
     const float BetweenGains = 150;

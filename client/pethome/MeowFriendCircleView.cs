@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>What the cats have been up to, one's own and those of friends.</summary>
+/// <summary>Posts about the outings of the player's cats and of friends' cats.</summary>
 public sealed class MeowFriendCircleView()
     : Panel("petfeed", "MeowFriendCircleView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
@@ -21,16 +21,16 @@ public sealed class MeowFriendCircleView()
         content.Bind = (post, i) => post.Component<MeowFriendCircleItem>()!.Show(stories[i]);
     }
 
-    /// <summary>The player's own cat is back and tells.</summary>
+    /// <summary>Shows the story of the player's own cat, which has just come home.</summary>
     public void ShowCatOutingEvent(PetMeowFriendCircleInfo story)
     {
         var player = UserManager.Instance;
-        if (PetStory.Of(story, player.UserName, player.Avatar) is not { } told) return;
+        if (PetStory.Of(story, player.UserName, player.Avatar) is not { } post) return;
         Show(own: true);
-        item.Component<MeowFriendCircleItem>()!.Show(story.collectionValue > 0 ? told : told with { Find = null });
+        item.Component<MeowFriendCircleItem>()!.Show(story.collectionValue > 0 ? post : post with { Find = null });
     }
 
-    /// <summary>Everybody's stories, the newest first.</summary>
+    /// <summary>Shows all posts, newest first.</summary>
     public override async void Open()
     {
         if (IsOpen) return;

@@ -1,9 +1,9 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>One cat, and what the player does for her: meals, toys, pocket money, and an ear for her stories.</summary>
+/// <summary>Looks after one cat: food, toys, pocket money, books, and the letters that it brings.</summary>
 sealed class PetCare
 {
-    static readonly string[] answers = ["encourage", "cheers", "love", "Arrogant", "despise"];
+    static readonly string[] reactions = ["encourage", "cheers", "love", "Arrogant", "despise"];
     static readonly PerPlayer<CatState.Memory> catMoneyStateRefreshTime = new(static () => []);
 
     readonly PetView view;
@@ -21,13 +21,13 @@ sealed class PetCare
         item.onStudy = () => view.studyView.Show(name, Cat);
     }
 
-    /// <summary>As she is now. When somebody else has signed in meanwhile, this one stays as she was.</summary>
+    /// <summary>The current state of the cat. If another player has signed in meanwhile, it stays as it was.</summary>
     PetCatInfo Cat => known = UserManager.Instance.petInfo.petCatInfos.Find(cat => cat.id == known.id) ?? known;
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <summary>Her wishes stay open if the player looks at them.</summary>
-    /// <param name="since">when he came in</param>
+    /// <summary>Updates the cat. If the player is looking at its wishes, they stay open.</summary>
+    /// <param name="since">when the player entered the room, in Unix seconds</param>
     public void Show(long since)
     {
         item.Show(Household.IsAtHome(Cat, since), Cat);
@@ -37,7 +37,7 @@ sealed class PetCare
         HideWishes();
     }
 
-    /// <summary>Bowl, toy and mood: what the clocks change.</summary>
+    /// <summary>Updates bowl, toy and mood, which change with time.</summary>
     public void ShowThings()
     {
         item.UpdateFood(Tables.FindFoodConfig(Cat.foodInfo.id) is { } food
@@ -62,7 +62,7 @@ sealed class PetCare
         view.ShowInfo(Tables.FindCatConfig(known.id)!, Cat.level + 1,
             CatState.Of(Cat, Tables.FindFoodConfig(Cat.foodInfo.id), catMoneyStateRefreshTime.Value, DateTimeUtil.GetSecondsTimestamp(), Random.Shared));
 
-    /// <summary>A letter is there until it is opened, whatever the player looks at before.</summary>
+    /// <summary>Closes the wishes. A letter is shown again until the player opens it.</summary>
     public void HideWishes()
     {
         item.HideGrowthValueAndButton();
@@ -72,28 +72,28 @@ sealed class PetCare
     async void Feed(int id)
     {
         var food = Tables.FindFoodConfig(id)!;
-        var (isDone, came) = await view.Buy(new FeedCat(known.id, id, food.price, Cat.foodInfo.time), view.foodView);
+        var (isDone, diamonds) = await view.Buy(new FeedCat(known.id, id, food.price, Cat.foodInfo.time), view.foodView);
         if (!isDone) return;
-        view.ShowDiamonds(came);
+        view.ShowDiamonds(diamonds);
         ShowThings();
-        if (item.IsShowingWishes) ShowInfo();               // she isn't hungry any more
-        Answer("pethome/eat");
+        if (item.IsShowingWishes) ShowInfo();               // the cat isn't hungry any more
+        React("pethome/eat");
     }
 
-    /// <summary>She is glad first, and then she plays.</summary>
+    /// <summary>Gives the cat a toy. First it shows its joy, then it plays.</summary>
     async void Play(int id)
     {
         var toy = Tables.FindToyConfig(id)!;
         var (isDone, _) = await view.Buy(new GiveToy(known.id, id, toy.silverFish, Cat.toyInfo.time), view.toyView);
         if (!isDone) return;
         view.OnHideAllCatGrowthBar();
-        view.App.Calls.After(item.Node, Answer(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"), ShowThings);
+        view.App.Calls.After(item.Node, React(Random.Shared.Next(2) == 0 ? "pethome/meow_1" : "pethome/meow_3"), ShowThings);
     }
 
-    /// <returns>the seconds that it takes</returns>
-    float Answer(string voice)
+    /// <returns>duration in seconds</returns>
+    float React(string voice)
     {
-        float takes = item.PlayAnim(answers[Random.Shared.Next(answers.Length)]);
+        float takes = item.PlayAnim(reactions[Random.Shared.Next(reactions.Length)]);
         if (takes > 0) view.App.Sound.Play(voice);
         return takes;
     }
@@ -102,7 +102,7 @@ sealed class PetCare
     {
         if (await view.Buy(new GivePocketMoney(known.id, amount, Cat.money), view.pocketMoneyView) is not (true, _)) return;
         item.UpdatePocketMoney(Cat.money);
-        if (item.IsShowingWishes) ShowInfo();               // she isn't poor any more
+        if (item.IsShowingWishes) ShowInfo();               // the cat isn't poor any more
     }
 
     async void OpenLetter()

@@ -2,20 +2,20 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>A cat in the room: she breathes, answers, says things, and behind a tap are her growth and her wishes.</summary>
+/// <summary>A cat in the room. It breathes, reacts and speaks. A tap on it opens its growth and its wishes.</summary>
 public sealed class PetCatItem : Component
 {
-    const float BubbleStays = 4, Fading = .2f;
+    const float BubbleTime = 4, FadeTime = .2f;
     const int Low = 30;
 
     /// <summary>
-    /// What she does with a toy, by its picture: a clip of hers and of the toy's; how far from its place it stands, y downwards. Further ones
-    /// she bats about as the last.
+    /// For each toy, by its image: the animation of cat and toy, the offset of the toy (y downwards) and
+    /// its scale. Toys beyond the end of the list use the last entry.
     /// </summary>
     static readonly (string Game, Vector2 Place, float Scale)[] toys =
         [("chase", new(-6, -7), .86f), ("scratch", new(-80, 7), .8f), ("bat", new(-20, -7), .72f), ("reach", new(54, -21), 1), ("bat", new(-20, -7), .76f)];
 
-    /// <summary>The bowl makes room for a toy.</summary>
+    /// <summary>Offset of the bowl while there is a toy.</summary>
     static readonly Vector2 besideToy = new(-150, -70);
     static readonly Color orangeColor = new(246, 184, 64);
 
@@ -35,7 +35,7 @@ public sealed class PetCatItem : Component
     public bool IsAtHome { get; private set; }
     public bool IsShowingWishes { get; private set; }
 
-    /// <summary>What taps on her and on her wishes do.</summary>
+    /// <summary>Actions for taps on the cat and on its wishes.</summary>
     public Action? onCat { get; set; }
     public Action? onFood { get; set; }
     public Action? onToy { get; set; }
@@ -73,9 +73,9 @@ public sealed class PetCatItem : Component
 
     public void Hide() => Node.Visible = false;
 
-    // ---- what she has
+    // ---- the cat's values
 
-    /// <summary>Growth in four bars, a quarter of the level each.</summary>
+    /// <summary>Shows the growth in four bars, each for a quarter of the level.</summary>
     public void UpdateLevel(PetCatInfo info)
     {
         int next = PetConfigInfo.GetCatNextLevelXP(info.level), quarter = next / 4;
@@ -102,7 +102,7 @@ public sealed class PetCatItem : Component
 
     void Warn(Widget value, int amount) => value.Style = value.Style with { Colour = amount > Low ? plain : orangeColor };
 
-    /// <summary>She plays with it, and nobody who plays is out.</summary>
+    /// <summary>Shows a toy, and the cat playing with it. A cat that plays is at home.</summary>
     public void ShowToy(int icon)
     {
         var look = App.Looks.Get("items/toy_" + icon);
@@ -116,7 +116,7 @@ public sealed class PetCatItem : Component
         StopAnim();
     }
 
-    /// <summary>Who has played here sits here.</summary>
+    /// <summary>Removes the toy. The cat stays at home.</summary>
     public void HideToy()
     {
         if (!catToy.Visible) return;
@@ -131,9 +131,9 @@ public sealed class PetCatItem : Component
         figure.Alpha = IsAtHome ? 1 : .5f;
     }
 
-    // ---- what she says
+    // ---- speech
 
-    /// <param name="isShowEmail">she is back with a letter; that stays until it is opened</param>
+    /// <param name="isShowEmail">whether the cat has brought a letter, which stays until it is opened</param>
     public void ShowChatBubblel(bool isShowEmail, string? content, Action? onEmailClick = null)
     {
         if (!isShowEmail && (string.IsNullOrEmpty(content) || chatbox.Visible || IsShowingWishes || !IsAtHome)) return;
@@ -142,10 +142,10 @@ public sealed class PetCatItem : Component
         if (!isShowEmail)
         {
             words.Text = MenuManager.Localization(content!);
-            App.Calls.After(chatbox, BubbleStays, HideChatbox);
+            App.Calls.After(chatbox, BubbleTime, HideChatbox);
         }
         (chatboxContentText.Visible, chatboxEmailBtn.Visible, chatbox.Visible) = (!isShowEmail, isShowEmail, true);
-        App.Tweens.Run(chatbox, Fading, t => (chatbox.Scale, chatbox.Alpha) = (.8f + .2f * t, t), Ease.OutBack);
+        App.Tweens.Run(chatbox, FadeTime, t => (chatbox.Scale, chatbox.Alpha) = (.8f + .2f * t, t), Ease.OutBack);
     }
 
     public void HideChatbox()
@@ -154,7 +154,7 @@ public sealed class PetCatItem : Component
         chatbox.Visible = false;
     }
 
-    // ---- her growth and her wishes
+    // ---- growth and wishes
 
     public void ShowGrowthValueAndButton() => ShowWishes(true);
     public void HideGrowthValueAndButton() => ShowWishes(false);
@@ -167,8 +167,8 @@ public sealed class PetCatItem : Component
         ShowFigure();
     }
 
-    /// <summary>Once, then she breathes or plays on.</summary>
-    /// <returns>the seconds that it takes</returns>
+    /// <summary>Plays an animation once. After it the cat goes on with what it did before.</summary>
+    /// <returns>duration in seconds</returns>
     public float PlayAnim(string name)
     {
         toy.Player.Frozen = true;

@@ -5,7 +5,7 @@ public sealed class PetFoodView() : PetWaresView("foods", "食物 - ", static ta
 {
     [Id] readonly Widget bowlText = null!;
 
-    /// <summary>What is still in her bowl is said before something else takes its place; with an empty one, how long food stays there.</summary>
+    /// <summary>Says what is left in the bowl, because new food replaces it. If the bowl is empty, says how long food lasts.</summary>
     public void Show(string name, PetCatInfo cat, Action<int> onBuyClick)
     {
         var left = cat.food > 0 ? PetConfigInfo.OfGame.FindFoodConfig(cat.foodInfo.id) : null;

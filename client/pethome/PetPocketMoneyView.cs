@@ -1,6 +1,6 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>Silverfish for the cat's own purse: she travels with them. One of the offers is as much as the player likes.</summary>
+/// <summary>Gives a cat silverfish as pocket money for its outings. For one of the offers the player chooses the amount.</summary>
 public sealed class PetPocketMoneyView() : Panel("")
 {
     const int Step = 10;
@@ -41,7 +41,7 @@ public sealed class PetPocketMoneyView() : Panel("")
 
     static void ShowPrice(Node row, int amount) => PriceTag.Dress(row.Find<Widget>("buyBtn"), "btn_gold", amount <= UserManager.Instance.petInfo.silverfish);
 
-    /// <summary>A slider and two buttons, for the amount that the player chooses.</summary>
+    /// <summary>A slider and two buttons to choose the amount.</summary>
     sealed class Chooser(PetPocketMoneyView view, PetPocketMoney offer) : Component
     {
         const float NameRoom = 34;
@@ -62,7 +62,7 @@ public sealed class PetPocketMoneyView() : Panel("")
             Choose(offer.minValue);
         }
 
-        /// <summary>A gift of nothing is none.</summary>
+        /// <summary>Sets the amount, which is never zero.</summary>
         public void Choose(int amount, bool isSliding = false)
         {
             view.dragPocketMoney = amount = Math.Clamp(amount, Math.Max(offer.minValue, Step), offer.maxValue);

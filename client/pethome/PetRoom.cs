@@ -2,10 +2,10 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>Walls and furniture: all that the home has grown into, how far it has come, and what is next.</summary>
+/// <summary>The wallpaper and the furniture that the home has reached, its progress, and the next piece of furniture.</summary>
 public sealed class PetRoom : Component
 {
-    const float Coming = .5f, Apart = .3f;
+    const float AppearTime = .5f, Interval = .3f;
 
     [Id] readonly Widget wall = null!, homeLevelText = null!, homeFill = null!, homeProgressText = null!, homeGrowthValueText = null!, homeTipsText = null!;
     readonly List<(PetHomeUnlockContent Piece, Node Widget)> furniture = [];
@@ -20,10 +20,10 @@ public sealed class PetRoom : Component
         foreach (var piece in Growth.unlockContent) furniture.Add((piece, room.Find(piece.name)));
     }
 
-    /// <summary>The walls reach to every edge, however high the window is.</summary>
+    /// <summary>Scales the room so that the walls reach every edge, however high the window is.</summary>
     protected override void OnUpdate(float time) => wall.Parent!.Zoom = Math.Max(1, App.Stage.Root.Size.Y / wall.Size.Y);
 
-    /// <param name="isNew">the player sees how things come that weren't there before</param>
+    /// <param name="isNew">whether to show how new things appear</param>
     public void Show(PetInfo info, bool isNew)
     {
         if (shownGrowth == info.homeGrowthValue) return;
@@ -31,33 +31,33 @@ public sealed class PetRoom : Component
         (homeLevelText.Text, homeGrowthValueText.Text, homeProgressText.Text) =
             (Numbers.Level(info.homeLevel + 1), Numbers.Of(growth), $"{Numbers.Of(growth)}/{Numbers.Of(next)}");
         (homeFill.Fill, homeTipsText.Text) = (Math.Clamp((float)growth / next, 0, 1), TipOf(growth));
-        Paper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
+        SetWallpaper("room_wall_" + Math.Min(info.homeLevel + 1, Growth.growthValue.Count), isNew);
         Furnish(isNew);
     }
 
-    /// <summary>How far it is to the next piece; nothing when all are there.</summary>
+    /// <summary>Returns how far it is to the next piece of furniture; "" if there is none.</summary>
     static string TipOf(int growth) =>
         PetConfigInfo.OfGame.GetHomeUnlock(growth) is { } next ? PetTexts.Filled(next.tips, Numbers.Of(next.value - growth)) : "";
 
-    void Paper(string paper, bool isNew)
+    void SetWallpaper(string paper, bool isNew)
     {
-        if (isNew && wall.Look != paper) App.Tweens.Run(wall, Coming, t => wall.Alpha = t);
+        if (isNew && wall.Look != paper) App.Tweens.Run(wall, AppearTime, t => wall.Alpha = t);
         wall.Look = paper;
     }
 
     void Furnish(bool isNew)
     {
-        int came = 0;
+        int added = 0;
         foreach (var (piece, widget) in furniture)
         {
             bool isThere = shownGrowth >= piece.value;
             if (isNew && isThere && !widget.Visible)
             {
                 widget.Scale = 0;
-                App.Tweens.Run(widget, Coming, t => widget.Scale = t, Ease.OutBack, wait: came++ * Apart);
+                App.Tweens.Run(widget, AppearTime, t => widget.Scale = t, Ease.OutBack, wait: added++ * Interval);
             }
             widget.Visible = isThere;
         }
-        if (came > 0) App.Sound.Play("pethome/furniture");
+        if (added > 0) App.Sound.Play("pethome/furniture");
     }
 }

@@ -1,19 +1,17 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>
-/// A post about a cat's outing, as it is shown: with the name and the face that its player has now, and in the words of who reads it.
-/// </summary>
+/// <summary>A post about a cat's outing as players read it: with its owner's current name and avatar, and in their own language.</summary>
 public sealed record PetStory(string Player, string Avatar, PetCat Cat, PetEvent Outing, long Time, CollectionDefine? Find, int Value, bool IsNew, bool IsRise)
 {
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
-    /// <summary>Null: it tells of a cat or a place that only other versions know.</summary>
+    /// <summary>Returns null if the post mentions a cat or a place that this version doesn't know.</summary>
     public static PetStory? Of(PetMeowFriendCircleInfo post, string player, string avatar) =>
         Tables.FindCatConfig(post.catId) is { } cat && Tables.FindGoOutEventConfig(post.outingEventId) is { } outing
             ? new(player, avatar, cat, outing, post.timeStamp, post.isNew || post.collectionValue > 0
                 ? CollectionConfig.OfGame.Find(post.collectionCode) : null, post.collectionValue, post.isNew, post.isRise) : null;
 
-    /// <summary>All that is in players' rows, the newest first.</summary>
+    /// <summary>Returns all posts in the rows of these players, newest first.</summary>
     public static List<PetStory> Read(IEnumerable<Row> rows)
     {
         var stories = new List<PetStory>();

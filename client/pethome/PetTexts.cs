@@ -2,16 +2,16 @@ namespace Velmora.Client.PetHome;
 
 static class PetTexts
 {
-    /// <summary>A label and its value. Where words have letters there is a blank between them.</summary>
+    /// <summary>Joins a label and its value, with a space between them in languages with Latin letters.</summary>
     public static string Labelled(string label, string value)
     {
-        string said = MenuManager.Localization(label);
-        return said.EndsWith(':') ? $"{said} {value}" : said + value;
+        string translated = MenuManager.Localization(label);
+        return translated.EndsWith(':') ? $"{translated} {value}" : translated + value;
     }
 
     public static string Filled(string term, params ReadOnlySpan<object?> values) => string.Format(MenuManager.Localization(term), values);
 
-    /// <summary>How she is, as one would say it; what she would like follows, or is a sentence of its own.</summary>
+    /// <summary>Returns a cat's state as a sentence. In languages with Latin letters the wish is a sentence of its own.</summary>
     public static string Of(CatState state, bool isLatin) => string.Concat(
         [MenuManager.Localization(state.Mood), .. state.Lacks.Select(MenuManager.Localization),
             .. state.Wish == null ? (string[])[] : [isLatin ? ". " : "，", MenuManager.Localization(state.Wish)]]);

@@ -1,13 +1,13 @@
 namespace Velmora.Client.PetHome;
 
 /// <summary>
-/// A room and its cats. What happens here are deeds, see <see cref="Household"/>: this asks for them, and shows what has come of
-/// them. While the player is in, it looks once a minute how time has passed.
+/// The pet home: a room and its cats. All changes here are deeds, see <see cref="Household"/>: this page sends them and shows the results. While it
+/// is open, it reloads once a minute what time has changed.
 /// </summary>
 public sealed class PetView()
     : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    const float Minute = 60, Rising = 2, Celebrating = 2.6f;
+    const float Minute = 60, RiseTime = 2, CelebrationTime = 2.6f;
 
     [Id] readonly Widget catMask = null!, goldFishText = null!, silverFishText = null!, diamondText = null!, diceBtn = null!, feedBtn = null!, bookBtn = null!;
     [Id("petCatItem")] readonly Node[] places = null!;
@@ -19,7 +19,7 @@ public sealed class PetView()
     CountingLabel[] balances = [];
     PetRoom room = null!;
     PetInfoView petInfoView = null!;
-    float showChatBubblelInterval, untilLook;
+    float showChatBubblelInterval, untilReload;
     bool isBusy;
 
     static UserManager Player => UserManager.Instance;
@@ -42,13 +42,13 @@ public sealed class PetView()
         catAvatars.Bind = FillAvatar;
         catAvatars.OnTap(i => studyView.Show(NameOf(Player.petInfo.Cats[i]), Player.petInfo.Cats[i]));
         catMask.Clicked += OnHideAllCatGrowthBar;
-        catMask.Attach(new WayOut { Over = info });                 // it lies over the way home
+        catMask.Attach(new WayOut { Over = info });                 // the mask covers the button that leads home
         diceBtn.Clicked += ShowBoard;
         feedBtn.Clicked += () => Of<MeowFriendCircleView>(Scene).Open();
         bookBtn.Clicked += () => Of<CollectionView>(Scene).Open();
     }
 
-    // ---- coming and going
+    // ---- opening
 
     public override void Open()
     {
@@ -56,29 +56,29 @@ public sealed class PetView()
         else Say(Reason.NoLine);
     }
 
-    /// <summary>All is as he left it, and a moment later as it is by now.</summary>
+    /// <summary>Shows the home as the player has left it, and updates it as soon as the server has answered.</summary>
     protected override void OnShow()
     {
         foreach (var balance in balances) balance.Jump();
-        Of<CollectionView>(Scene);                                  // built by the time he wants to see it
+        Of<CollectionView>(Scene);                                  // creates the page before it is needed
         room.Show(Player.petInfo, isNew: false);
         OnHideAllCatGrowthBar();
-        Meet();
+        ShowCats();
         LookIn(enters: true);
     }
 
     async void LookIn(bool enters)
     {
-        untilLook = Minute;
-        var (outcome, came) = await TapDataStorage.Instance.Do(new LookIn(enters));
+        untilReload = Minute;
+        var (outcome, diamonds) = await TapDataStorage.Instance.Do(new LookIn(enters));
         if (outcome != Outcome.Done || !IsOpen) return;
-        if (enters) Meet();
+        if (enters) ShowCats();
         else foreach (var cat in cats) cat.ShowThings();
-        ShowDiamonds(came);
+        ShowDiamonds(diamonds);
     }
 
-    /// <summary>Who is at home now, and how they are. Until he comes in again nobody comes or goes.</summary>
-    void Meet()
+    /// <summary>Shows the cats that are at home. None comes or goes until the player enters again.</summary>
+    void ShowCats()
     {
         long since = DateTimeUtil.GetSecondsTimestamp();
         var all = Player.petInfo.Cats;
@@ -89,7 +89,7 @@ public sealed class PetView()
         UpdateCatAvatarItem();
     }
 
-    // ---- what belongs to all cats
+    // ---- all cats
 
     internal string NameOf(PetCatInfo cat) => MenuManager.Localization(PetConfigInfo.OfGame.FindCatConfig(cat.id)!.name);
 
@@ -103,7 +103,7 @@ public sealed class PetView()
         row.Find<Widget>("upgradeText").Text = Numbers.Of(books);
     }
 
-    /// <summary>Goldfish have come or gone: other books can be paid.</summary>
+    /// <summary>Updates the number of books that the player can afford.</summary>
     public void UpdateCatAvatarItem() => catAvatars.Refresh();
 
     internal void ShowInfo(PetCat who, int level, CatState state)
@@ -118,9 +118,9 @@ public sealed class PetView()
         foreach (var cat in cats) cat.HideWishes();
     }
 
-    // ---- what the player does
+    // ---- actions of the player
 
-    /// <summary>One thing after the other. What he can't pay he hears at once; the server is asked for all else.</summary>
+    /// <summary>Sends a deed, one at a time. If the player can't afford it, a message appears without a request to the server.</summary>
     internal async Task<(bool IsDone, T? Got)> Do<T>(Deed<T> deed, Wanted? what = null)
     {
         if (isBusy) return default;
@@ -133,12 +133,13 @@ public sealed class PetView()
         }
         if (outcome == Outcome.Done) return (!IsDestroyed, got);
         Say(outcome.Why(what ?? Wanted.AtHome));
-        if (outcome == Outcome.Already && IsOpen) Meet();               // he was here with another device
-        if (outcome == Outcome.Failed) _ = Cloud.Alone(() => AccessGate.TellToUpdate(Scene));       // what this game sells may be gone, or dearer
+        if (outcome == Outcome.Already && IsOpen) ShowCats();               // the player has been here with another device
+        // This version may offer something that has been removed or has another price.
+        if (outcome == Outcome.Failed) _ = Cloud.Alone(() => AccessGate.TellToUpdate(Scene));
         return default;
     }
 
-    /// <summary>Something for a cat, from a window that has done its work then.</summary>
+    /// <summary>Buys something for a cat, and closes the window that offered it.</summary>
     internal async Task<(bool IsDone, T? Got)> Buy<T>(Deed<T> deed, Panel window)
     {
         var done = await Do(deed);
@@ -160,7 +161,7 @@ public sealed class PetView()
         UpdateCatAvatarItem();
     }
 
-    /// <summary>She has grown: for a moment that takes the place of her books. A tap ends it.</summary>
+    /// <summary>Celebrates a new level on top of the cat's books for a moment. A tap ends it.</summary>
     void Celebrate(PetCatInfo cat, int diamonds)
     {
         GUISoundManager.Instance?.PlayStarIncreaseSound();
@@ -172,7 +173,7 @@ public sealed class PetView()
         moment.Find<Widget>("newLevel").Text = PetTexts.Filled("等级：{0}级", cat.level + 1);
         moment.Find<Widget>("amount").Text = "+" + Numbers.Of(diamonds);
         moment.Clicked += moment.Destroy;
-        App.Tweens.Run(moment, Celebrating, t => (moment.Scale, moment.Alpha) = (Math.Min(1, .8f + 2 * t), Math.Min(1, 8 * Math.Min(t, 1 - t))),
+        App.Tweens.Run(moment, CelebrationTime, t => (moment.Scale, moment.Alpha) = (Math.Min(1, .8f + 2 * t), Math.Min(1, 8 * Math.Min(t, 1 - t))),
             Screen.Motion.Ease.Linear, then: moment.Destroy);
     }
 
@@ -183,27 +184,27 @@ public sealed class PetView()
         board.Open();
     }
 
-    /// <summary>What bowls bring rises before the player's eyes.</summary>
-    internal void ShowDiamonds(int came)
+    /// <summary>Shows the diamonds that the cats' bowls have brought.</summary>
+    internal void ShowDiamonds(int diamonds)
     {
-        if (came == 0) return;
+        if (diamonds == 0) return;
         var gain = places[0].Add(App.Screens.Part("pethome", "diamondGain"));
-        gain.Find<Widget>("amount").Text = "+" + Numbers.Of(came);
+        gain.Find<Widget>("amount").Text = "+" + Numbers.Of(diamonds);
         App.Sound.Play("pethome/diamond");
-        App.Tweens.Run(gain, Rising, t => (gain.At, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
+        App.Tweens.Run(gain, RiseTime, t => (gain.At, gain.Alpha) = (new(0, 60 - 260 * t), Math.Min(1, 4 * (1 - t))), then: gain.Destroy);
     }
 
-    // ---- clocks
+    // ---- timers
 
     protected override void OnUpdate(float time)
     {
         foreach (var balance in balances) balance.Update(time);
-        if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);           // when he looks at his room again
+        if (!studyView.IsOpen) room.Show(Player.petInfo, isNew: true);           // new furniture appears only when the player sees the room again
         if ((showChatBubblelInterval -= time) <= 0) Chat();
-        if ((untilLook -= time) <= 0) LookIn(enters: false);
+        if ((untilReload -= time) <= 0) LookIn(enters: false);
     }
 
-    /// <summary>Each cat says something in her turn, or keeps to herself.</summary>
+    /// <summary>Lets the cats speak one after the other. Some of them stay silent.</summary>
     void Chat()
     {
         showChatBubblelInterval = Random.Shared.Next(30, 50);

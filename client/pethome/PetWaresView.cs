@@ -1,15 +1,15 @@
 namespace Velmora.Client.PetHome;
 
-/// <summary>Something for the cat, as it stands in a list.</summary>
+/// <summary>A food or a toy, as it appears in a list.</summary>
 public readonly record struct PetWare(int Id, string Look, string Name, string Describe, int Price);
 
-/// <summary>What there is for the cat, each for some silverfish.</summary>
-/// <param name="list">the widget that holds the rows</param>
+/// <summary>A list of things to buy for a cat with silverfish.</summary>
+/// <param name="list">ID of the list widget</param>
 public abstract class PetWaresView(string list, string title, Func<PetConfigData, IEnumerable<PetWare>> wares) : Panel("")
 {
     [Id] readonly Widget titleText = null!;
 
-    /// <summary>Is told what the player wants.</summary>
+    /// <summary>Called with the ID of the item that the player wants to buy.</summary>
     Action<int>? onBuyClick;
     ScrollList rows = null!;
 

@@ -3,10 +3,10 @@ using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Client.PetHome;
 
-/// <summary>A card of the board or of the strip: two faces, and what it pays flies up from it.</summary>
+/// <summary>A card of the dice board or of the strip. The amount that it pays flies up from its face.</summary>
 public sealed class SliderCard : Component
 {
-    const float Turning = .4f, Rising = .9f, Way = 60;
+    const float TurnTime = .4f, RiseTime = .9f, RiseDistance = 60;
 
     [Id] readonly Widget CardFront = null!, CardBack = null!, frontBackground = null!, frontBoarder = null!,
         frontSeparator = null!, backBackground = null!, backBoarder = null!, backIcon = null!;
@@ -21,7 +21,7 @@ public sealed class SliderCard : Component
         ShowBack();
     }
 
-    /// <summary>Face down. Only cards of a collection have backs of their own.</summary>
+    /// <summary>Shows the back of the card. Only collection cards have their own backs.</summary>
     public void ShowBack(CardRarityEnum kind = GoldFishFew)
     {
         var face = CardRarityUtils.IsCollectCard(kind) ? CardUIAsset.GetAsset(kind) : CardUIAsset.GetDefaultAsset();
@@ -30,7 +30,7 @@ public sealed class SliderCard : Component
         (fishFloatNum.Visible, Node.Front) = (false, 1);
     }
 
-    /// <summary>Turns it over, to a kind and the amount that it pays.</summary>
+    /// <summary>Turns the card over to its face, which shows the kind and the amount.</summary>
     public void Reveal(CardRarityEnum kind, long amount)
     {
         var face = CardUIAsset.GetAsset(kind);
@@ -47,7 +47,7 @@ public sealed class SliderCard : Component
         fishFloatNum.Visible = false;
 
         App.Tweens.Kill(Node);
-        App.Tweens.Run(Node, Turning, t =>
+        App.Tweens.Run(Node, TurnTime, t =>
         {
             Node.Front = Math.Abs(1 - 2 * t);
             (CardFront.Visible, CardBack.Visible) = (t >= .5f, t < .5f);
@@ -57,6 +57,6 @@ public sealed class SliderCard : Component
     void Rise()
     {
         fishFloatNum.Visible = true;
-        App.Tweens.Run(Node, Rising, t => (fishFloatNum.At, fishFloatNum.Alpha) = (floatPlace - new Vector2(0, Way * (t - 1)), Math.Min(4 * t, 1)));
+        App.Tweens.Run(Node, RiseTime, t => (fishFloatNum.At, fishFloatNum.Alpha) = (floatPlace - new Vector2(0, RiseDistance * (t - 1)), Math.Min(4 * t, 1)));
     }
 }

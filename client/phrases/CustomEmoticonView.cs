@@ -1,6 +1,6 @@
 namespace Velmora.Client.Phrases;
 
-/// <summary>Which emoticons a match offers, and in which order. Only what the player owns can be chosen.</summary>
+/// <summary>Lets players choose and order the emoticons for matches. They can only choose those that they own.</summary>
 public sealed class CustomEmoticonView() : CustomSchemeView(Scheme.Emoticons)
 {
     const float Faded = .4f;
@@ -13,7 +13,7 @@ public sealed class CustomEmoticonView() : CustomSchemeView(Scheme.Emoticons)
     protected override bool IsLocked(int id) =>
         EmoticonList.GetEmoticonInfo(id) is not { } info || !UserManager.Instance.unlockEmoticon.GetValueOrDefault(info.Key);
 
-    /// <summary>His own first, as the packs have them; the others from the last to the first.</summary>
+    /// <summary>The player's own emoticons in the order of the packs, followed by the locked ones in reverse order.</summary>
     protected override IEnumerable<int> Offer()
     {
         int[] all = [.. EmoticonList.All.Select(info => info.index)];

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Phrases;
 
-/// <summary>Which quick messages a match offers, and in which order.</summary>
+/// <summary>Lets players choose and order the quick messages for matches.</summary>
 public sealed class CustomMessageView() : CustomSchemeView(Scheme.Messages)
 {
     public override string ToDefault => "恢复";

@@ -1,15 +1,15 @@
 namespace Velmora.Client.Phrases;
 
 /// <summary>
-/// A page of the editor: the player's scheme in its slots, beside it all that can go into them. Until he confirms, changes
-/// are only seen here.
+/// A page of the editor: the player's choice in slots, and next to it everything that can be
+/// chosen. Changes are saved only when the player confirms them.
 /// </summary>
 public abstract class CustomSchemeView(Scheme stored) : Component
 {
     protected const int None = -1;
 
-    /// <summary>What the slots hold.</summary>
-    readonly List<int> scheme = [], kept = [];
+    /// <summary>The IDs in the slots, now and before the player began to edit.</summary>
+    readonly List<int> scheme = [], previous = [];
     ScrollList slots = null!, catalogue = null!;
     int[] offered = [];
     int currentIndex = None;
@@ -18,7 +18,7 @@ public abstract class CustomSchemeView(Scheme stored) : Component
     public required MessagesUI messages { get; init; }
     public bool isEdit { get; private set; }
 
-    /// <summary>What the button says that brings the usual scheme back, and what it asks before.</summary>
+    /// <summary>The label of the button that restores the default, and the question that it asks first.</summary>
     public abstract string ToDefault { get; }
     protected abstract string Question { get; }
     protected abstract string NothingChosen { get; }
@@ -26,7 +26,7 @@ public abstract class CustomSchemeView(Scheme stored) : Component
 
     protected abstract IEnumerable<int> Offer();
 
-    /// <param name="id">below 0: the slot is empty</param>
+    /// <param name="id">negative for an empty slot</param>
     protected abstract void Show(Node item, int id);
     protected virtual void ShowOffered(Node row, int id) => Show(row, id);
     protected virtual bool IsLocked(int id) => false;
@@ -44,7 +44,7 @@ public abstract class CustomSchemeView(Scheme stored) : Component
         Fill();
     }
 
-    // Only now it is sure what the player owns.
+    // In OnCreate the player's possessions may not have loaded yet.
     protected override void OnStart() => Fill();
 
     void Fill()
@@ -54,7 +54,7 @@ public abstract class CustomSchemeView(Scheme stored) : Component
         Take(stored.Read(App.Preferences));
     }
 
-    // Something may have been unlocked meanwhile.
+    // Something may have been unlocked in the meantime.
     protected override void OnShow() => Refresh();
 
     void Refresh()
@@ -63,7 +63,7 @@ public abstract class CustomSchemeView(Scheme stored) : Component
         catalogue.Refresh();
     }
 
-    /// <summary>What is there moves up; empty slots follow.</summary>
+    /// <summary>Moves all entries to the front. Empty slots follow.</summary>
     void Take(IEnumerable<int> ids)
     {
         int[] filled = [.. ids.Where(id => id >= 0)];
@@ -119,8 +119,8 @@ public abstract class CustomSchemeView(Scheme stored) : Component
     void Begin()
     {
         isEdit = true;
-        kept.Clear();
-        kept.AddRange(scheme);
+        previous.Clear();
+        previous.AddRange(scheme);
     }
 
     public void Edit()
@@ -133,18 +133,18 @@ public abstract class CustomSchemeView(Scheme stored) : Component
     public void Cancel()
     {
         isEdit = false;
-        Take(kept);
+        Take(previous);
     }
 
     public void Confirm()
     {
         (isEdit, currentIndex) = (false, None);
-        Keep(scheme);
+        Save(scheme);
     }
 
-    public void AskDefault() => popUp.ShowPopUp("提示", Question, ToDefault, "取消", () => Keep(stored.Usual));
+    public void AskDefault() => popUp.ShowPopUp("提示", Question, ToDefault, "取消", () => Save(stored.Usual));
 
-    void Keep(IEnumerable<int> ids)
+    void Save(IEnumerable<int> ids)
     {
         stored.Store(App.Preferences, ids);
         Take(ids);

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Phrases;
 
-/// <summary>The window in which a player chooses what he can say in a match: messages on one page, emoticons on the other.</summary>
+/// <summary>Lets players choose what they can say in a match: messages on one page, emoticons on the other.</summary>
 public sealed class CustomView() : Panel("phrases", "CustomView", opens: static sounds => sounds.PlayEnterGameRoomSound())
 {
     [Id] readonly Widget defaultBtn = null!, editBtn = null!, cancelBtn = null!, confirmBtn = null!;

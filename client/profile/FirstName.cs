@@ -1,13 +1,13 @@
 namespace Velmora.Client.Profile;
 
-/// <summary>Whoever has only the name that the server made up is asked once for one of his own, at home, and may keep it.</summary>
+/// <summary>Asks players with a generated name once, on the home screen, for a name of their own. They may keep the old one.</summary>
 sealed class FirstName(Action changed) : Component
 {
     const string Asked = "name-asked-";
 
     static readonly PerGame<bool> own = new();
 
-    /// <summary>Scripted runs do what their script says.</summary>
+    /// <summary>Whether players are asked. Off in scripted runs, which the question would interrupt.</summary>
     public static bool IsOffered { get => own.Value; set => own.Value = value; }
 
     static UserManager Player => UserManager.Instance;
@@ -18,7 +18,7 @@ sealed class FirstName(Action changed) : Component
         if (MenuManager.Instance is not { IsAtHome: true } || RunningMatches.Current != null || Panel.IsAnyOpen(Scene)) return;
         IsOffered = false;
         string asked = Asked + Player.ObjectId;
-        if (App.Preferences.Has(asked) || Player.UserName != "cat" + Player.ShortId) return;                  // so the server calls newcomers
+        if (App.Preferences.Has(asked) || Player.UserName != "cat" + Player.ShortId) return;  // the server gives this name to new players
         App.Preferences.SetText(asked, Player.UserName);
         NickName.Ask(Scene, changed, isFirst: true);
     }

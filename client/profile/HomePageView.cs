@@ -2,7 +2,7 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Profile;
 
-/// <summary>A player's face, name and rank, and six numbers to be proud of. An answer counts only while he is the one who is shown.</summary>
+/// <summary>The avatar, the name and the rank of a player, and six statistics. Answers are ignored once another player is shown.</summary>
 sealed class HomePageView
 {
     static readonly (string Icon, string What)[] facts =
@@ -29,7 +29,7 @@ sealed class HomePageView
         list.Count = facts.Length;
     }
 
-    /// <summary>What was known of him stays until the answers are there: all of it may have changed since.</summary>
+    /// <summary>Shows a player. Values that are already known stay until the answers arrive, because all of them may have changed.</summary>
     public void Show(string userId, string url, string name)
     {
         playerSetting.Show(userId == Player.ObjectId, name);
@@ -37,7 +37,7 @@ sealed class HomePageView
         if (userId != this.userId)
         {
             (this.userId, this.url) = (userId, url);
-            foreach (var fact in Enum.GetValues<Fact>()) Tell(fact, "");
+            foreach (var fact in Enum.GetValues<Fact>()) SetFact(fact, "");
             avatarImg.ShowFace(url);
             HideRanks();
         }
@@ -45,7 +45,7 @@ sealed class HomePageView
             _ = Cloud.Alone(() => read(userId));
     }
 
-    /// <summary>The player has a new name or a new picture.</summary>
+    /// <summary>Updates the player's own name and avatar after a change.</summary>
     void ShowOwn()
     {
         if (userId != Player.ObjectId) return;
@@ -53,23 +53,23 @@ sealed class HomePageView
         avatarImg.ShowFace(url = Player.Avatar);
     }
 
-    void Tell(Fact fact, string value)
+    void SetFact(Fact fact, string value)
     {
         values[(int)fact] = value;
         list.Refresh();
     }
 
-    bool IsShown(string who) => who == userId && !nameTxt.IsDestroyed;
+    bool IsShown(string player) => player == userId && !nameTxt.IsDestroyed;
 
-    async Task UpdateCreditScore(string who)
+    async Task UpdateCreditScore(string player)
     {
-        if (await Store.GetCreditScore(who) is { } credit && IsShown(who)) Tell(Fact.Credit, Numbers.Of(credit.At(DateTimeUtil.GetWorldTime())));
+        if (await Store.GetCreditScore(player) is { } credit && IsShown(player)) SetFact(Fact.Credit, Numbers.Of(credit.At(DateTimeUtil.GetWorldTime())));
     }
 
-    async Task UpdateQualifyingData(string who)
+    async Task UpdateQualifyingData(string player)
     {
-        var rank = await Store.FindRank(who);
-        if (IsShown(who)) ShowRanks(rank?.level ?? 1, rank?.maxLevel ?? 1);
+        var rank = await Store.FindRank(player);
+        if (IsShown(player)) ShowRanks(rank?.level ?? 1, rank?.maxLevel ?? 1);
     }
 
     void HideRanks()
@@ -89,26 +89,26 @@ sealed class HomePageView
             (Player.GetQualifyingLevelName(level - 1, isHomePage: false), Player.GetQualifyingLevelName(best - 1, isHomePage: false));
     }
 
-    async Task UpdateTotalField(string who)
+    async Task UpdateTotalField(string player)
     {
-        int matches = await Store.GetTotalField(who);
-        if (IsShown(who)) Tell(Fact.Matches, Numbers.Of(matches));
+        int matches = await Store.GetTotalField(player);
+        if (IsShown(player)) SetFact(Fact.Matches, Numbers.Of(matches));
     }
 
-    async Task UpdateLadderScore(string who)
+    async Task UpdateLadderScore(string player)
     {
-        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(who);
-        if (place != null && IsShown(who)) Tell(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
+        var place = await TapLeaderboard.Instance.GetOwnerLeaderboard(player);
+        if (place != null && IsShown(player)) SetFact(Fact.Ladder, place is [var own, ..] ? Numbers.Of((int)own.Value + TapLeaderboard.FirstScore) : "0");
     }
 
-    async Task UpdateUserData(string who)
+    async Task UpdateUserData(string player)
     {
-        var row = await Store.GetUserData(userId: who);
-        if (row == null || !IsShown(who)) return;
+        var row = await Store.GetUserData(userId: player);
+        if (row == null || !IsShown(player)) return;
         var account = row.As<Account>();
         if (url == "") avatarImg.ShowFace(account.userAvatar);
-        Tell(Fact.Heroes, Numbers.Of(GameData.Heroes.Count(hero => Wardrobe.Has(hero, account.unlockHero))));
-        Tell(Fact.Skins, Numbers.Of(account.unlockSkins.Values.Count(static isOwned => isOwned)));
-        Tell(Fact.Days, Numbers.Of((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
+        SetFact(Fact.Heroes, Numbers.Of(GameData.Heroes.Count(hero => Wardrobe.Has(hero, account.unlockHero))));
+        SetFact(Fact.Skins, Numbers.Of(account.unlockSkins.Values.Count(static isOwned => isOwned)));
+        SetFact(Fact.Days, Numbers.Of((int)Math.Round((DateTimeUtil.GetWorldTime() - row.CreatedAt).TotalDays) + 1));
     }
 }

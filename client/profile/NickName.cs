@@ -1,34 +1,34 @@
 namespace Velmora.Client.Profile;
 
-/// <summary>A new name for the player: typed, checked, paid for, and told to everybody who knows him.</summary>
+/// <summary>Changes the player's name: asks for it, checks it, takes the payment and saves it.</summary>
 static class NickName
 {
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <param name="changed">runs when he has it</param>
-    /// <param name="isFirst">He has none of his own yet: whoever says how he is called isn't asked whether he wants another name.</param>
+    /// <param name="changed">called when the player has the new name</param>
+    /// <param name="isFirst">Whether the player still has a generated name. Then the question whether to change it is left out.</param>
     public static void Ask(Scene scene, Action changed, bool isFirst = false)
     {
         NewNameView.Of(scene).Ask(isFirst ? "怎么称呼你？" : "修改昵称", Player.UserName, name => Change(scene, name, changed, isFirst), filter: Filter);
     }
 
-    /// <summary>What stays of a name while it is typed.</summary>
+    /// <summary>Returns the part of a name to keep while it is being typed.</summary>
     static string Filter(string typed) => PlayerName.Fit(typed.Replace("+", ""));
 
-    /// <returns>whether the player is through with it</returns>
+    /// <returns>whether the dialog can close</returns>
     static async Task<bool> Change(Scene scene, string typed, Action changed, bool isFirst)
     {
         var (name, isWanted) = (typed.Trim(), NewNameView.Of(scene).Watch());
         if (string.IsNullOrWhiteSpace(typed)) return Say("昵称不可为空，请重新输入");
         if (!PlayerName.IsReadable(typed)) return Say("请输入汉字，字母或数字");
-        if (PlayerName.Fault(name) is { } fault) return Say(fault);
-        if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;                // he has been told
+        if (PlayerName.Fault(name) is { } error) return Say(error);
+        if (SensitiveWordsManager.Instance?.StringCheckAndReplace(name) == "") return false;                // the filter has already shown a message
         if (name == Player.UserName) return true;
         try
         {
             if (await Store.IsDuplicateName(name)) return Say("名字重复，换一个试试");
-            await Store.ReadAccount();                  // on another device he may have had his free change
+            await Store.ReadAccount();                  // the free change may have been used on another device
         }
         catch (CloudException refusal)
         {

@@ -2,7 +2,9 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Profile;
 
-/// <summary>The small menu beside a face: for one's own what one can change, for others their name to take along.</summary>
+/// <summary>
+/// The small menu next to an avatar. For the player it has everything that can be changed, for others only a button that copies the name.
+/// </summary>
 sealed class PlayerSetting
 {
     const float Closed = -90, Opened = 90, Step = 98, Margin = 70;
@@ -18,7 +20,7 @@ sealed class PlayerSetting
 
     static UserManager Player => UserManager.Instance;
 
-    /// <param name="changed">the player has a new name or a new picture</param>
+    /// <param name="changed">called when the player has a new name or avatar</param>
     public PlayerSetting(PlayerView page, Action changed)
     {
         (this.page, this.changed) = (page, changed);
@@ -57,13 +59,13 @@ sealed class PlayerSetting
         arrow.Turn = isOpen ? Opened : Closed;
     }
 
-    /// <summary>As high as what is in it: only accounts of the store have a picture there.</summary>
+    /// <summary>Adapts the height of the menu to its buttons. Only accounts of the store have an avatar there.</summary>
     void Fit()
     {
         (syncAvatar.Visible, logout.Visible) = (Player.TapAuthAccessToken != "" && Player.TapAuthMacKey != "", LoginManager.Instance != null);
         var shown = settingContent.Kids.Where(static button => button.Visible).ToArray();
         float height = shown.Length * Step + Margin;
-        settingContent.At.Y += (height - settingContent.Size.Y) / 2;             // its upper edge stays
+        settingContent.At.Y += (height - settingContent.Size.Y) / 2;             // keeps the upper edge in place
         settingContent.Size.Y = height;
         for (int i = 0; i < shown.Length; i++) shown[i].At.Y = (i - (shown.Length - 1) / 2f) * Step;
     }
@@ -74,7 +76,7 @@ sealed class PlayerSetting
         Say("复制成功");
     }
 
-    /// <summary>The picture that he has in the store by now.</summary>
+    /// <summary>Loads the player's current avatar from the store.</summary>
     async Task SyncTapUserAvatar()
     {
         if (await TapCloud.Instance.FindStoreFace() is not { Length: > 0 } avatar) return;

@@ -3,7 +3,7 @@ using Velmora.Client.History;
 namespace Velmora.Client.Profile;
 
 /// <summary>
-/// A cat's front door: who he is, and behind the second tab how his matches went. From home it is the player's own.
+/// The profile of a player, with the match history behind the second tab. Opened from the home screen, it shows the player's own profile.
 /// <code>Panel.Of&lt;PlayerView&gt;(Scene).Show(friend.User.Id, friend.User.Avatar, friend.User.Nickname);</code>
 /// </summary>
 public sealed class PlayerView() : Panel("profile", opens: static sounds => sounds.PlayCommonButtonClick())
@@ -12,7 +12,7 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
 
     HomePageView homePageView = null!;
 
-    /// <summary>Who is shown; null: the player himself.</summary>
+    /// <summary>The player who is shown; null for the signed-in player.</summary>
     (string UserId, string Url, string Name)? other;
 
     static UserManager Player => UserManager.Instance;
@@ -23,7 +23,7 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
         toggle1.Clicked += ShowRecords;
     }
 
-    /// <param name="url">the address of his picture; "" when the caller doesn't know it</param>
+    /// <param name="url">URL of the avatar; "" if the caller doesn't know it</param>
     public void Show(string userId, string url, string name)
     {
         other = (userId, url, name);
@@ -39,7 +39,9 @@ public sealed class PlayerView() : Panel("profile", opens: static sounds => soun
 
     protected override void OnHide() => other = null;
 
-    /// <summary>One match of them may lead to somebody else's page, and that to his matches: those lie over the first ones.</summary>
+    /// <summary>
+    /// Opens the match history of the player. A match may lead to another player's profile and history, which then lie above the first ones.
+    /// </summary>
     void ShowRecords()
     {
         var (shown, history) = (other, Free<PlayerRecordView>());

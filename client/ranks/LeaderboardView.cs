@@ -4,14 +4,14 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Ranks;
 
-/// <summary>Who leads, by rank or on the ladder, among all or among friends; and always the own line.</summary>
+/// <summary>Rankings by rank or by ladder score, among all players or among friends, always with the player's own line.</summary>
 public sealed class LeaderboardView() : Panel("rankings", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int Ranked = 0, Ladder = 1, WholeRegion = 0, Friends = 1;
     const int TapReach = 14, PlaceSize = 44, WordSize = 26;
     const string OwnName = "#FFD800", LadderIcon = "face/xianlong";
 
-    /// <summary>Gold, silver and bronze.</summary>
+    /// <summary>Tints of the crowns for gold, silver and bronze.</summary>
     static readonly Color[] crowns = [Color.White, Colours.Parse("#D6DCEE"), Colours.Parse("#E8A878")];
 
     static readonly string[,] titles = { { "全区排位榜", "好友排位榜" }, { "全区天梯榜", "好友天梯榜" } };
@@ -44,11 +44,11 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         list.OnTap(i => AskFriendship(board[i]), "addFriendBtn");
         wholeRegionItem.Find<Widget>("avatar").Clicked += () => ShowCard(own);
         rule.Attach(new Explanation(ruleDetail));
-        // A tap beside everything closes, a drag there doesn't.
+        // A tap next to the panel closes it, a drag doesn't.
         far.Touched += touch => { if (touch.Phase == Phase.Up && Vector2.Distance(touch.At, touch.Start) < TapReach * far.TotalScale) Close(); };
     }
 
-    /// <param name="type">0: by rank; 1: the ladder</param>
+    /// <param name="type">0 for ranks, 1 for the ladder</param>
     public void OnChangeActive(int type)
     {
         this.type = type;
@@ -88,34 +88,34 @@ public sealed class LeaderboardView() : Panel("rankings", opens: static sounds =
         list.Refresh();
     }
 
-    void Fill(Node row, Standing who)
+    void Fill(Node row, Standing standing)
     {
         Widget crown = row.Find<Widget>("crown"), rank = row.Find<Widget>("rank"), badge = row.Find<Widget>("rankIcon"),
             score = row.Find<Widget>("score"), star = row.Find<Widget>("star");
-        crown.Visible = who.Rank <= crowns.Length;
-        if (crown.Visible) crown.Tint = crowns[who.Rank - 1];
-        bool isListed = who.Rank <= Rankings.Top;
+        crown.Visible = standing.Rank <= crowns.Length;
+        if (crown.Visible) crown.Tint = crowns[standing.Rank - 1];
+        bool isListed = standing.Rank <= Rankings.Top;
         (rank.Text, rank.Style) =
             (crown.Visible ? "" : isListed
-                ? Numbers.Of(who.Rank) : MenuManager.Localization("未上榜"), rank.Style with { Size = isListed ? PlaceSize : WordSize });
-        row.Find<Widget>("avatar").ShowFaceOf(who.UserId, who.Avatar);
+                ? Numbers.Of(standing.Rank) : MenuManager.Localization("未上榜"), rank.Style with { Size = isListed ? PlaceSize : WordSize });
+        row.Find<Widget>("avatar").ShowFaceOf(standing.UserId, standing.Avatar);
         var name = row.Find<Widget>("nickname");
-        (name.Text, name.Style) = (Typed.Line(who.Name), name.Style with { Colour = who.IsOwn ? Colours.Parse(OwnName) : Color.White });
+        (name.Text, name.Style) = (Typed.Line(standing.Name), name.Style with { Colour = standing.IsOwn ? Colours.Parse(OwnName) : Color.White });
         if (IsLadder) (badge.Visible, badge.Look) = (true, LadderIcon);
-        else badge.ShowRank(who.Level);
-        score.Text = IsLadder ? Numbers.Of(who.Score) : UserManager.Instance.GetQualifyingLevelName(who.Level - 1, isHomePage: false);
+        else badge.ShowRank(standing.Level);
+        score.Text = IsLadder ? Numbers.Of(standing.Score) : UserManager.Instance.GetQualifyingLevelName(standing.Level - 1, isHomePage: false);
         row.Find("starIcon").Visible = !IsLadder;
-        star.Text = IsLadder ? "" : "x " + who.Stars.ToString(CultureInfo.InvariantCulture);
-        bool isFriend = who.Friend != null;
-        (row.Find("chatBtn").Visible, row.Find("addFriendBtn").Visible) = (isFriend && !who.IsOwn, !isFriend && !who.IsOwn);
+        star.Text = IsLadder ? "" : "x " + standing.Stars.ToString(CultureInfo.InvariantCulture);
+        bool isFriend = standing.Friend != null;
+        (row.Find("chatBtn").Visible, row.Find("addFriendBtn").Visible) = (isFriend && !standing.IsOwn, !isFriend && !standing.IsOwn);
     }
 
-    void ShowCard(Standing who) =>
-        Of<PlayerDetails>(Scene).Show(who.UserId, who.Avatar, who.Name, who.Level);
+    void ShowCard(Standing standing) =>
+        Of<PlayerDetails>(Scene).Show(standing.UserId, standing.Avatar, standing.Name, standing.Level);
 
-    void AskFriendship(Standing who)
+    void AskFriendship(Standing standing)
     {
-        Ask("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? who.Name : $"[{who.Name}]"), "确定",
-            () => TapFriendsAPI.Instance.AddFriend(who.UserId, () => Say("已发送好友申请")));
+        Ask("添加好友", new(IsLadder ? "确认添加[{0}]？" : "确定添加{0}吗", IsLadder ? standing.Name : $"[{standing.Name}]"), "确定",
+            () => TapFriendsAPI.Instance.AddFriend(standing.UserId, () => Say("已发送好友申请")));
     }
 }

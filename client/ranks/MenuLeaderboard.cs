@@ -2,14 +2,14 @@ using Velmora.Client.Social;
 
 namespace Velmora.Client.Ranks;
 
-/// <summary>Friends at the edge of home: what they do now, or who of them has come how far.</summary>
+/// <summary>The friends at the edge of the home screen, either with their status or ordered by rank.</summary>
 public sealed class MenuLeaderboard(Node home) : Component
 {
     const string Page = "last-menuleaderboardtype";
     const int State = 0, Rank = 1;
-    const float Start = .2f, Second = 1, Dimmed = .55f;
+    const float LoadDelay = .2f, UpdateInterval = 1, Dimmed = .55f;
 
-    /// <param name="Friend">null for the player himself, who may have another name or face by now</param>
+    /// <param name="Friend">null for the player, whose name and avatar may have changed</param>
     readonly record struct Cell(User Known, FriendRecord? Friend)
     {
         public User User => Friend == null && Player.Me is { } now ? now : Known;
@@ -43,10 +43,10 @@ public sealed class MenuLeaderboard(Node home) : Component
         list.Bind = (cell, i) => Fill(cell, Cells[i]);
         list.OnTap(ShowCard);
         Show();
-        App.Calls.After(Node, Start, () => _ = Cloud.Alone(Init));
+        App.Calls.After(Node, LoadDelay, () => _ = Cloud.Alone(Init));
     }
 
-    /// <summary>Who is there may have changed while the player was in a match.</summary>
+    /// <summary>Reloads the friends, who may have come or gone while the player was in a match.</summary>
     async Task Init()
     {
         if (!await LoginManager.KnownTo(this)) return;
@@ -62,7 +62,9 @@ public sealed class MenuLeaderboard(Node home) : Component
         turns = Almanac.Instance.Turns;
     }
 
-    /// <summary>Friends without a rank come last; the player without one is only there when nobody else is.</summary>
+    /// <summary>
+    /// Returns the players in the order of their ranks. Friends without a rank come last. A player without a rank appears only if nobody has one.
+    /// </summary>
     static IEnumerable<Cell> InOrder(ICollection<string> ids)
     {
         var own = Player.Me is { } user ? new Cell(user, null) : default(Cell?);
@@ -75,7 +77,7 @@ public sealed class MenuLeaderboard(Node home) : Component
     protected override void OnUpdate(float time)
     {
         menuLeaderboard.Visible = !MenuBar.Visible;
-        if ((updateCd += time) < Second) return;
+        if ((updateCd += time) < UpdateInterval) return;
         updateCd = 0;
         if (turns < Almanac.Instance.Turns)
         {
@@ -87,7 +89,7 @@ public sealed class MenuLeaderboard(Node home) : Component
         Show();
     }
 
-    /// <summary>Answers whether anything has changed: most seconds nothing has.</summary>
+    /// <summary>Returns whether the list of friends has changed.</summary>
     bool RefreshFriends()
     {
         var now = Player.friendInfos;
@@ -119,13 +121,13 @@ public sealed class MenuLeaderboard(Node home) : Component
         list.Refresh();
     }
 
-    void Fill(Node cell, Cell who)
+    void Fill(Node cell, Cell player)
     {
         var (avatar, status) = (cell.Find<Widget>("avatar"), cell.Find<Widget>("status"));
-        avatar.ShowFace(who.User.Avatar);
-        avatar.Alpha = IsRanked || who.Friend is { Online: true } ? 1 : .5f;
+        avatar.ShowFace(player.User.Avatar);
+        avatar.Alpha = IsRanked || player.Friend is { Online: true } ? 1 : .5f;
         status.Visible = !IsRanked;
-        if (!IsRanked) status.Text = FriendStatus.InShort(who.Friend!);
+        if (!IsRanked) status.Text = FriendStatus.InShort(player.Friend!);
     }
 
     void ShowCard(int entry)

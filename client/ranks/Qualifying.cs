@@ -1,15 +1,15 @@
 namespace Velmora.Client.Ranks;
 
-/// <summary>The player's rank, as matches have moved it.</summary>
+/// <summary>The player's rank.</summary>
 public static class Qualifying
 {
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>What a level asks for. Null: nobody knows this level.</summary>
+    /// <summary>Returns the requirements of a level, or null if the level is unknown.</summary>
     public static Tier? TierOf(int level) => Tier.Of(Player.qualifyingConfigData, level);
 
-    /// <summary>The player's rank; who hasn't played for it yet has the first one. Null: nobody can say.</summary>
+    /// <summary>Returns the player's rank; the first one if the player hasn't played a ranked match yet; null if the server doesn't answer.</summary>
     public static async Task<Rank?> Load()
     {
         if (Player.ObjectId.Length == 0 || !await KnowTiers()) return null;
@@ -17,6 +17,6 @@ public static class Qualifying
         return own == null && Store.HasFailed<PlayerRank>() ? null : own?.Rank ?? Rank.First;
     }
 
-    /// <summary>Asks for the ranks if they aren't there yet, and says whether they are now.</summary>
+    /// <summary>Loads the ranks if necessary, and returns whether they are available.</summary>
     internal static async Task<bool> KnowTiers() => await Cloud.OrNone(Store.GetQualifyingConfigData!) is { Count: > 0 };
 }

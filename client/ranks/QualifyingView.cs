@@ -1,11 +1,13 @@
 namespace Velmora.Client.Ranks;
 
-/// <summary>Ranked play: how far the player has come, and from there into a match; on the second page the ladder, for those who have come far enough.</summary>
+/// <summary>
+/// Ranked matches: the player's progress, and the button that starts one. The second page is the ladder, for players with a sufficient rank.
+/// </summary>
 public sealed class QualifyingView()
     : Panel("ranked", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    const int LadderFrom = 11;                             // Gold: its hint says so
-    const float Entrance = .6f, StarsCome = .1f, LessonComes = .2f;
+    const int LadderFrom = 11;                             // Gold, as the hint on the page says
+    const float Entrance = .6f, StarDelay = .1f, TutorialDelay = .2f;
 
     [Id] readonly Widget qualifyingBtn = null!, ladderBtn = null!, rankings = null!, playBtn = null!, ladderMatchingBtn = null!, ladderScoreTxt = null!;
     [Id] readonly Node qualifyingView = null!, ladderTipsTxt = null!;
@@ -29,7 +31,7 @@ public sealed class QualifyingView()
         base.Open();
     }
 
-    /// <summary>Straight to the ladder.</summary>
+    /// <summary>Opens the page of the ladder.</summary>
     public void OpenLadder()
     {
         Open();
@@ -53,10 +55,10 @@ public sealed class QualifyingView()
         picture.ShowName(rank.Level);
         picture.ShowPoints(rank.Integral, tier.maxIntegral);
         picture.ShowStars(rank.Level, 0, tier.maxStars);
-        App.Calls.After(qualifyingView, StarsCome, () => picture.ChangeStars(rank.Level, rank.Stars));
+        App.Calls.After(qualifyingView, StarDelay, () => picture.ChangeStars(rank.Level, rank.Stars));
         GUISoundManager.Instance?.PlayBadgeEntranceSound();
         App.Tweens.Run(picture.Badge, Entrance, t => picture.Badge.Scale = .5f + .5f * t, Screen.Motion.Ease.OutBack);
-        App.Calls.After(qualifyingView, LessonComes, static () => NoviceGuidanceView.TellOf(0));
+        App.Calls.After(qualifyingView, TutorialDelay, static () => NoviceGuidanceView.TellOf(0));
     }
 
     void ShowLadder()
@@ -66,7 +68,7 @@ public sealed class QualifyingView()
         ladderScoreTxt.Text = Numbers.Of(UserManager.Instance.LadderScore);
     }
 
-    /// <summary>A ladder search goes on whatever the player looks at, so he stays where it can be seen.</summary>
+    /// <summary>A ladder search goes on whatever the player does, so the page that shows it must stay open.</summary>
     protected override void OnUpdate(float time) =>
         qualifyingBtn.Enabled = ladderBtn.Enabled = ladderMatchingBtn.Enabled = MenuManager.Instance is not { isMatching: true };
 

@@ -2,11 +2,11 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Ranks;
 
-/// <summary>A rank as screens draw it: badge and name, its stars, the ring of brave points. Everything comes with a small motion.</summary>
+/// <summary>Shows a rank: badge, name, stars, and a ring with the points. Changes are animated.</summary>
 sealed class RankPicture
 {
     const int MostStars = 5;
-    const float StarStep = 90, StarSize = 96, LegendShift = -104, Filling = .6f;
+    const float StarStep = 90, StarSize = 96, LegendShift = -104, FillTime = .6f;
 
     readonly App app;
     readonly ScrollList stars;
@@ -29,10 +29,10 @@ sealed class RankPicture
 
     public void ShowBadge(int level) => badge.Look = $"rank/{Rank.GetLargeRankLevel(level) + 1}";
 
-    /// <param name="level">0: nothing yet</param>
+    /// <param name="level">0 for no name</param>
     public void ShowName(int level) => levelNameTxt.Text = level == 0 ? "" : UserManager.Instance.GetQualifyingLevelName(level - 1, isHomePage: false);
 
-    /// <summary>At once. The highest rank has one star and their number.</summary>
+    /// <summary>Shows the stars without an animation. The highest rank has a single star with a number.</summary>
     public void ShowStars(int level, int lit, int maxStars)
     {
         bool isLegend = level == Rank.Highest;
@@ -45,7 +45,7 @@ sealed class RankPicture
 
     public void HideStars() => (stars.Count, starCountTxt.Visible) = (0, false);
 
-    /// <summary>Those that are new light up, those that are lost go out, each with its sound.</summary>
+    /// <summary>Lights up new stars and turns off lost ones, with a sound.</summary>
     public void ChangeStars(int level, int now)
     {
         if (level == Rank.Highest)
@@ -67,13 +67,13 @@ sealed class RankPicture
         }
     }
 
-    /// <summary>The ring fills as far as the points reach.</summary>
+    /// <summary>Fills the ring as far as the points reach.</summary>
     public void ShowPoints(int integral, int maxIntegral)
     {
         integralTxt.Text = Numbers.Of(integral);
         float from = ring.Fill, to = Math.Clamp((float)integral / Math.Max(1, maxIntegral), 0, 1);
         app.Tweens.Kill(ring);
-        app.Tweens.Run(ring, Filling, t => ring.Fill = from + (to - from) * t, Ease.InOut);
+        app.Tweens.Run(ring, FillTime, t => ring.Fill = from + (to - from) * t, Ease.InOut);
     }
 
     public void EmptyRing() => ring.Fill = 0;

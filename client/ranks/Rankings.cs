@@ -1,9 +1,9 @@
 namespace Velmora.Client.Ranks;
 
-/// <summary>One line of a board.</summary>
-/// <param name="Rank">from 1 on</param>
-/// <param name="Avatar">the address of his picture; "" when it has to be looked up</param>
-/// <param name="Score">on the ladder; the ranked boards go by level and stars</param>
+/// <summary>A line of a ranking.</summary>
+/// <param name="Rank">starts at 1</param>
+/// <param name="Avatar">URL of the avatar; "" if it has to be looked up</param>
+/// <param name="Score">the ladder score; rankings by rank use level and stars</param>
 public sealed record Standing(string UserId, int Rank, string Name, string Avatar, int Level = 0, int Stars = 0, int Score = 0)
 {
     public bool IsOwn => UserId == UserManager.Instance.ObjectId;
@@ -11,12 +11,12 @@ public sealed record Standing(string UserId, int Rank, string Name, string Avata
 }
 
 /// <summary>
-/// Who stands where, by rank and on the ladder, among all and among friends. It is read once when home opens, so that the boards
-/// open at once.
+/// The rankings by rank and by ladder score, among all players and among friends. They are loaded
+/// together with the home screen, so that they open without a delay.
 /// </summary>
 public sealed class Rankings : Component
 {
-    /// <summary>So many are listed. Whoever comes later stands on no board.</summary>
+    /// <summary>Number of players in a ranking. Players further down aren't listed.</summary>
     public const int Top = ReadBoard.Top;
 
     const int Unlisted = 1000;
@@ -32,10 +32,10 @@ public sealed class Rankings : Component
     static IEnumerable<string> Friends => Player.friendInfos.Select(static friend => friend.User.Id);
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>The scene's; whoever asks first has it read.</summary>
+    /// <summary>Returns the scene's rankings. The first call starts loading them.</summary>
     public static Rankings Of(Scene scene) => scene.Root.Component<Rankings>() ?? scene.Root.Attach(new Rankings());
 
-    /// <summary>More is known now.</summary>
+    /// <summary>Raised when more of the rankings has loaded.</summary>
     public event Action? Changed;
 
     protected override void OnCreate() => _ = Cloud.Alone(async () =>
@@ -43,13 +43,13 @@ public sealed class Rankings : Component
         if (await LoginManager.KnownTo(this)) await Init();
     });
 
-    /// <summary>The player has a rank now: boards that were read before his first one don't know it.</summary>
+    /// <summary>Reloads the rankings if they were loaded before the player had a rank.</summary>
     public void HasRank()
     {
         if (friendsRankingInfos?.Exists(static row => row.userId == Player.ObjectId) != true) _ = Cloud.Alone(Init);
     }
 
-    /// <summary>Read already, or now. Null: there is no answer.</summary>
+    /// <summary>Returns the rankings, and loads them if necessary; null if the server doesn't answer.</summary>
     public async Task<Rankings?> Known()
     {
         await reading;
@@ -59,10 +59,10 @@ public sealed class Rankings : Component
 
     public bool AreKnown => (friendsRankingInfos ?? wholeRegionRankingInfos) != null && (friendsLadderInfos ?? wholeRegionLadderInfos) != null;
 
-    /// <summary>As far as he has still the same friends.</summary>
+    /// <summary>Whether the rankings have loaded and the player's friends are still the same.</summary>
     public bool AreCurrent => AreKnown && friends.Order().SequenceEqual(Friends.Order());
 
-    /// <summary>Reads everything anew, after whoever reads it already: the newest answers stay.</summary>
+    /// <summary>Reloads everything. If a load is in progress, this waits for its end, so that the newest answers win.</summary>
     public Task Init() => reading = Read(reading);
 
     async Task Read(Task before)
@@ -84,30 +84,32 @@ public sealed class Rankings : Component
     {
         List<Standing> board = isLadder ? [.. (isFriends ? friendsLadderInfos : wholeRegionLadderInfos)?.Select(Of) ?? []]
             : [.. (isFriends ? friendsRankingInfos : wholeRegionRankingInfos)?.Select(static (row, i) => Of(row, i + 1)) ?? []];
-        // Friends who have no rank yet follow at the first one. A ladder that nobody has climbed stays empty.
+        // Friends without a rank follow with the first rank. If nobody has played on the ladder, it stays empty.
         if (isFriends && (isLadder ? board.Count > 0 : friendsRankingInfos != null))
         {
             var missing = Player.friendInfos.Select(static friend => new Standing(friend.User.Id, 0, friend.User.Nickname, friend.User.Avatar))
-                .Prepend(Nobody).ExceptBy(board.Select(static who => who.UserId), static who => who.UserId).ToArray();
-            foreach (var who in missing)
-                board.Add(who with { Rank = board.Count + 1, Level = isLadder ? 0 : Rank.First.Level, Stars = isLadder ? 0 : Rank.First.Stars });
+                .Prepend(NoRank).ExceptBy(board.Select(static standing => standing.UserId), static standing => standing.UserId).ToArray();
+            foreach (var standing in missing)
+                board.Add(standing with { Rank = board.Count + 1, Level = isLadder ? 0 : Rank.First.Level, Stars = isLadder ? 0 : Rank.First.Stars });
         }
         return board;
     }
 
-    /// <summary>The player's own line. It is there also when he stands on no board: with his first star, before he has played for more.</summary>
+    /// <summary>
+    /// Returns the player's own line, even if the player isn't listed. Players who haven't played a ranked match yet have their first star.
+    /// </summary>
     public Standing OwnLine(bool isLadder, bool isFriends) =>
-        Board(isLadder, isFriends).Find(static who => who.IsOwn) is { } listed ? listed
-        : !isLadder ? Nobody with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Player.qualifyingLevel,
+        Board(isLadder, isFriends).Find(static standing => standing.IsOwn) is { } listed ? listed
+        : !isLadder ? NoRank with { Rank = Unlisted, Level = ownerRankingInfo?.level ?? Player.qualifyingLevel,
             Stars = ownerRankingInfo?.stars ?? Rank.First.Stars }
-        : ownerLadderInfo is [var own, ..] ? Of(own) : Nobody with { Rank = Unlisted };
+        : ownerLadderInfo is [var own, ..] ? Of(own) : NoRank with { Rank = Unlisted };
 
-    static Standing Nobody => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
+    static Standing NoRank => new(Player.ObjectId, 0, Player.UserName, Player.Avatar);
 
     static Standing Of(PlayerRank row, int rank) => Named(new(row.userId, rank, row.userName, row.userAvatar, row.level, row.stars));
     static Standing Of(RankingRow row) =>
         Named(new(row.User.Id, row.Rank + 1, row.User.Nickname, row.User.Avatar, Score: (int)row.Value + TapLeaderboard.FirstScore));
 
-    /// <summary>He may have taken another name since.</summary>
-    static Standing Named(Standing who) => who.IsOwn ? who with { Name = Player.UserName, Avatar = Player.Avatar } : who;
+    /// <summary>Uses the player's current name and avatar, which may have changed since.</summary>
+    static Standing Named(Standing standing) => standing.IsOwn ? standing with { Name = Player.UserName, Avatar = Player.Avatar } : standing;
 }

@@ -1,8 +1,8 @@
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// A hero chest: one of these cats, or coins. The chest counts as opened only with the choice, so whoever shows it writes
-/// both down together; until then it can be opened again.
+/// The choice from a hero chest: one of several heroes, or coins. The chest counts as opened only with the choice, so
+/// the caller saves both together. Until then the player can open it again.
 /// </summary>
 sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static sounds => sounds.PlayOpenChestSound(), closes: static _ => { })
 {
@@ -28,13 +28,13 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
         Exit = onCancel;
     }
 
-    /// <param name="confirmed">writes the choice down, and says whether that was done</param>
-    /// <param name="done">gets what is the player's now; null: he may come back for it</param>
+    /// <param name="confirmed">saves the choice, and returns whether that succeeded</param>
+    /// <param name="done">receives the reward; null if the player has left the choice for later</param>
     public void Show(Func<string, Task<bool>> confirmed, Action<RewardInfo?> done)
     {
         (this.confirmed, this.done) = (confirmed, done);
         (chosen, names) = ("", []);
-        // Whom he has already stands at the end.
+        // Heroes that the player already owns go to the end.
         foreach (string name in heroNames) names.Insert(IsOwned(name) ? names.Count : 0, name);
         content.Count = names.Count;
         Refresh();
@@ -60,7 +60,7 @@ sealed class ChestChooseView() : Panel("", "ChestChooseView", opens: static soun
         (row.Find("hava").Visible, row.Find("chosen").Visible, row.Alpha) = (IsOwned(name), name == chosen, IsOwned(name) ? .6f : 1);
     }
 
-    /// <summary>Another one takes the place of the one before; a second tap takes the choice back.</summary>
+    /// <summary>Selects a reward in place of the previous one. A second tap deselects it.</summary>
     void Choose(int i)
     {
         if (IsOwned(names[i])) return;

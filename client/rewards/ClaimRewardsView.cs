@@ -3,19 +3,18 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// The one window for all presents: the room goes dark, and what one has got stands in the light. Cats and clothes have a
-/// stage of their own after it.
+/// Shows the rewards that a player has received. Heroes and skins get a stage of their own afterwards.
 /// <code>Panel.Of&lt;ClaimRewardsView&gt;(Scene).Show(RewardInfo.Coins(300), RewardInfo.Experience(100));</code>
-/// It only shows: what it is told of is the player's already. A hero chest is not; see <see cref="ChestChooseView"/>.
+/// It only displays them: the player already owns them. A hero chest is the exception, see <see cref="ChestChooseView"/>.
 /// </summary>
 public sealed class ClaimRewardsView()
     : Panel("rewards", "ClaimRewardsView", opens: static sounds => sounds.PlayReceivingRewardSound(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Turning = 6, Gap = 20, Smaller = .85f;
-    const int MostInLine = 6;
+    const int MaxPerLine = 6;
 
-    /// <summary>Who presses earlier hasn't seen it yet: that was the second press on the button before.</summary>
-    const float Glance = .5f;
+    /// <summary>Seconds before a press counts. An earlier one was the second press of a double tap on the previous button.</summary>
+    const float MinViewTime = .5f;
 
     [Id] readonly Widget light = null!, confirm = null!;
     [Id] readonly ScrollList items = null!;
@@ -41,7 +40,7 @@ public sealed class ClaimRewardsView()
 
     public void Show(params IReadOnlyList<RewardInfo> rewards) => Show(rewards, null);
 
-    /// <param name="chooses">a hero chest is among them: takes what the player chooses, and says whether it is his now</param>
+    /// <param name="chooses">for a hero chest among the rewards: saves the player's choice, and returns whether that succeeded</param>
     public void Show(IReadOnlyList<RewardInfo> rewards, Func<string, Task<bool>>? chooses)
     {
         (infos, shown, seen) = (rewards, 0, 0);
@@ -54,7 +53,7 @@ public sealed class ClaimRewardsView()
         Open();
     }
 
-    /// <summary>A cat or its new clothes at once, without a list before.</summary>
+    /// <summary>Shows a new hero or skin without a list of rewards before it.</summary>
     public void ShowNew(RewardHeroInfo look)
     {
         next.Clear();
@@ -71,10 +70,10 @@ public sealed class ClaimRewardsView()
 
     protected override void OnNews() => items.Refresh();
 
-    /// <summary>Up to six stand in a line, more in two.</summary>
+    /// <summary>Shows up to six rewards in one line, more in two.</summary>
     void Lay()
     {
-        bool isOne = infos.Count <= MostInLine;
+        bool isOne = infos.Count <= MaxPerLine;
         int across = isOne ? infos.Count : (infos.Count + 1) / 2;
         (items.Across, items.Count, items.Offset) = (across, infos.Count, 0);
         (items.Step, items.Zoom) = isOne ? (step, 1) : (step with { Y = size.Y }, Smaller);
@@ -97,7 +96,7 @@ public sealed class ClaimRewardsView()
 
     void GoOn()
     {
-        if (seen < Glance) return;
+        if (seen < MinViewTime) return;
         Send();
         Turn(null);
         if (next.TryDequeue(out var step)) step();

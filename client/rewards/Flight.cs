@@ -3,72 +3,72 @@ using Velmora.Screen.Motion;
 namespace Velmora.Client.Rewards;
 
 /// <summary>
-/// A present flies to where it belongs: coins to the purse, which counts them as they come, experience to the level. Where a screen shows
-/// no such place, nothing flies.
+/// Lets a reward fly to where it belongs: coins to the balance, which counts them when they arrive,
+/// experience to the level. If the screen shows no such place, nothing flies.
 /// </summary>
 static class Flight
 {
     const int Pieces = 8;
-    const float Size = 64, Spread = 90, Lasts = .7f, Pause = .05f;
+    const float Size = 64, Spread = 90, FlightTime = .7f, Pause = .05f;
 
-    /// <summary>Seconds in which it leaps out of its box, and for which one sees how much it is.</summary>
-    const float Leaping = .35f, Seen = .6f;
+    /// <summary>Seconds in which a reward leaps out of its box, and for which the player sees the amount.</summary>
+    const float LeapTime = .35f, ViewTime = .6f;
 
     static readonly IReadOnlyDictionary<string, string> places =
         new Dictionary<string, string> { ["goldCoins"] = "coinTxt", ["voucher"] = "voucherTxt", ["cash"] = "cashTxt", ["experience"] = "PlayerLvlText" };
 
-    /// <summary>As long as somebody looks at it the purse doesn't count it yet; at most for so many seconds.</summary>
-    const float LongestLook = 30;
+    /// <summary>Maximum number of seconds for which a balance waits while the player looks at a reward.</summary>
+    const float MaxHoldTime = 30;
 
-    static Node? PlaceOf(Scene scene, RewardInfo present) =>
-        places.TryGetValue(present.type, out var id) ? scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) : null;
+    static Node? PlaceOf(Scene scene, RewardInfo reward) =>
+        places.TryGetValue(reward.type, out var id) ? scene.Root.FindAll<Node>(id).FindLast(static node => node.IsShown) : null;
 
-    /// <summary>He has it, and sees it first. When he has seen it, it is sent.</summary>
-    public static void Hold(Scene scene, RewardInfo present)
+    /// <summary>Makes the balance wait, because the player sees the reward first. <see cref="Send"/> it afterwards.</summary>
+    public static void Hold(Scene scene, RewardInfo reward)
     {
-        if (PlaceOf(scene, present) is { } place) Purse.Await(place, LongestLook);
+        if (PlaceOf(scene, reward) is { } place) Purse.Await(place, MaxHoldTime);
     }
 
-    /// <param name="from">in canvas units, as <see cref="Node.Place"/> has it</param>
-    /// <param name="wait">seconds until it sets out</param>
-    public static void Send(Scene scene, RewardInfo present, Vector2 from, float wait = 0)
+    /// <param name="from">start position in canvas units, like <see cref="Node.Place"/></param>
+    /// <param name="wait">delay in seconds</param>
+    public static void Send(Scene scene, RewardInfo reward, Vector2 from, float wait = 0)
     {
-        if (PlaceOf(scene, present) is not { } place) return;
-        Purse.Await(place, wait + Lasts);
+        if (PlaceOf(scene, reward) is not { } place) return;
+        Purse.Await(place, wait + FlightTime);
         var random = new Random();
         for (int i = 0; i < Pieces; i++)
         {
-            var piece = scene.Root.Add(new Widget { Look = present.icon, Size = new(Size), Anchor = Vector2.Zero, At = from, Alpha = 0 });
+            var piece = scene.Root.Add(new Widget { Look = reward.icon, Size = new(Size), Anchor = Vector2.Zero, At = from, Alpha = 0 });
             var aside = from + new Vector2(random.NextSingle() - .5f, random.NextSingle() - .5f) * 2 * Spread;
-            scene.App.Tweens.Run(piece, Lasts, t =>
+            scene.App.Tweens.Run(piece, FlightTime, t =>
             {
                 (piece.Alpha, piece.Scale) = (Math.Min(1, t * 8), 1 - .4f * t);
-                // First apart, then all to one place.
+                // First they spread out, then they fly to the same place.
                 piece.At = Vector2.Lerp(Vector2.Lerp(from, aside, Math.Min(1, t * 3)), place.Place.Middle, t * t);
             }, Ease.InOut, wait: wait + i * Pause, then: piece.Destroy);
         }
     }
 
-    /// <summary>It was wrapped: the box shakes, its lid flies off, and out leaps what was in it.</summary>
-    public static void Unwrap(Scene scene, RewardInfo present, Vector2 from)
+    /// <summary>Unwraps a reward: the box shakes, the lid flies off, and the reward leaps out and flies to its place.</summary>
+    public static void Unwrap(Scene scene, RewardInfo reward, Vector2 from)
     {
         var gift = scene.Root.Add(scene.App.Screens.Part("rewards", "wrapped"));
         (gift.Anchor, gift.Pivot, gift.At) = (Vector2.Zero, new(.5f), from);
         var (box, content, picture) = (gift.Find("box"), gift.Find("content"), gift.Find<Widget>("picture"));
         var rest = content.At;
         gift.Find("rays").Attach(new Turning());
-        picture.Look = present.icon;
-        gift.Find<Widget>("amount").Text = "+" + Numbers.Of(present.count);
+        picture.Look = reward.icon;
+        gift.Find<Widget>("amount").Text = "+" + Numbers.Of(reward.count);
         content.Alpha = 0;
-        scene.App.Tweens.Enter(gift, Leaping / 2);
+        scene.App.Tweens.Enter(gift, LeapTime / 2);
         Lid.Shake(box, () =>
         {
             GUISoundManager.Instance?.PlayReceivingRewardSound();
             Lid.Fly(box, gift.Find<Widget>("lid"), static () => { });
-            scene.App.Tweens.Run(content, Leaping, t =>
+            scene.App.Tweens.Run(content, LeapTime, t =>
                 (content.At, content.Scale, content.Alpha) = (Vector2.Lerp(box.At, rest, t), .3f + .7f * t, Math.Min(1, 3 * t)), Ease.OutBack);
-            scene.App.Tweens.Run(gift, Leaping, t => gift.Alpha = 1 - t, wait: Leaping + Seen, then: gift.Destroy);
+            scene.App.Tweens.Run(gift, LeapTime, t => gift.Alpha = 1 - t, wait: LeapTime + ViewTime, then: gift.Destroy);
         });
-        Send(scene, present, from + rest + picture.At, Lid.Shaking + Leaping + Seen);
+        Send(scene, reward, from + rest + picture.At, Lid.Shaking + LeapTime + ViewTime);
     }
 }

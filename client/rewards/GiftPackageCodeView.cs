@@ -1,20 +1,20 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>Takes a gift code and gives what it is worth.</summary>
+/// <summary>Redeems a gift code.</summary>
 public sealed class GiftPackageCodeView : Component
 {
-    /// <summary>From one present to the next.</summary>
-    const float Beside = 400;
+    /// <summary>Distance between two rewards.</summary>
+    const float Distance = 400;
 
     static readonly int[] explained = [1, 100006, 100008, 100016, 100025];
 
-    /// <summary>On no screen: a code serves once, and its coins come also to who has left this one.</summary>
+    /// <summary>Not part of a screen: a code can be used only once, so its coins must arrive even if the player leaves.</summary>
     readonly TapGiftPack tapGiftPack = new();
 
-    /// <summary>The scene's one.</summary>
+    /// <summary>Returns the scene's dialog. The first call creates it.</summary>
     public static GiftPackageCodeView Of(Scene scene) => scene.Root.Component<GiftPackageCodeView>() ?? scene.Root.Attach(new GiftPackageCodeView());
 
-    /// <summary>The window closes with the code on its way; what came of it is told later.</summary>
+    /// <summary>Asks for a code. The window closes at once, and the result appears later.</summary>
     public void OnChangeActive() => NewNameView.Of(Scene).Ask("礼包码", "", code =>
     {
         if (string.IsNullOrWhiteSpace(code)) return Task.FromResult(false);
@@ -24,7 +24,7 @@ public sealed class GiftPackageCodeView : Component
 
     async Task OnExchangeSuccess(GiftPackageSuccessData prizes)
     {
-        await TapDataStorage.Instance.GetUserData();            // they lie in his account already
+        await TapDataStorage.Instance.GetUserData();            // the account already contains the rewards
         var place = Node.Place.Middle;
         foreach (var prize in prizes.content_obj)
         {
@@ -33,7 +33,7 @@ public sealed class GiftPackageCodeView : Component
             string name = MenuManager.Localization(got.name);
             MessagesUI.AddTo(Scene).AddMessageRaw($"{name}{(char.IsAscii(name[^1]) ? " " : "")}x{prize.number}", "", MessageLevel.None);
             Flight.Unwrap(Scene, got, place);
-            place.X += Beside;
+            place.X += Distance;
         }
     }
 

@@ -2,7 +2,7 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>How chests and presents open: they shake, their lid flies off, and when one sees what was in them they are gone.</summary>
+/// <summary>The way in which chests and gifts open: they shake, the lid flies off, and they fade away while the contents appear.</summary>
 static class Lid
 {
     public const float Shaking = .4f, Flying = .5f;

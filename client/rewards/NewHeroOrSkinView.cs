@@ -2,10 +2,10 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>A new cat, or one in new clothes, shows itself and says a word. A tap anywhere leads on.</summary>
+/// <summary>Presents a new hero or skin, with a voice line. A tap anywhere continues.</summary>
 sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static sounds => sounds.PlayBadgeEntranceSound(), closes: static _ => { })
 {
-    const float Greeting = .5f;
+    const float VoiceDelay = .5f;
 
     [Id("tipsText2")] readonly Widget tipsText = null!;
     [Id] readonly Widget heroOrSkinNameText = null!, heroNameText = null!, hero = null!;
@@ -15,7 +15,7 @@ sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static 
 
     protected override void OnCreate() => stage = new(hero);
 
-    /// <summary>Whoever shows it decides whether it was seen, and hides it.</summary>
+    /// <summary>Only notifies the caller, which decides whether the player has seen enough.</summary>
     public override void Close() => Left();
 
     public void Show(RewardHeroInfo look)
@@ -26,6 +26,6 @@ sealed class NewHeroOrSkinView() : Panel("", "NewHeroOrSkinView", opens: static 
         (heroNameText.Text, heroNameText.Visible) = (MenuManager.Localization(look.hero.HeroName), isSkin);
         stage.Show(look.Look);
         Open();
-        App.Calls.After(this, Greeting, () => App.Sound.Play($"heroes/{look.hero.Folder}/kill"));
+        App.Calls.After(this, VoiceDelay, () => App.Sound.Play($"heroes/{look.hero.Folder}/kill"));
     }
 }

@@ -2,19 +2,21 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>Who has risen a level sees it when he is at home again: it leaps out of his badge, stands over the cats, and goes back there.</summary>
+/// <summary>
+/// Celebrates a new player level on the home screen: the number leaps out of the player's badge, stays for a moment, and flies back.
+/// </summary>
 sealed class NewLevel(Node home)
 {
-    const float Leaping = .45f, Stays = 1.5f;
+    const float LeapTime = .45f, StayTime = 1.5f;
 
-    /// <summary>In seconds, from one end to the other.</summary>
-    public const float Lasts = 2 * Leaping + Stays;
+    /// <summary>Duration of the whole celebration, in seconds.</summary>
+    public const float Lasts = 2 * LeapTime + StayTime;
 
     static readonly PerPlayer<int> seen = new();
 
     static int Level => UserManager.Instance.PlayerLevel;
 
-    /// <returns>whether there is something to see now</returns>
+    /// <returns>whether a celebration has started</returns>
     public bool Show()
     {
         if (!PlayerLevel.IsKnown || seen.Value == Level) return false;
@@ -33,8 +35,8 @@ sealed class NewLevel(Node home)
         sign.Find("rays").Attach(new Turning());
         sign.Find<Widget>("number").Text = Numbers.Of(Level);
         GUISoundManager.Instance?.PlayStarIncreaseSound();
-        scene.App.Tweens.Run(sign, Leaping, Fly, Ease.OutBack);
-        scene.App.Tweens.Run(sign, Leaping, t => Fly(1 - t), Ease.In, wait: Leaping + Stays, then: () =>
+        scene.App.Tweens.Run(sign, LeapTime, Fly, Ease.OutBack);
+        scene.App.Tweens.Run(sign, LeapTime, t => Fly(1 - t), Ease.In, wait: LeapTime + StayTime, then: () =>
         {
             moment.Destroy();
             Glory.On(badge, badge);

@@ -3,10 +3,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>A present as the player sees it. Those of one name are shown as one.</summary>
-/// <param name="icon">the picture's look</param>
-/// <param name="name">a term of the texts</param>
-/// <param name="type">what it is: "goldCoins", "experience", "voucher", "heroChest", "hero", "skin", "cash", "inherit"</param>
+/// <summary>A reward as the player sees it. Rewards with the same name are shown as one.</summary>
+/// <param name="icon">the look of its image</param>
+/// <param name="name">a term of the text table</param>
+/// <param name="type">one of "goldCoins", "experience", "voucher", "heroChest", "hero", "skin", "cash", "inherit"</param>
 public record RewardInfo(string icon, int count, string name, string type)
 {
     public static RewardInfo Of(Gift gift) => gift.Kind switch
@@ -24,23 +24,23 @@ public record RewardInfo(string icon, int count, string name, string type)
     public static RewardInfo Tickets(int count) => new("ticket", count, "竞技券", "cash");
 }
 
-/// <summary>Parts of a heirloom.</summary>
+/// <summary>Parts of an heirloom.</summary>
 public sealed record RewardInheritInfo(int id, InheritQuality quality, int count, string name) : RewardInfo($"item/h_{id}", count, name, "inherit")
 {
     public static RewardInheritInfo Of(InheritInfoAsset piece, int count) => new(piece.PieceId, piece.Quality, count, piece.Title);
 
-    /// <summary>The piece as the player has it now.</summary>
+    /// <summary>The heirloom as the player has it now.</summary>
     public InheritInfo Owned => UserManager.Instance.Gear.infos.Find(own => own.id == id) ?? new() { id = id, level = 1 };
 }
 
-/// <summary>A cat, or new clothes for one: they are worth a stage of their own.</summary>
-/// <param name="skin">0: the hero himself; else from 1</param>
+/// <summary>A hero or a skin. These rewards get a stage of their own.</summary>
+/// <param name="skin">0 for the hero, otherwise the number of the skin, from 1</param>
 public sealed record RewardHeroInfo(HeroInfo hero, int skin)
     : RewardInfo("bust/" + Wardrobe.Picture(hero, skin), 1, skin == 0 ? hero.HeroName : hero.Skins[skin - 1].Name, skin == 0 ? "hero" : "skin")
 {
     public string Look => Wardrobe.Picture(hero, skin);
 
-    /// <summary>By its key, as "圣女" or "圣女_1"; null when the game has no such one.</summary>
+    /// <summary>Returns the reward with a key such as "圣女" or "圣女_1"; null if this version doesn't have it.</summary>
     public static RewardHeroInfo? Of(string key)
     {
         string[] parts = key.Split('_');

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>Fills the widgets that show one present: in the window for presents, and in the chests.</summary>
+/// <summary>Fills the widgets that show a reward, in the window for rewards and in chests.</summary>
 static class RewardRow
 {
     public static void Show(Node row, RewardInfo reward)

@@ -1,23 +1,25 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>What waits at home: today's present by itself, and dots for tasks and the season that are always true.</summary>
+/// <summary>The rewards on the home screen. The daily reward opens by itself, and dots show what can be claimed from tasks and the season.</summary>
 public sealed class RewardsAtHome(Node home) : Component
 {
-    const float Pause = .3f;
+    const float UpdateInterval = .3f;
 
-    /// <summary>Who comes back from these is asked again.</summary>
-    static readonly string[] before = ["modes", "ranked"];
+    /// <summary>When the player returns from these panels, the daily reward is offered again.</summary>
+    static readonly string[] remindingPanels = ["modes", "ranked"];
 
     Node firstWeekRewardsBtn = null!, signInBtn = null!, taskRedDot = null!;
     BattlePass battlePass = null!;
     NewLevel newLevel = null!;
-    float passed = Pause;
-    bool isKnown, isDue, isAsking, wasAway;
+    float passed = UpdateInterval;
+    bool isKnown, isDue, isLoading, wasAway;
 
-    /// <summary>For which the present was due.</summary>
+    /// <summary>The day for which the reward was offered.</summary>
     string day = "";
 
-    /// <summary>Nobody has answered whether he has it. After that many turns of the <see cref="Almanac"/> somebody may.</summary>
+    /// <summary>
+    /// The <see cref="Almanac.Turns"/> at a request that got no answer. The next turn asks again whether the reward has been claimed.
+    /// </summary>
     int? unanswered;
 
     static UserManager Player => UserManager.Instance;
@@ -31,15 +33,15 @@ public sealed class RewardsAtHome(Node home) : Component
         _ = Cloud.Alone(async () => (isDue, isKnown) = (await LoginManager.KnownTo(this), true));
     }
 
-    /// <summary>Nothing comes up by itself any more.</summary>
-    public bool IsThrough => isKnown && !isDue && !isAsking && IsFree;
+    /// <summary>Whether nothing will open by itself any more.</summary>
+    public bool IsThrough => isKnown && !isDue && !isLoading && IsFree;
 
     protected override void OnUpdate(float time)
     {
-        if ((passed += time) < Pause) return;
+        if ((passed += time) < UpdateInterval) return;
         passed = 0;
         Refresh();
-        bool isAway = before.Any(table => Panel.In(Scene, table) is { IsOpen: true });
+        bool isAway = remindingPanels.Any(table => Panel.In(Scene, table) is { IsOpen: true });
         isDue |= wasAway && !isAway;
         wasAway = isAway;
         if (Panel.IsAnyOpen(Scene)) return;
@@ -47,7 +49,7 @@ public sealed class RewardsAtHome(Node home) : Component
         if (!IsFree) return;
         if (newLevel.Show())
         {
-            passed = -NewLevel.Lasts;                           // nothing comes up before it
+            passed = -NewLevel.Lasts;                           // nothing else opens before it is over
             return;
         }
         if (!isDue) return;
@@ -55,15 +57,18 @@ public sealed class RewardsAtHome(Node home) : Component
         _ = Cloud.Alone(Offer);
     }
 
-    /// <summary>At home, with nothing else to do or to read.</summary>
+    /// <summary>Whether the player is at home, with nothing else to do or to read.</summary>
     bool IsFree => !Panel.IsAnyOpen(Scene) && Scene.Root.Component<NoticeView>() is not { Popup.IsShown: true } && NoviceGuidanceView.LeavesHimAlone
         && MenuManager.Instance is not ({ IsAtHome: false } or { matchingRoomView.IsShown: true });
 
-    /// <summary>Shows today's present, unless he has it already. Who has begun something else before the answer came is asked after it.</summary>
+    /// <summary>
+    /// Opens today's reward unless it has been claimed. If the player has begun something else
+    /// before the answer arrives, the reward is offered after that.
+    /// </summary>
     async Task Offer()
     {
         int turns = Almanac.Instance.Turns;
-        isAsking = true;
+        isLoading = true;
         try
         {
             var days = await SignInView.Read(isFresh: true);
@@ -72,7 +77,7 @@ public sealed class RewardsAtHome(Node home) : Component
             else if (IsFree) Panel.Of<SignInView>(Scene).Show(days);
             else isDue = true;
         }
-        finally { isAsking = false; }
+        finally { isLoading = false; }
     }
 
     void Refresh()

@@ -1,10 +1,10 @@
 namespace Velmora.Client.Settings;
 
-/// <summary>A setting that this device remembers. Who needs it hears of each change.</summary>
-/// <param name="key">under this name</param>
-/// <param name="first">holds until the player chooses</param>
-/// <param name="name">the event that tells it</param>
-/// <param name="show">puts a value on its row</param>
+/// <summary>A setting that is stored on this device. Each change is sent as an event.</summary>
+/// <param name="key">the preference key</param>
+/// <param name="first">the default value</param>
+/// <param name="name">the event that reports changes</param>
+/// <param name="show">shows a value on the setting's row</param>
 sealed class Choice(SettingView view, string key, float first, string name, Action<float> show)
 {
     float Value => view.GetInternalSetting(key, first);

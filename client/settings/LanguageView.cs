@@ -1,10 +1,10 @@
 namespace Velmora.Client.Settings;
 
-/// <summary>The languages of the game. Another one is asked for, and then all screens are made anew in it.</summary>
+/// <summary>Lets the player choose the language. After a confirmation all screens are created again.</summary>
 /// <param name="reload">leaves the scene, so that nothing stays in the old language</param>
 public sealed class LanguageView(Action reload) : Component, IQuestion
 {
-    /// <summary>Where the device remembers the choice.</summary>
+    /// <summary>The preference that stores the choice.</summary>
     public const string Chosen = "language";
 
     // In the order of TextTable.Languages.

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Settings;
 
 /// <summary>
-/// The player's settings, in the menu and in a match. A choice works at once and is remembered by this device;
-/// <see cref="Init"/> tells all of them again to those who listen in a new match. A switch that has the name of a field of
-/// <see cref="Custom"/> is kept there, for all of his devices.
+/// The player's settings, in the menu and in a match. Changes apply at once and are stored on this device. <see
+/// cref="Init"/> sends all values again, for the listeners of a new match. A switch with the name of a field of <see
+/// cref="Custom"/> is stored on the server, for all devices of the player.
 /// </summary>
 public class SettingView(string table)
     : Panel(table, "SettingView", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayBackReturnSound())
@@ -22,7 +22,7 @@ public class SettingView(string table)
 
     protected override void OnCreate()
     {
-        // Its table has things that open by themselves, too.
+        // The table also contains windows that open by themselves.
         foreach (var other in Widgets.Kids.Where(kid => kid != settingContent).ToArray()) Scene.Root.Add(other);
         beside.Clicked += Close;
         layoutBtn.Clicked += Close;
@@ -74,14 +74,14 @@ public class SettingView(string table)
         return choice;
     }
 
-    // ---- what is remembered
+    // ---- stored values
 
     public float GetInternalSetting(string key, float other) => App.Preferences.GetFloat(key, other);
     public void SetInternalSetting(string key, float value) => App.Preferences.SetFloat(key, value);
 
     internal void Tell(string name, float value) => ObjectEventDispatcher.dispatcher.DispatchEvent(new(name, new FloatData(value)), this);
 
-    /// <summary>How loud sounds and music are on this device: for who has no such settings.</summary>
+    /// <summary>The volumes on this device, for screens that have no such settings.</summary>
     public static float SoundOf(App app) => Volume.Of(app.Preferences, SoundValue, SoundSwitch);
     public static float MusicOf(App app) => Volume.Of(app.Preferences, MusicValue, MusicSwitch);
     public static void KeepSound(App app, float value) => Volume.Keep(app.Preferences, SoundValue, SoundSwitch, value);
@@ -97,12 +97,12 @@ public class SettingView(string table)
     {
         foreach (var volume in volumes) volume.Show();
         foreach (var choice in choices) choice.Show();
-        version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";          // a number by which others find him, whatever his name is
+        version.Text = $"v{MenuManager.matchVersion}   ID {UserManager.Instance.ShortId}";               // other players can search for this ID
         base.Open();
-        Widgets.ToFront();                  // over lessons, too
+        Widgets.ToFront();                  // also above the tutorial
     }
 
-    // ---- the players' own places
+    // ---- community pages
 
     void Link(Widget button, Action open, int page)
     {

@@ -2,25 +2,25 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Settings;
 
-/// <summary>A volume that can be switched off, and then still knows how loud it was.</summary>
+/// <summary>A volume that can be switched off without losing its level.</summary>
 sealed class Volume
 {
     readonly SettingView view;
     readonly string key, switchKey;
-    readonly Action<float> hear;
+    readonly Action<float> apply;
     readonly SliderRow slider;
     readonly Toggle toggle;
 
-    /// <param name="hear">is told how loud it is now</param>
-    public Volume(SettingView view, Node row, string key, string switchKey, Action<float> hear)
+    /// <param name="apply">receives the current volume</param>
+    public Volume(SettingView view, Node row, string key, string switchKey, Action<float> apply)
     {
         (this.view, this.key) = (view, key);
-        (this.switchKey, this.hear) = (switchKey, hear);
+        (this.switchKey, this.apply) = (switchKey, apply);
         slider = new(row);
         slider.Changed += value =>
         {
             view.SetInternalSetting(key, value);
-            if (IsOn) hear(value);
+            if (IsOn) apply(value);
         };
         toggle = new(row.Find<Widget>("toggle"), row.Find<Widget>("switch"));
         toggle.Changed += on =>
@@ -36,14 +36,14 @@ sealed class Volume
 
     public static float Of(Preferences device, string key, string switchKey) => device.GetInt(switchKey, 1) == 1 ? device.GetFloat(key, 1) : 0;
 
-    /// <summary>Where there is no switch: who moves it wants to hear it.</summary>
+    /// <summary>Stores a volume for screens without a switch. It is switched on, because players who move the slider want to hear it.</summary>
     public static void Keep(Preferences device, string key, string switchKey, float value)
     {
         device.SetFloat(key, value);
         device.SetInt(switchKey, 1);
     }
 
-    public void Tell() => hear(Value);
+    public void Tell() => apply(Value);
 
     public void Show()
     {

@@ -1,13 +1,13 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>What lies on the shop's shelves: first what can still be bought, then what the player has.</summary>
+/// <summary>The goods of the shop: first what the player can still buy, then what the player owns.</summary>
 static class Assortment
 {
     static UserManager Player => UserManager.Instance;
 
     public static List<Offer> Heroes() => Lay(GameData.Heroes.Select(Offer.OfHero));
 
-    /// <summary>Skins that only a season or a feast brings aren't sold.</summary>
+    /// <summary>Skins that only come from a season or an event are left out.</summary>
     public static List<Offer> Skins() => Lay(
         from hero in GameData.Heroes
         from skin in Enumerable.Range(1, hero.Skins.Length)
@@ -21,14 +21,14 @@ static class Assortment
         where hero != null
         select Offer.OfDiscount(hero, discount));
 
-    /// <summary>Whole packs come first, as long as each costs less than what he lacks of it.</summary>
+    /// <summary>Packs come first, as long as each is cheaper than the emoticons in it that the player doesn't own.</summary>
     public static List<Offer> Emoticons() =>
     [
         .. EmoticonList.emoticonPacks.Select(Offer.OfPack).Where(static pack => !pack.IsOwned),
         .. Lay(EmoticonList.All.Select(Offer.OfEmoticon))
     ];
 
-    /// <summary>The newest of what is for sale lies in front.</summary>
+    /// <summary>Sorts the newest goods to the front.</summary>
     static List<Offer> Lay(IEnumerable<Offer> offers)
     {
         var all = offers.ToLookup(static offer => offer.IsOwned);

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>A panel that takes money. Where nobody does, it stays closed, whoever leads there, and the player reads how else he gets vouchers.</summary>
+/// <summary>
+/// A panel that takes real money. In editions without payments it doesn't open, and a message says how else the player gets vouchers.
+/// </summary>
 public abstract class Counter(string table, string popUp = "") : Panel(table, popUp)
 {
     public override void Open()

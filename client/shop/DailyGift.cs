@@ -1,9 +1,9 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Some coins for everybody who looks in, once a day.</summary>
+/// <summary>Some coins for every player who opens the shop, once a day.</summary>
 static class DailyGift
 {
-    /// <summary>Also while the account isn't known.</summary>
+    /// <summary>Also true while the account hasn't loaded.</summary>
     public static bool IsReceived =>
         UserManager.Instance.userDataObjectId == "" || TakeDailyGift.IsTaken(UserManager.Instance.Account, DateTimeUtil.GetBeiJingTime());
 

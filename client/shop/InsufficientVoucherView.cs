@@ -3,7 +3,7 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Opens when somebody hasn't enough vouchers: names what would do, buys it, and then goes on with what he wanted.
+/// Opens when the player doesn't have enough vouchers. It sells a sufficient number of them and then repeats the purchase that failed.
 /// <code>Panel.Of&lt;InsufficientVoucherView&gt;(Scene).Offer(price - Player.Voucher, offer.Title, () => Buy(hero));</code>
 /// </summary>
 public sealed partial class InsufficientVoucherView() : Counter("short", "insufficientVoucherView")
@@ -25,9 +25,9 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
         moneyBtn.OnTap(() => onRecharge(toggle.IsOn));
     }
 
-    /// <param name="needVoucher">how many are missing</param>
-    /// <param name="name">what they are for; "Inherit" an heirloom's next level, "InheritPage" a page for heirlooms</param>
-    /// <param name="again">tries to get it once more</param>
+    /// <param name="needVoucher">number of missing vouchers</param>
+    /// <param name="name">what the player wants to buy; "Inherit" for the next level of an heirloom, "InheritPage" for another set</param>
+    /// <param name="again">repeats the purchase that failed</param>
     public void Offer(int needVoucher, string name, Func<Task> again)
     {
         var product = GetStoreProduct(needVoucher);
@@ -35,8 +35,8 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
             Other, isUnlock => Recharge(product!, isUnlock ? again : null));
     }
 
-    /// <param name="money">the price; without one only the way to the top-up is there</param>
-    /// <param name="onRecharge">is told whether to go on with what was wanted</param>
+    /// <param name="money">the price; "" to offer only the top-up page</param>
+    /// <param name="onRecharge">receives whether to repeat the purchase that failed</param>
     public void Show(string content, string money, Action onOtherMoney, Func<bool, Task> onRecharge)
     {
         (contentTxt.Text, moneyBtn.Text) = (content, money);
@@ -46,7 +46,7 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
         Open();
     }
 
-    /// <summary>The smallest offer that is more than enough; where there is none, the smallest of all.</summary>
+    /// <summary>Returns the smallest product with more vouchers than needed; if there is none, the smallest of all.</summary>
     public static ProductInfo? GetStoreProduct(int needVoucher) =>
         Channel.Offers.FirstOrDefault(product => product.Vouchers > needVoucher) ?? Channel.Offers.FirstOrDefault();
 
@@ -69,7 +69,7 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
         Of<RechargeView>(Scene).Open();
     }
 
-    /// <summary>It closes before what was wanted is tried again: that may be short once more, and ask.</summary>
+    /// <summary>Buys vouchers. The window closes before the failed purchase is repeated, because that may need the window again.</summary>
     async Task Recharge(ProductInfo product, Func<Task>? again)
     {
         if (await Waiting.For(Node, Channel.Buy(product, RechargeView.TitleOf(product))) is { } failure)
@@ -78,7 +78,7 @@ public sealed partial class InsufficientVoucherView() : Counter("short", "insuff
             return;
         }
         if (IsDestroyed) return;
-        bool isLeft = !IsOpen;                                  // perhaps for something else
+        bool isLeft = !IsOpen;                                  // the player may be doing something else by now
         Widgets.Visible = false;
         if (again != null && !isLeft) await again();
         else Say("充值成功");

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Shop;
 
-/// <summary>One offer, once: a hero and a skin of the player's choice, and coins.</summary>
+/// <summary>The starter pack, which can be bought once: a hero and a skin of the player's choice, and coins.</summary>
 public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackView")
 {
     const string NotOpen = "功能暂未开放";
@@ -23,7 +23,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
         rechargeBtn.OnTap(OnRechargeClick);
     }
 
-    /// <summary>A tap takes one of three, and another tap gives it back. Nobody pays for what he has.</summary>
+    /// <summary>A tap selects one of three items, another tap deselects it. Items that the player already owns can't be selected.</summary>
     void Bind(ScrollList row, Func<Offer[]> offers, Func<Offer?> chosen, Action<Offer?> choose)
     {
         row.Bind = (card, i) =>
@@ -53,7 +53,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
     {
         heroOffers = [.. PaidGoods.PackHeroes.Select(key => Offer.OfHero(Hero(key)))];
         skinOffers = [.. PaidGoods.PackSkins.Select(key => Offer.OfSkin(Hero(key.Split('_')[0]), int.Parse(key.Split('_')[1])))];
-        if (hero is { IsOwned: true }) hero = null;             // he has bought him since he chose him here
+        if (hero is { IsOwned: true }) hero = null;             // bought since it was selected here
         if (skin is { IsOwned: true }) skin = null;
         (heros.Count, skins.Count) = (heroOffers.Length, skinOffers.Length);
         heros.Refresh();
@@ -64,7 +64,7 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
         static HeroInfo Hero(string name) => GameData.Heroes.First(hero => hero.HeroName == name);
     }
 
-    /// <summary>Who has paid on another device only has to choose.</summary>
+    /// <summary>Players who have paid on another device only have to choose.</summary>
     async Task ShowPaid()
     {
         if (await IsPaid() && !IsDestroyed) (rechargeBtn.Text, rechargeBtn.Enabled) = (MenuManager.Localization("领取"), true);
@@ -80,15 +80,15 @@ public sealed class NoviceGiftPackView() : Counter("starter", "NoviceGiftPackVie
             return;
         }
         PendingPurchase.Pack = (hero?.Key ?? "", skin?.Key ?? "");
-        string? failure = await Waiting.For(Node, Get());
+        string? failure = await Waiting.For(Node, GetPack());
         if (IsDestroyed) return;
         Scene.Root.ComponentBelow<Lobby.Player>()?.ShowPack();
         if (failure == null) BuySuccess();
         else Say(failure);
     }
 
-    /// <summary>What is paid already isn't paid again, on whichever device that was.</summary>
-    static async Task<string?> Get()
+    /// <summary>Collects a pack that has been paid for on any device, or buys one.</summary>
+    static async Task<string?> GetPack()
     {
         int had = TapCloud.Instance.HandedOut(Products.NoviceGiftPack);
         await TapCloud.Instance.CollectPaid();

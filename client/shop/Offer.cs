@@ -6,37 +6,37 @@ namespace Velmora.Client.Shop;
 
 public enum UnlockType { Hero, Skin, Emoticon, EmoticonPack }
 
-/// <summary>A hero, a skin, an emoticon or a pack of them for sale: its price now, and what the account writes down when it is bought.</summary>
-/// <param name="Key">what it is called among what the player has unlocked</param>
-/// <param name="Name">the hero's, also for his skins</param>
-/// <param name="Look">its picture, in the words of the screens' tables</param>
-/// <param name="Coins">0: not sold for coins</param>
-/// <param name="Vouchers">0: not sold for vouchers</param>
-/// <param name="Original">its price in vouchers before it was on offer, or 0</param>
+/// <summary>A hero, a skin, an emoticon or a pack of emoticons for sale, with its current price and its key in the account.</summary>
+/// <param name="Key">its key among the player's unlocked items</param>
+/// <param name="Name">name of the hero, even for a skin</param>
+/// <param name="Look">its image, as in the tables of the screens</param>
+/// <param name="Coins">0 if it isn't sold for coins</param>
+/// <param name="Vouchers">0 if it isn't sold for vouchers</param>
+/// <param name="Original">the price in vouchers before the discount, or 0</param>
 public sealed record Offer(UnlockType Type, string Key, string Name, string Look, int Coins, int Vouchers, int Original)
 {
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>How to get what isn't sold.</summary>
+    /// <summary>How to get an item that isn't for sale.</summary>
     public string Describe { get; private init; } = "";
 
     public GiftKind Kind => Enum.Parse<GiftKind>(Type.ToString());
     public Dictionary<string, bool> Owned =>
         Type switch { UnlockType.Hero => Player.unlockHero, UnlockType.Skin => Player.unlockSkin, _ => Player.unlockEmoticon };
 
-    /// <summary>Heroes without a price belong to everybody.</summary>
+    /// <summary>Whether the player owns it. Heroes without a price belong to everybody.</summary>
     public bool IsOwned => Type == UnlockType.EmoticonPack ? Player.Prices.IsUnlockEmoticonGiftPack(Key, Player.unlockEmoticon)
         : Owned.GetValueOrDefault(Key) || Type == UnlockType.Hero && !Player.herosPrice.ContainsKey(Key);
 
-    /// <summary>What a card calls it. Several heroes have a skin of the same name, so a skin's has his in front.</summary>
+    /// <summary>The name on a card. Several heroes have a skin of the same name, so the title of a skin begins with the hero's name.</summary>
     public string Title { get; private init; } = MenuManager.Localization(Name);
 
-    /// <summary>The same at its best, for who looks closer.</summary>
+    /// <summary>A better image, for a closer look.</summary>
     public string Portrait => IsEmoticon ? Look : Look + ":show";
 
     bool IsEmoticon => Type is UnlockType.Emoticon or UnlockType.EmoticonPack;
 
-    /// <summary>The same at today's price.</summary>
+    /// <summary>The same offer at the current price.</summary>
     public Offer Now
     {
         get
@@ -55,11 +55,11 @@ public sealed record Offer(UnlockType Type, string Key, string Name, string Look
         return new(UnlockType.Hero, name, name, "cat/" + hero.Folder, Player.herosPrice.GetValueOrDefault(name), vouchers, discount?.originalPrice ?? 0);
     }
 
-    /// <summary>On sale, for vouchers alone.</summary>
+    /// <summary>Returns the discounted offer, which is sold for vouchers only.</summary>
     public static Offer OfDiscount(HeroInfo hero, Discount discount) =>
         OfHero(hero) with { Coins = 0, Vouchers = discount.currentPrice, Original = discount.originalPrice };
 
-    /// <param name="skin">from 1</param>
+    /// <param name="skin">number of the skin, from 1</param>
     public static Offer OfSkin(HeroInfo hero, int skin)
     {
         string key = $"{hero.HeroName}_{skin}", name = hero.Skins[skin - 1].Name;

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>Where vouchers and the monthly card are sold for money. Every voucher purse leads here.</summary>
+/// <summary>Sells vouchers and the monthly card for money. Every voucher balance leads here.</summary>
 public sealed class RechargeView() : Counter("topup")
 {
-    /// <summary>In yuan, while nobody can pay yet.</summary>
+    /// <summary>Prices in yuan, shown while there is no payment service.</summary>
     public static readonly int[] Prices = [6, 30, 68, 98, 128, 168, 328, 648];
 
     [Id] readonly ScrollList items = null!;
@@ -16,18 +16,18 @@ public sealed class RechargeView() : Counter("topup")
         foreach (string button in (string[])["buyBtn", "cardBtn"]) items.OnPress(i => Buy(products[i]), button);
     }
 
-    /// <summary>The fair one comes first.</summary>
+    /// <summary>Monthly card first: it is the best value.</summary>
     protected override void OnShow()
     {
         var all = PaymentChannel.Current.Products;
         products = [.. all.Where(static product => product.Key == Products.MonthlyCard), .. all.Where(static product => product.amount > 0)];
         items.Count = products.Length;
         items.Refresh();
-        // Somebody may have paid in another window, or a page of the browser.
+        // The player may have paid in another window, or in the browser.
         _ = Cloud.Alone(TapDataStorage.Instance.GetVoucher);
     }
 
-    /// <summary>What a product is called on the screen, and in the player's order.</summary>
+    /// <summary>Returns the name of a product for the screen and for the order.</summary>
     public static string TitleOf(ProductInfo product) =>
         product.amount == 0 ? MenuManager.Localization("月卡") : MenuManager.Localization("{0}点券").Replace("{0}", Numbers.Of(product.amount));
 

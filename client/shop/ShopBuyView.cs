@@ -1,6 +1,8 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>What something costs, in coins or in vouchers: a tap on a price pays it. Stays until it is paid or closed.</summary>
+/// <summary>
+/// Offers an item for coins or vouchers. A tap on a price pays it. The window stays open until the item is paid or the player closes it.
+/// </summary>
 public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
 {
     [Id] readonly Widget portraitImg = null!, titleTxt = null!, coinBtn = null!, coinTxt = null!,
@@ -17,16 +19,16 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         voucherBtn.OnTap(() => onVoucherUnlock());
     }
 
-    /// <param name="title">what one would get</param>
-    /// <param name="coin">0: not for coins; below 0: for nothing</param>
-    /// <param name="voucher">0: not for vouchers</param>
-    /// <param name="voucherOriginal">what it cost before, or 0</param>
+    /// <param name="title">name of the item</param>
+    /// <param name="coin">0 if it isn't sold for coins, negative if it is free</param>
+    /// <param name="voucher">0 if it isn't sold for vouchers</param>
+    /// <param name="voucherOriginal">the price in vouchers before the discount, or 0</param>
     public void Show(string portrait, string title, int coin, int voucher, int voucherOriginal, Func<Task> onCoinUnlock, Func<Task> onVoucherUnlock)
     {
         (this.coin, this.voucher, this.onCoinUnlock, this.onVoucherUnlock) = (coin, voucher, onCoinUnlock, onVoucherUnlock);
         (portraitImg.Look, titleTxt.Text) = (portrait, title);
         (coinBtn.Visible, voucherBtn.Visible, voucherOriginalTxt.Visible) = (coin != 0, voucher != 0, voucherOriginal != 0);
-        // A price alone stands in the middle.
+        // A single price is centred.
         (coinBtn.At.X, voucherBtn.At.X) = coin != 0 && voucher != 0 ? (coinPlace, voucherPlace) : (0, 0);
         voucherOriginalTxt.At.X = voucherBtn.At.X;
         coinTxt.Text = coin > 0 ? Numbers.Of(coin) : MenuManager.Localization("免费");
@@ -41,7 +43,7 @@ public sealed class ShopBuyView() : Panel("buy", "shopBuyView")
         PriceTag.Dress(voucherBtn, "btn_gold", voucher <= UserManager.Instance.Voucher);
     }
 
-    /// <summary>Closes, unless something else is asked for by now.</summary>
+    /// <summary>Closes the window, unless it shows another item by now.</summary>
     public void Hide(string title)
     {
         if (titleTxt.Text == title) Hide();

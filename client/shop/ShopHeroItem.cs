@@ -1,9 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>
-/// A card on a shelf: its picture, its name, and what it costs. A price in coins and one in vouchers stand beside each other, one alone in
-/// the middle.
-/// </summary>
+/// <summary>Fills a card of the shop: image, name and price. Two prices are shown side by side, a single one is centred.</summary>
 static class ShopHeroItem
 {
     public static void Show(Node row, Offer offer)
@@ -11,14 +8,14 @@ static class ShopHeroItem
         bool isOwned = offer.IsOwned, isForBoth = offer is { Coins: not 0, Vouchers: > 0 }, isOnSale = offer.Original != 0 && !isOwned;
         row.Find<Widget>("portrait").Look = offer.Look;
         string name = MenuManager.Localization(offer.Name);
-        row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");             // a skin's stands below his own
+        row.Find<Widget>("heroName").Text = offer.Title.Replace(name + " ", name + "\n");  // the name of a skin is shown below that of its hero
         row.Find("haveObj").Visible = isOwned;
         Price("coinObj", "coinTxt", offer.Coins, UserManager.Instance.Coin, offer.Coins != 0);
         Price("voucherObj", "voucherTxt", offer.Vouchers, UserManager.Instance.Voucher, isForBoth);
         Price("voucherHorizontalLayout", "voucherHorizontalTxt", offer.Vouchers, UserManager.Instance.Voucher, offer.Vouchers > 0 && !isForBoth);
         foreach (var before in row.FindAll<Widget>("voucherOriginalTxts")) (before.Visible, before.Text) = (isOnSale, Numbers.Of(offer.Original));
         if (row.Seek("sale") is { } tag) tag.Visible = isOnSale;
-        if (row.Seek("prices") is { } prices) prices.At.X = isOnSale ? -22 : 0;                       // makes room for the old one
+        if (row.Seek("prices") is { } prices) prices.At.X = isOnSale ? -22 : 0;                       // makes room for the old price
 
         void Price(string group, string label, int price, int purse, bool isShown)
         {
@@ -29,8 +26,8 @@ static class ShopHeroItem
         }
     }
 
-    /// <summary>The daily gift stands among the cards.</summary>
-    /// <param name="isReceived">null: this is none</param>
+    /// <summary>Shows the daily gift as one of the cards.</summary>
+    /// <param name="isReceived">null if this card isn't the gift</param>
     public static void ShowGift(Node row, bool? isReceived)
     {
         var free = row.Find<Widget>("freeObj");

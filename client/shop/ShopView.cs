@@ -2,10 +2,10 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Shop;
 
-/// <summary>The shop: packs and offers, heroes, skins, emoticons. A tap on a card asks how to pay for it.</summary>
+/// <summary>The shop: the daily gift and discounts, heroes, skins, emoticons. A tap on a card asks how to pay for it.</summary>
 public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.PlayShopButtonSound())
 {
-    /// <summary>On the first shelf the daily gift comes before the offers.</summary>
+    /// <summary>The daily gift comes before the discounts on the first page.</summary>
     const int Gifts = 1;
 
     static readonly string[] toggles = ["toggle0", "toggle1", "toggle2", "toggle3"],
@@ -48,7 +48,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         _ = Cloud.Alone(Init);
     }
 
-    /// <summary>Another device may have bought something.</summary>
+    /// <summary>Reloads the account, because another device may have bought something.</summary>
     async Task Init()
     {
         if (!await LoginManager.KnownTo(this)) return;
@@ -80,7 +80,7 @@ public sealed class ShopView() : Panel("shop", opens: static sounds => sounds.Pl
         else if (offer.Type is UnlockType.Hero or UnlockType.Skin) Say("已拥有");
     }
 
-    /// <summary>A hero may lie on two shelves: each card looks by itself whether he is the player's.</summary>
+    /// <summary>Updates all cards. A hero may be on two pages, and each card checks for itself whether the player owns it.</summary>
     void Unlocked(Offer bought)
     {
         foreach (var shelf in offers)

@@ -3,20 +3,20 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Makes a hero, skin or emoticon the player's. Price and goods are one save: both are there afterwards, or neither.
+/// Unlocks a hero, skin or emoticon for the player. Payment and item are saved together: either both succeed, or neither does.
 /// <code>
 /// Unlocking.Ask(Scene, Offer.OfHero(hero), ShowUnlocked);
 /// </code>
 /// </summary>
 public static class Unlocking
 {
-    /// <summary>No second purchase starts while one is under way, whatever screens open and close meanwhile.</summary>
+    /// <summary>Prevents a second purchase while one is in progress, whatever screens open or close in the meantime.</summary>
     static readonly PerPlayer<bool> isUnlockClickable = new(static () => true);
 
     static UserManager Player => UserManager.Instance;
 
     /// <summary>Asks how the player wants to pay.</summary>
-    /// <param name="onUnlock">it is his</param>
+    /// <param name="onUnlock">called when the player owns the item</param>
     public static void Ask(Scene scene, Offer offer, Action onUnlock)
     {
         var question = Panel.Of<ShopBuyView>(scene);
@@ -34,7 +34,9 @@ public static class Unlocking
             ? Outcome.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: false, offer.Coins))).Outcome,
         outcome => outcome.Why(Wanted.ForCoins));
 
-    /// <summary>Who has too few may buy some, and gets what he wanted right after. A match that has begun doesn't wait for that.</summary>
+    /// <summary>
+    /// Buys with vouchers. Players without enough of them can buy some, and the purchase follows. Not during a match, which doesn't wait for that.
+    /// </summary>
     public static Task VoucherUnlock(Scene scene, Offer offer, Action onUnlock) => Purchase(scene, offer, onUnlock, async () =>
         Player.Voucher < offer.Vouchers
             ? Outcome.TooLittle : (await TapDataStorage.Instance.Do(new Buy(offer.Kind, offer.Key, WithVouchers: true, offer.Vouchers))).Outcome, outcome =>
@@ -53,7 +55,7 @@ public static class Unlocking
         });
     });
 
-    /// <summary>Runs a purchase or a gift, unless one is under way.</summary>
+    /// <summary>Runs a purchase, or claims a gift, unless another purchase is in progress.</summary>
     public static async Task Once(Scene scene, Func<Task> purchase)
     {
         if (!isUnlockClickable.Value)
@@ -68,9 +70,9 @@ public static class Unlocking
 
     static Task Purchase(Scene scene, Offer offer, Action onUnlock, Func<Task<Outcome>> pay, Func<Outcome, string> failure) => Once(scene, async () =>
     {
-        string who = Player.ObjectId;
+        string accountId = Player.ObjectId;
         var outcome = await pay();
-        if (who != Player.ObjectId) return;
+        if (accountId != Player.ObjectId) return;
         if (outcome == Outcome.Changed)
         {
             Say(scene, Reason.HasChanged);
@@ -82,16 +84,16 @@ public static class Unlocking
             Say(scene, failure(outcome), offer.Title);
             return;
         }
-        Put(scene, offer);
+        AddToMatches(scene, offer);
         if (!scene.IsLoaded) return;
         onUnlock();
         GUISoundManager.Instance?.PlayPurchaseSound();
-        // Whoever stands in the light needs no words over him.
+        // The presentation of a new hero or skin needs no message.
         if (scene.Root.ComponentBelow<ClaimRewardsView>() is not { IsOpen: true }) Say(scene, "解锁成功");
     });
 
-    /// <summary>New emoticons are at hand in the next match, if there is room.</summary>
-    static void Put(Scene scene, Offer offer)
+    /// <summary>Adds new emoticons to those that matches offer, if there is room.</summary>
+    static void AddToMatches(Scene scene, Offer offer)
     {
         var bought = EmoticonList.emoticonPacks.SelectMany(pack => pack.emoticons.Where(info => offer.Type switch
         {

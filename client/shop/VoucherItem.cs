@@ -1,11 +1,11 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>A card of the top-up: what one gets, and the price on the button that pays it.</summary>
+/// <summary>A card of the top-up page: the product, and its price on the button that pays it.</summary>
 static class VoucherItem
 {
-    const float LongestGift = 320, Margin = 16;
+    const float MaxGiftWidth = 320, Margin = 16;
 
-    /// <param name="tier">among the vouchers: the heap of vouchers grows</param>
+    /// <param name="tier">position among the voucher products; the pile of vouchers in the image grows with it</param>
     public static void Show(Node row, ProductInfo product, int tier)
     {
         bool isCard = product.amount == 0;
@@ -15,7 +15,7 @@ static class VoucherItem
         row.Find<Widget>("titleTxt").Text = RechargeView.TitleOf(product);
         var gift = row.Find<Widget>("contentTxt");
         (gift.Visible, gift.Text) = (product.giveVoucher > 0, MenuManager.Localization("赠送{0}点券").Replace("{0}", Numbers.Of(product.giveVoucher)));
-        gift.Size.X = gift.SizeFor(new(LongestGift, gift.Size.Y)).X + Margin;
+        gift.Size.X = gift.SizeFor(new(MaxGiftWidth, gift.Size.Y)).X + Margin;
         row.Find("noteTxt").Visible = isCard;
         var (button, cardButton) = (row.Find<Widget>("buyBtn"), row.Find<Widget>("cardBtn"));
         (button.Visible, cardButton.Visible) = (!isCard, isCard);

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Social;
 
-/// <summary>Asks what somebody has done. Whoever opens it reads the answer, sends it and closes the window.</summary>
+/// <summary>Asks for the reasons of a report. The caller reads them, sends the report and closes the window.</summary>
 public sealed class AccusationView() : Panel("dialogs", "accusationView")
 {
-    /// <summary>The chosen reasons, in the order in which they were chosen.</summary>
+    /// <summary>The selected reasons, in the order in which the player selected them.</summary>
     public readonly List<int> indexs = [];
 
     [Id("accusationView")] readonly Node window = null!;

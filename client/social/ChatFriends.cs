@@ -1,11 +1,13 @@
 namespace Velmora.Client.Social;
 
-/// <summary>The friends as the chat lists them: whom the player asked for, then who wrote last, then who is there.</summary>
+/// <summary>
+/// The friends as the chat lists them: first the one that the player has asked for, then those with the latest messages, then all others.
+/// </summary>
 sealed class ChatFriends
 {
     readonly List<FriendRecord> shown = [];
 
-    /// <summary>Stays on top; "": nobody.</summary>
+    /// <summary>ID of the friend on top; "" for none.</summary>
     public string Asked = "";
 
     public int Count => shown.Count;

@@ -2,19 +2,19 @@ using System.Globalization;
 
 namespace Velmora.Client.Social;
 
-/// <summary>One line of a talk: others speak from the left, the player from the right.</summary>
+/// <summary>A message in a chat. Others appear on the left, the player on the right.</summary>
 static class ChatItem
 {
-    /// <summary>A bubble has room for 100 Latin letters or 40 Chinese ones.</summary>
-    const int Room = 200, Narrow = 2, Wide = 5;
+    /// <summary>A bubble has room for 100 Latin letters or 40 Chinese characters.</summary>
+    const int Capacity = 200, LatinWidth = 2, ChineseWidth = 5;
 
-    const float Least = 130;
+    const float MinWidth = 130;
 
-    /// <summary>How much of a text fits into a bubble.</summary>
+    /// <summary>Returns how many characters of a text fit into a bubble.</summary>
     public static int Fitting(string text)
     {
         int at = 0;
-        for (int room = Room; at < text.Length && (room -= text[at] < '\u1100' ? Narrow : Wide) >= 0;) at++;
+        for (int room = Capacity; at < text.Length && (room -= text[at] < '\u1100' ? LatinWidth : ChineseWidth) >= 0;) at++;
         return at;
     }
 
@@ -32,10 +32,10 @@ static class ChatItem
         var bubble = side.Find<Widget>("bubble");
         bubble.Text = Typed.Line(line.Text, Fitting(line.Text));
         float most = row.Size.X - 2 * 98;
-        bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = most }).X + 2, Least, most);
+        bubble.Size.X = Math.Clamp(bubble.SizeFor(bubble.Size with { X = most }).X + 2, MinWidth, most);
     }
 
-    /// <summary>By the clock of who reads it; of an earlier day with its date.</summary>
+    /// <summary>Formats a time for the player's time zone, with the date if it isn't today.</summary>
     static string Time(long timestamp)
     {
         var time = TimeZoneInfo.ConvertTime(DateTimeOffset.FromUnixTimeMilliseconds(timestamp), DateTimeUtil.Clock.LocalTimeZone);

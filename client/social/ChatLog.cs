@@ -1,37 +1,37 @@
 namespace Velmora.Client.Social;
 
-/// <param name="Sending">his own, until it has arrived</param>
-/// <param name="IsLost">it never will</param>
+/// <param name="Sending">ID of the player's own message until it has been delivered</param>
+/// <param name="IsLost">whether it can't be delivered</param>
 public readonly record struct ChatLine(FriendRecord Sender, string Text, long Time, Guid? Sending = null, bool IsLost = false)
 {
     public bool IsOwn => Sender.User.Id == UserManager.Instance.ObjectId;
 }
 
 /// <summary>
-/// What was said in the open rooms and with each friend since the menu is there, the oldest first. Who is blocked
-/// or no friend isn't heard.
+/// The messages in the chat rooms and with each friend since the menu opened, oldest first. Messages from
+/// blocked players are left out, and private ones from strangers.
 /// </summary>
 public sealed class ChatLog
 {
-    const int MostPages = 25;
+    const int MaxPages = 25;
 
     readonly Dictionary<string, List<ChatLine>> talks = [];
     readonly Dictionary<ChatRoom, int> pages = [];
 
-    /// <summary>Rooms whose older lines are on their way, or all read.</summary>
+    /// <summary>Rooms whose older messages are loading, or have all been loaded.</summary>
     readonly HashSet<ChatRoom> loading = [];
     bool isClosed;
 
     static UserManager Player => UserManager.Instance;
     static TapChatAPI Chat => TapChatAPI.Instance;
 
-    /// <summary>What he has said in a talk has arrived, or can't.</summary>
+    /// <summary>Raised when a message from the player has been delivered, or can't be.</summary>
     public event Action<string>? Told;
 
-    /// <summary>Somebody says something; what was said before comes without a word.</summary>
+    /// <summary>Raised for each new message. Older ones are added silently.</summary>
     public event Action<string, ChatLine>? Said;
 
-    /// <summary>So many lines of a room were put before the others.</summary>
+    /// <summary>Raised when this number of older messages has been inserted before the others.</summary>
     public event Action<ChatRoom, int>? Older;
 
     public List<ChatLine> Of(string talk) => talks.TryGetValue(talk, out var lines) ? lines : talks[talk] = [];
@@ -40,7 +40,7 @@ public sealed class ChatLog
 
     public Task Open()
     {
-        Outbox.Instance.Ended += HasSaid;
+        Outbox.Instance.Ended += OnSent;
         return Begin();
     }
 
@@ -48,11 +48,11 @@ public sealed class ChatLog
     {
         talks.Clear();
         if (!Player.areFriendsKnown) await TapFriendsAPI.Instance.InitFriendInfos();
-        if (isClosed) return;                                                       // whoever came after him hears already
-        // First of all: what was written while the player was away comes as soon as the chat opens.
-        await Chat.AddListener(Hear, (friend, sender, message, _) =>
+        if (isClosed) return;                                                       // a newer log already receives the messages
+        // Subscribe first: messages that arrived while the player was away are delivered as soon as the chat opens.
+        await Chat.AddListener(OnMessage, (friend, sender, message, _) =>
         {
-            if (MayTalk(friend) && !IsBlocked(sender)) Recall(friend, new(sender, message.Text, message.Time));
+            if (MayTalk(friend) && !IsBlocked(sender)) AddOlder(friend, new(sender, message.Text, message.Time));
         });
         if (isClosed) return;
         foreach (string friend in Player.friendInfos.Select(static friend => friend.User.Id))
@@ -62,30 +62,30 @@ public sealed class ChatLog
             if (!await Chat.JoinComprehensiveChatRoom(room, Before(room))) _ = Cloud.Alone(() => JoinLater(room));
     }
 
-    /// <summary>A lost answer doesn't leave him without a room.</summary>
+    /// <summary>Joins a room after an answer was lost.</summary>
     async Task JoinLater(ChatRoom room)
     {
         bool hasJoined = await Retry.Later(() => Chat.JoinComprehensiveChatRoom(room, Before(room)), () => !isClosed, DateTimeUtil.Clock);
         if (hasJoined && !isClosed) Older?.Invoke(room, 0);
     }
 
-    /// <summary>Nobody looks at it any more.</summary>
+    /// <summary>Stops receiving messages.</summary>
     public void Close()
     {
         isClosed = true;
-        Outbox.Instance.Ended -= HasSaid;
+        Outbox.Instance.Ended -= OnSent;
     }
 
-    /// <summary>Reads the page before the oldest line. One that brings nothing was the last.</summary>
+    /// <summary>Loads the page before the oldest message. An empty page is the last one.</summary>
     public async Task ReadOlder(ChatRoom room)
     {
         int page = pages.GetValueOrDefault(room), before = Of(room.Key).Count;
-        if (page == MostPages || !loading.Add(room)) return;
+        if (page == MaxPages || !loading.Add(room)) return;
         pages[room] = page + 1;
         if (!await Chat.RefreshComprehensiveChat(room, Before(room)) || Of(room.Key).Count != before) loading.Remove(room);
     }
 
-    /// <summary>The player says something. While he is muted only he sees it.</summary>
+    /// <summary>Sends a message. If the player is muted, nobody else sees it.</summary>
     public void Say(string talk, string text)
     {
         bool isMuted = Player.endChatBannedTime > DateTimeUtil.GetBeiJingTime();
@@ -94,7 +94,7 @@ public sealed class ChatLog
 
     static FriendRecord Own => new(new(Player.ObjectId, Player.UserName, Player.Avatar, Player.ShortId, "", false), true, null);
 
-    void HasSaid(PostedChange posted, Answer answer)
+    void OnSent(PostedChange posted, Answer answer)
     {
         foreach (var (talk, lines) in talks)
             if (lines.FindIndex(line => line.Sending == posted.Number) is >= 0 and var at)
@@ -106,7 +106,7 @@ public sealed class ChatLog
             }
     }
 
-    void Hear(string talk, FriendRecord sender, string text, long time)
+    void OnMessage(string talk, FriendRecord sender, string text, long time)
     {
         if (!IsBlocked(sender) && (ChatRoom.Of(talk) != null || MayTalk(talk))) Add(talk, new(sender, text, time));
     }
@@ -117,11 +117,11 @@ public sealed class ChatLog
         Said?.Invoke(talk, line);
     }
 
-    /// <summary>Somebody may speak while it is read what was said before: his line comes twice then.</summary>
+    /// <summary>Returns whether the message is already there. Messages that arrive while older ones load come twice.</summary>
     bool IsThere(string talk, ChatLine line) =>
         Of(talk).Exists(other => (other.Time == line.Time || other.Sending != null) && other.Text == line.Text && other.Sender.User.Id == line.Sender.User.Id);
 
-    void Recall(string friend, ChatLine line)
+    void AddOlder(string friend, ChatLine line)
     {
         if (IsThere(friend, line)) return;
         int later = Of(friend).FindIndex(other => other.Time > line.Time);

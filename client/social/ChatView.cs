@@ -3,19 +3,19 @@ using System.Text.RegularExpressions;
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// The drawer in which players talk, in the open rooms and with each friend. It hears them from <see cref="Init"/> on, also
-/// while it is closed: then home's button shows the newest line, and a dot for friends.
+/// The drawer with the chat rooms and the chats with friends. It receives messages from <see cref="Init"/> on, even while it is closed. The button on
+/// the home screen then shows the latest message, and a dot for unread ones from friends.
 /// </summary>
 public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const int ShortName = 8;
-    const float Second = 1, NearTop = 1000;
+    const float UpdateInterval = 1, NearTop = 1000;
 
     [Id] readonly ScrollList comprehensiveContent = null!, friendContent = null!, FriendChatScrollView = null!;
     [Id] readonly Node emptyWorld = null!, emptyFriends = null!, redDots1 = null!;
     [Id] readonly Widget newMessagePromptBtn = null!, newMessagePromptTxt = null!, friendNameTxt = null!, inputField = null!, send = null!;
 
-    /// <summary>The last tab.</summary>
+    /// <summary>Index of the last tab.</summary>
     static readonly int Friends = ChatRoom.All.Length;
 
     readonly ChatLog log = new();
@@ -25,10 +25,10 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
     ChatRoom room = ChatRoom.World;
     string conversationKey = "";
     int newMessageCount;
-    float updateStatusCd, top, said = -Second;
+    float updateStatusCd, top, lastSent = -UpdateInterval;
     bool isStarted;
 
-    /// <summary>The column of friends and the talk with one of them are in sight.</summary>
+    /// <summary>Whether the chats with friends are visible.</summary>
     public bool ShowsFriends => IsOpen && pages.Shown == Friends;
 
     protected override void OnCreate()
@@ -55,17 +55,17 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         field.Sent += _ =>
         {
             OnSending();
-            App.Stage.SetFocus(field);                          // for the next line
+            App.Stage.SetFocus(field);                          // for the next message
         };
         send.Clicked += OnSending;
-        log.Said += Hear;
+        log.Said += OnMessage;
         log.Older += ShowOlder;
         log.Told += talk => (talk == room.Key ? comprehensiveContent : FriendChatScrollView).Refresh();
     }
 
     protected override void OnDestroy() => log.Close();
 
-    /// <summary>Begins to hear. Home does this as soon as it is there; otherwise the first opening does.</summary>
+    /// <summary>Starts receiving messages. The home screen calls this as soon as it appears; otherwise the first opening does.</summary>
     public void Init()
     {
         if (isStarted) return;
@@ -83,7 +83,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
 
     // ---- opening and closing
 
-    /// <summary>Opens it at the talk with a friend.</summary>
+    /// <summary>Opens the chat with a friend.</summary>
     public void Show(string userId)
     {
         people.Asked = userId;
@@ -98,7 +98,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         KeepFriendsFresh();
         _ = Cloud.Alone(TapFriendsAPI.Instance.LookAtFriends);
         Refill();
-        // Home's button shows what a friend has written: whoever taps it means to answer him, and not everybody.
+        // The home button shows messages from friends. Players who tap it want to answer the friend, not a whole room.
         if (pages.Shown != Friends && UnreadFriend) pages.Show(Friends);
         else if (pages.Shown == Friends) Turn(Friends);
     }
@@ -133,7 +133,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
             _ = Cloud.Alone(() => log.ReadOlder(room));
         top = comprehensiveContent.Offset;
         if ((updateStatusCd -= time) > 0) return;
-        updateStatusCd = Second;
+        updateStatusCd = UpdateInterval;
         KeepFriendsFresh();
         if (pages.Shown == Friends) ShowFriends();
     }
@@ -161,7 +161,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         row.Find("redDot").Visible = ChatLog.IsUnread(id);
     }
 
-    /// <summary>Shows the talk with a friend, and all of it is read.</summary>
+    /// <summary>Shows the chat with a friend, and marks it as read.</summary>
     void FriendChat(string userId)
     {
         if (conversationKey != userId)
@@ -178,13 +178,13 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
 
     void ShowDetails(FriendRecord who) => Of<PlayerDetails>(Scene).Show(who.User.Id, who.User.Avatar, who.User.Nickname, level: null);
 
-    // ---- lines
+    // ---- messages
 
-    void Hear(string talk, ChatLine line)
+    void OnMessage(string talk, ChatLine line)
     {
         if (Node.Scene == null) return;
         ShowAtHome(talk, line);
-        if (ChatRoom.Of(talk) == null) HearFriend(talk);
+        if (ChatRoom.Of(talk) == null) OnFriendMessage(talk);
         else if (talk != room.Key) return;
         else if (line.IsOwn || !comprehensiveContent.IsShown || comprehensiveContent.IsAtEnd) Fill(comprehensiveContent, talk);
         else
@@ -195,7 +195,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         }
     }
 
-    void HearFriend(string friend)
+    void OnFriendMessage(string friend)
     {
         if (ShowsFriends && friend == conversationKey)
         {
@@ -229,7 +229,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         list.Refresh();
     }
 
-    /// <summary>Lines were put above: what the player reads stays where it is.</summary>
+    /// <summary>Adds older messages at the top without moving those that the player is reading.</summary>
     void ShowOlder(ChatRoom older, int lines)
     {
         if (Node.Scene == null || older != room) return;
@@ -248,12 +248,12 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         comprehensiveContent.ToEnd();
     }
 
-    // ---- home's button
+    // ---- the button on the home screen
 
     static Widget? HomeLine => GUIFeedbacksManager.Instance?.Home?.Seek("menuTxt") as Widget;
     static Node? HomeDot => GUIFeedbacksManager.Instance?.Home?.Seek("chatBtn")?.Seek("redDot");
 
-    /// <summary>Of what was said before: a friend's line that the player hasn't read, or what somebody has said in a room since.</summary>
+    /// <summary>Shows the latest message on the home button: an unread one from a friend, or one from a room.</summary>
     void ShowLatest()
     {
         var talks = UserManager.Instance.friendInfos.Select(static friend => friend.User.Id).Where(ChatLog.IsUnread)
@@ -261,7 +261,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         if (talks.MaxBy(talk => log.Of(talk)[^1].Time) is { } talk) ShowAtHome(talk, log.Of(talk)[^1]);
     }
 
-    /// <summary>As much of a line as has room there: a long name is cut before what he says.</summary>
+    /// <summary>Shows as much of a message on the home button as fits. A long name is shortened before the text.</summary>
     static void ShowAtHome(string talk, ChatLine line)
     {
         if (HomeLine is not { } label) return;
@@ -284,15 +284,15 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         GUISoundManager.Instance?.PlayCommonButtonClick();
         string text = Unprintable().Replace(field.Text, ""), talk = pages.Shown == Friends ? conversationKey : room.Key;
         field.Set(text);
-        if (text == "" && App.Time < said + Second) return;             // pressed twice, and the line is on its way
+        if (text == "" && App.Time < lastSent + UpdateInterval) return;             // the player has pressed twice, and the message is already on its way
         if (text == "") Say("发送内容为空");
         else if (talk == "") Say("请选择聊天对象");
-        else if (field.Say(line => log.Say(talk, line))) said = (float)App.Time;
+        else if (field.Say(line => log.Say(talk, line))) lastSent = (float)App.Time;
     }
 
-    /// <summary>Somebody may have muted him meanwhile.</summary>
+    /// <summary>Reloads whether the player is muted, because a moderator may have changed that.</summary>
     static Task ReadMute() => TapDataStorage.Instance.GetChatBanned(UserManager.Instance.ObjectId, isFresh: true);
 
-    /// <summary>Pictures for which the game's face has no letter.</summary>
+    /// <summary>Emoji and other characters that the client's font doesn't contain.</summary>
     [GeneratedRegex(@"\p{Cs}|\p{Co}|\p{Cn}|[\u2702-\u27B0]")] private static partial Regex Unprintable();
 }

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Social;
 
-/// <summary>All friends, those first with whom one can play now; and the ways to find others.</summary>
+/// <summary>All friends, with those first who can play now, and ways to find new ones.</summary>
 public sealed class FriendsView() : Panel("friends", opens: static sounds => sounds.PlayCommonButtonClick())
 {
-    const float Second = 1;
+    const float UpdateInterval = 1;
 
     [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Node emptyFriends = null!, friendsRequestRedDot = null!;
@@ -59,10 +59,10 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         if ((updateFriendListTime -= time) <= 0) Refresh();
     }
 
-    /// <summary>From memory; the flag has the service read them again when something changes.</summary>
+    /// <summary>Shows the friends from memory. The flag makes the client reload them when something changes.</summary>
     void Refresh()
     {
-        updateFriendListTime = Second;
+        updateFriendListTime = UpdateInterval;
         if (MenuManager.Instance is { } menu) menu.needUpdateFriendList = true;
         friends.Clear();
         friends.AddRange(UserManager.Instance.friendInfos);
@@ -76,10 +76,10 @@ public sealed class FriendsView() : Panel("friends", opens: static sounds => sou
         else _ = Press.Run(search, () => popUpView.Search(name.Text));
     }
 
-    // ---- what rows here and in the window do
+    // ---- actions for rows, here and in the window
 
-    internal void ShowCard(ScrollList list, int entry, FriendRecord who) =>
-        Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, list.MiddleOf(entry), level: null, this);
+    internal void ShowCard(ScrollList list, int entry, FriendRecord player) =>
+        Of<PlayerDetails>(Scene).ShowCard(player.User.Id, player.User.Avatar, player.User.Nickname, list.MiddleOf(entry), level: null, this);
 
     internal void AskRemove(FriendRecord friend)
     {

@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Social;
 
-/// <summary>A letter, and what lies in it. What it says about its state is what the server has confirmed.</summary>
+/// <summary>A mail with its reward. Its state is what the server has confirmed.</summary>
 public sealed class Mail
 {
     public enum Gift { None, Coins, Hero, Skin, Vouchers }
@@ -11,13 +11,13 @@ public sealed class Mail
     const string Gold = "<color=#FED702>";
 
     readonly Row row;
-    readonly PlayerMail letter;
+    readonly PlayerMail mail;
     readonly string reward;
 
     public Mail(Row row)
     {
-        (this.row, letter) = (row, row.As<PlayerMail>());
-        (reward, IsOpen, IsReceived, Kind) = (letter.rewardContent, letter.type == TapDataStorage.OpenedMail, letter.isReceive, (Gift)letter.rewardType);
+        (this.row, mail) = (row, row.As<PlayerMail>());
+        (reward, IsOpen, IsReceived, Kind) = (mail.rewardContent, mail.type == TapDataStorage.OpenedMail, mail.isReceive, (Gift)mail.rewardType);
         if (IsMoney && int.TryParse(reward, NumberStyles.None, CultureInfo.InvariantCulture, out int count)) Count = count;
         string[] skin = reward.Split('_');
         if (Kind is Gift.Hero or Gift.Skin) Hero = GameData.Heroes.FirstOrDefault(hero => hero.HeroName == skin[0]);
@@ -37,28 +37,28 @@ public sealed class Mail
     public int Count { get; }
     public HeroInfo? Hero { get; }
 
-    /// <summary>From 1 on.</summary>
+    /// <summary>Number of the skin, from 1.</summary>
     public int Skin { get; }
 
-    /// <summary>What lies in it is something that the game knows.</summary>
+    /// <summary>Whether this version of the client knows the reward.</summary>
     public bool IsKnown => Kind switch { Gift.Coins or Gift.Vouchers => Count > 0, Gift.Hero => Hero != null, Gift.Skin => Skin > 0, _ => false };
 
-    /// <summary>This player's clock.</summary>
+    /// <summary>When the mail was sent, in local time.</summary>
     public DateTime Time => DateTimeUtil.Local(row.CreatedAt);
 
-    public string Title => Known(letter.title);
+    public string Title => Known(mail.title);
 
     public string Date(DateTime now) => DateTimeUtil.DayAndClock(Time, now);
 
-    /// <summary>What is written in it. The answer to a report is put together from what came of it.</summary>
+    /// <summary>The text of the mail. For the answer to a report it is put together from the result.</summary>
     public string Content
     {
         get
         {
-            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture)), mode = Mark(Known(letter.gameMode ?? ""));
-            string reasons = Mark(string.Join('/', (letter.accusationType ?? "").Split('/').Select(Known)));
-            string target = letter.targetName is { } name ? Mark(name) : "", deducted = Number(letter.deductScore), total = Number(letter.deductTotalScore);
-            string[]? values = letter.key switch
+            string date = Mark(Time.ToString("yyyy-MM-dd HH:mm", CultureInfo.InvariantCulture)), mode = Mark(Known(mail.gameMode ?? ""));
+            string reasons = Mark(string.Join('/', (mail.accusationType ?? "").Split('/').Select(Known)));
+            string target = mail.targetName is { } name ? Mark(name) : "", deducted = Number(mail.deductScore), total = Number(mail.deductTotalScore);
+            string[]? values = mail.key switch
             {
                 "举报反馈1" => [date, mode, reasons, deducted, total],
                 "举报反馈2" => [date, mode, target],
@@ -66,12 +66,12 @@ public sealed class Mail
                 "举报反馈4" => [date, mode, reasons, deducted],
                 _ => null
             };
-            return values == null ? Known(letter.content)
-                : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(letter.key!), values);
+            return values == null ? Known(mail.content)
+                : string.Format(CultureInfo.InvariantCulture, MenuManager.Localization(mail.key!), values);
         }
     }
 
-    /// <summary>Operators write letters of their own.</summary>
+    /// <summary>Returns the translation of a text, or the text itself: operators also write their own mails.</summary>
     static string Known(string text) => LocalizationUtil.Known(text) ?? text;
 
     static string Number(int? score) => score is { } known ? Mark(Numbers.Of(known)) : "0";

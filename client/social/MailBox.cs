@@ -2,34 +2,34 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Social;
 
-/// <summary>What was taken out of letters at once: coins and vouchers, and heroes or skins.</summary>
+/// <summary>The rewards that were claimed together: coins and vouchers, heroes and skins.</summary>
 public sealed record Received(List<Gift> Money, List<Mail> Unlocked)
 {
     public bool IsEmpty => Money.Count + Unlocked.Count == 0;
 
-    /// <summary>What became of the last one that couldn't be taken.</summary>
+    /// <summary>The outcome of the last claim that failed.</summary>
     public Outcome Failure { get; set; }
 }
 
 /// <summary>
-/// The player's letters, the unread ones first. A gift and the mark that it was taken are written together, or not at all;
-/// what failed can be taken again. One thing is taken at a time.
+/// The player's mails, unread ones first. A reward and the mark that it has been claimed are saved together, so a
+/// claim that fails can be repeated. Only one reward is claimed at a time.
 /// </summary>
 public sealed class MailBox(Action<Sentence> say)
 {
     readonly HashSet<string> removed = [];
-    Task taking = Task.CompletedTask;
+    Task claiming = Task.CompletedTask;
 
     public List<Mail> Mails { get; private set; } = [];
     public bool HasRewards => Mails.Exists(static mail => mail is { IsWaiting: true, IsKnown: true });
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>The server has told once what there is.</summary>
+    /// <summary>Whether the mails have been loaded at least once.</summary>
     public bool IsKnown { get; private set; }
 
-    /// <summary>Without an answer the letters stay as they are, and what was done to one while they were read holds.</summary>
-    /// <returns>null: nobody knows whether there are any</returns>
+    /// <summary>Loads the mails. Without an answer, they stay as they are. Changes that are made during the load are kept.</summary>
+    /// <returns>null if the mails have never been loaded</returns>
     public async Task<List<Mail>?> Load()
     {
         if (await Store.GetMail(isNewMail: false) is not { } rows) return IsKnown ? Mails : null;
@@ -42,7 +42,7 @@ public sealed class MailBox(Action<Sentence> say)
     static Mail Update(Mail? known, Mail read)
     {
         if (known == null) return read;
-        if (known.IsOpen && !read.IsOpen) TellOpen(read);           // that was lost on the way
+        if (known.IsOpen && !read.IsOpen) SendOpened(read);           // the request was lost, so send it again
         known.IsOpen |= read.IsOpen;
         known.IsReceived |= read.IsReceived;
         return known;
@@ -52,14 +52,14 @@ public sealed class MailBox(Action<Sentence> say)
 
     public void Open(Mail mail)
     {
-        if (!mail.IsOpen) TellOpen(mail);
+        if (!mail.IsOpen) SendOpened(mail);
         mail.IsOpen = true;
         Sort();
     }
 
-    static void TellOpen(Mail mail) => _ = Cloud.Alone(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
+    static void SendOpened(Mail mail) => _ = Cloud.Alone(() => Store.SetMailType(TapDataStorage.OpenedMail, mail.Id));
 
-    /// <summary>They are gone when the server knows it.</summary>
+    /// <summary>Deletes mails as soon as the server has done so.</summary>
     public async Task Remove(params Mail[] mails)
     {
         await Store.SetMailType(TapDataStorage.DeletedMail, [.. mails.Select(static mail => mail.Id)]);
@@ -69,9 +69,9 @@ public sealed class MailBox(Action<Sentence> say)
 
     public Task<Received> Take(IReadOnlyList<Mail> mails)
     {
-        var turn = TakeInTurn(taking, [.. mails]);
-        taking = turn;
-        return turn;
+        var claim = TakeInTurn(claiming, [.. mails]);
+        claiming = claim;
+        return claim;
     }
 
     async Task<Received> TakeInTurn(Task before, Mail[] mails)
@@ -82,7 +82,7 @@ public sealed class MailBox(Action<Sentence> say)
         {
             if (!mail.IsWaiting) continue;
             if (mail.IsKnown) await Take(mail, received);
-            else Engine.Log.Error($"the gift \"{mail.Reward}\" of letter {mail.Id} is nothing the game knows");
+            else Engine.Log.Error($"Unknown reward \"{mail.Reward}\" in mail {mail.Id}: a newer version of the client may know it");
         }
         Sort();
         return received;
@@ -98,7 +98,7 @@ public sealed class MailBox(Action<Sentence> say)
         }
         mail.IsReceived = true;
         mail.IsOpen = true;
-        if (outcome == Outcome.Already) return;                 // from another window
+        if (outcome == Outcome.Already) return;                 // claimed from another client
         if (got!.IsLook) received.Unlocked.Add(mail);
         else received.Money.Add(got);
         if (!got.IsLook && !mail.IsMoney) say(Present.Says(RewardHeroInfo.Of(mail.Reward)!, RewardInfo.Of(got)));

@@ -3,10 +3,10 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Social;
 
-/// <summary>One letter that is open, or all that came out of several.</summary>
+/// <summary>Shows a mail, or the rewards that were claimed from several.</summary>
 sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static sounds => sounds.PlayBackReturnSound())
 {
-    const float Short = 206, Long = 430, Longest = 100_000;
+    const float HeightWithReward = 206, Height = 430, MaxHeight = 100_000;
 
     [Id] readonly Widget popTitle = null!, coin = null!, coinCount = null!, cancelLabel = null!, confirmLabel = null!;
     [Id] readonly Node coinView = null!, heroSkinView = null!;
@@ -23,7 +23,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         page.Attach(new LinkOpener());
         (scrollView.Make, scrollView.Count) = (() => page, 1);
         cancelLabel.Clicked += Close;
-        Widgets.Find<Widget>("shade").Clicked += Close;             // the cross of the window below shows through it
+        Widgets.Find<Widget>("shade").Clicked += Close;             // the close button of the window below is visible through it
         confirmLabel.Clicked += () =>
         {
             Widgets.Visible = false;
@@ -41,7 +41,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         heroSkinView.Visible = mail.Hero != null;
         coinCount.Text = "x" + Numbers.Of(mail.Count);
         heroSkinView.Find<Widget>("portraitImg").Look = Portrait(mail);
-        float height = mail.HasReward ? Short : Long;
+        float height = mail.HasReward ? HeightWithReward : Height;
         (scrollView.Size.Y, scrollView.At.Y) = (height, top + height / 2);
         if (mail.Content.Any(static letter => letter is >= '一' and <= '鿿')) _ = Cloud.Alone(() => Translate(mail.Content));
     }
@@ -56,7 +56,7 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         receivedAllRewardView.Refresh();
     }
 
-    /// <param name="cancel">"": there is nothing to decide</param>
+    /// <param name="cancel">"" if there is nothing to decide</param>
     void Show(string title, string message, string confirm, string cancel, Action? confirmed)
     {
         popTitle.Text = title;
@@ -70,9 +70,9 @@ sealed class MailPopUp() : Panel("", opens: static _ => { }, closes: static soun
         Open();
     }
 
-    void Fit() => (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = Longest }).Y, 0);
+    void Fit() => (scrollView.Step.Y, scrollView.Offset) = (page.Size.Y = page.SizeFor(page.Size with { Y = MaxHeight }).Y, 0);
 
-    /// <summary>Who writes to everybody writes in Chinese.</summary>
+    /// <summary>Translates the text, because mails to all players are written in Chinese.</summary>
     async Task Translate(string content)
     {
         if (await MenuManager.TranslateText(page, content)) Fit();

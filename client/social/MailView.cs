@@ -2,7 +2,7 @@ using Velmora.Client.Rewards;
 
 namespace Velmora.Client.Social;
 
-/// <summary>The letters on the table. What lies in them can be taken one by one, or all at once.</summary>
+/// <summary>The player's mails. Rewards can be claimed one by one, or all at once.</summary>
 public sealed class MailView() : Panel("mail", "MailView", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly ScrollList itemParent = null!;
@@ -56,7 +56,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
     {
         box.Open(mail);
         Refresh();
-        bool takes = mail.IsWaiting;                            // as the button says it, whatever is on its way
+        bool takes = mail.IsWaiting;                            // what the button says, even if another claim is in progress
         mailPopUp.Show(mail, () => _ = Press.Run(App, async () =>
         {
             await (takes ? Take(mail) : Waiting.For(Node, box.Remove(mail)));
@@ -79,7 +79,7 @@ public sealed class MailView() : Panel("mail", "MailView", opens: static sounds 
         if (received.IsEmpty) return;
         GUISoundManager.Instance?.PlayReceivingRewardSound();
         if (IsOpen) mailPopUp.Show(received);
-        else Say("领取成功");                                   // he has put the letters away meanwhile
+        else Say("领取成功");                                   // the player has closed the mails in the meantime
     }
 
     async Task<Received> Receive(IReadOnlyList<Mail> mails)

@@ -3,14 +3,14 @@ using Velmora.Client.Profile;
 namespace Velmora.Client.Social;
 
 /// <summary>
-/// Another player, and what one can do with him: in full in the middle, or as a short card beside the row that was tapped.
-/// Every button closes it.
+/// Another player, and what the signed-in player can do with them: in full in the middle of the
+/// screen, or as a small card next to a row. Every button closes it.
 /// </summary>
 public sealed class PlayerDetails() : Panel("card", "content", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const float Gap = 20;
 
-    /// <summary>The widgets that both forms have, in the short one with "card" before their names.</summary>
+    /// <summary>The widgets of one of the two forms. The IDs of the small one begin with "card".</summary>
     sealed class Form(Node root, Func<string, string> id)
     {
         public readonly Node Root = root;
@@ -30,7 +30,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
     protected override void OnCreate()
     {
         full = new(Widgets.Find("content"), static id => char.ToLowerInvariant(id[0]) + id[1..]);
-        small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);            // the whole screen is named "card", too
+        small = new(Widgets.Find("cardAvatarImg").Parent!, static id => "card" + id);            // the whole screen has the ID "card", too
         shadow = shade.Look;
         shade.Clicked += Close;
         Exit = shade;
@@ -51,8 +51,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         act();
     };
 
-    /// <param name="url">the address of his picture; "" when the caller doesn't know it</param>
-    /// <param name="level">of his rank; 0: none; null: the caller doesn't know it</param>
+    /// <param name="url">URL of the avatar; "" if the caller doesn't know it</param>
+    /// <param name="level">level of the rank; 0 for none, null if the caller doesn't know it</param>
     public void Show(string userId, string url, string name, int? level)
     {
         parent = null;
@@ -63,8 +63,8 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         Open();
     }
 
-    /// <param name="position">a point of the window, in canvas units, beside which the card stands: <c>row.Place.Middle</c></param>
-    /// <param name="parent">what makes room when a button leads elsewhere</param>
+    /// <param name="position">point in canvas units of the window, next to which the card appears, such as <c>row.Place.Middle</c></param>
+    /// <param name="parent">the panel to hide when a button leads elsewhere</param>
     public void ShowCard(string userId, string url, string name, Vector2 position, int? level = 0, Panel? parent = null)
     {
         this.parent = parent;
@@ -83,7 +83,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         Share(608, small.AddFriend, cardInviteBtn, small.Chat, small.ViewInfo);
     }
 
-    /// <summary>What a friend does stands in one place, and changes while the card is open. Of himself the player knows it.</summary>
+    /// <summary>The status of a friend, which may change while the card is open, or of the player; null for all others.</summary>
     string? State => Friends.GetFriendInfo(userId) is { } friend
         ? FriendStatus.Of(friend) : userId == UserManager.Instance.ObjectId ? FriendStatus.Presence(true) : null;
 
@@ -119,7 +119,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         if (asked == openings) form.Rank.ShowRank(level, form.State);
     }
 
-    /// <summary>An answer that comes when the card shows somebody else is dropped.</summary>
+    /// <summary>Loads what the caller didn't know. The answer is ignored if the card shows another player by then.</summary>
     async Task LookUp(Form form)
     {
         int asked = openings;
@@ -128,7 +128,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         if (url == "") form.Avatar.ShowFace(url = found.User.Avatar);
     }
 
-    /// <summary>The buttons that are there stand side by side, whoever is missing.</summary>
+    /// <summary>Distributes the visible buttons over the width.</summary>
     static void Share(float width, params ReadOnlySpan<Widget> buttons)
     {
         int count = 0, at = 0;
@@ -137,11 +137,11 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
             if (button.Visible) (button.Size.X, button.At.X) = (width / count, width * ((at++ + .5f) / count - .5f));
     }
 
-    // ---- what the buttons do
+    // ---- actions of the buttons
 
     void AddFriend() => Friends.AddFriend(userId, () => Say("已发送好友申请"));
 
-    /// <summary>Whoever opened the card beside his talk is there already.</summary>
+    /// <summary>Opens the chat with the player, unless it is already open behind the card.</summary>
     void Chat()
     {
         var chat = Of<ChatView>(Scene);
@@ -150,7 +150,7 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
         chat.Show(userId);
     }
 
-    /// <summary>He may have gone meanwhile: then the room tells it.</summary>
+    /// <summary>Invites a friend to play. If the friend has gone offline, the room says so.</summary>
     void Invite()
     {
         if (Friends.GetFriendInfo(userId) is not { } friend) return;
@@ -160,17 +160,17 @@ public sealed class PlayerDetails() : Panel("card", "content", opens: static sou
 
     void Block()
     {
-        string who = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
-        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => Friends.BlockFriend(who, () => Say("拉黑成功，不会收到该玩家聊天信息")));
+        string target = userId, list = $"{MenuManager.Localization("好友1")}-{MenuManager.Localization("黑名单")}";
+        AskAbout("确定拉黑{0}吗 拉黑游戏好友 会删除好友关系 可在{1}中解除屏蔽", list, () => Friends.BlockFriend(target, () => Say("拉黑成功，不会收到该玩家聊天信息")));
     }
 
     void Mute()
     {
-        string who = userId;
-        AskAbout("确定禁言{0}吗", "", () => TapDataStorage.Instance.AddChatBanned(who));
+        string target = userId;
+        AskAbout("确定禁言{0}吗", "", () => TapDataStorage.Instance.AddChatBanned(target));
     }
 
-    /// <summary>With his name in gold, and a place.</summary>
+    /// <summary>Asks a question with the player's name, and another text, in gold.</summary>
     void AskAbout(string question, string place, Func<Task> confirmed)
     {
         static string Gold(string words) => $"<color=#FED702>{Typed.Line(words)}</color>";

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Social;
 
-/// <summary>The window over the friends: players who were found, who ask for friendship, or who are blocked.</summary>
+/// <summary>The window on top of the friends: search results, friend requests, or blocked players.</summary>
 sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds => sounds.PlayBackReturnSound())
 {
     enum Kind { Found, Requests, Blocked }
@@ -10,7 +10,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
     [Id] readonly Widget popUpTitleTxt = null!;
     readonly List<(FriendRecord Who, FriendRequest? Request)> popUpItems = [];
     Kind kind;
-    int asked;
+    int lastLoad;
     bool isSearchUser;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
@@ -21,60 +21,60 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         popUpItemParent.OnTap(i => screen.ShowCard(popUpItemParent, i, popUpItems[i].Who), "avatarImg");
         popUpItemParent.OnTap(i => Of<ChatView>(Scene).Show(popUpItems[i].Who.User.Id), "chatBtn");
         popUpItemParent.OnTap(i => screen.AskRemove(popUpItems[i].Who), "removeBtn");
-        OnTap("addBtn", (who, _) => Friends.AddFriend(who, () => Say("已发送好友申请")));
+        OnTap("addBtn", (player, _) => Friends.AddFriend(player, () => Say("已发送好友申请")));
         OnTap("acceptBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Accept));
         OnTap("declineBtn", (_, request) => Friends.ReplyFriendshipRequest(request!, TapFriendsAPI.ReplyType.Decline));
         popUpItemParent.OnPress(i => Unblock(popUpItems[i].Who), "unblockFriendBtn");
         popUpItemParent.OnTap(i => AskBlock(popUpItems[i].Who), "blockFriendBtn");
     }
 
-    /// <summary>What goes by the outbox: the row goes at once, so a second tap meets another one.</summary>
+    /// <summary>For actions that go through the outbox. The row disappears at once, so a second tap hits the next one.</summary>
     void OnTap(string button, Action<string, FriendRequest?> act) => popUpItemParent.OnTap(i =>
     {
-        var (who, request) = popUpItems[i];
-        Remove(who);
+        var (player, request) = popUpItems[i];
+        Remove(player);
         if (kind == Kind.Found && popUpItems.Count == 0) Close();
-        act(who.User.Id, request);
+        act(player.User.Id, request);
     }, button);
 
-    void Remove(FriendRecord who)
+    void Remove(FriendRecord player)
     {
-        popUpItems.RemoveAll(item => item.Who == who);
+        popUpItems.RemoveAll(item => item.Who == player);
         Refresh();
     }
 
-    async Task Unblock(FriendRecord who)
+    async Task Unblock(FriendRecord player)
     {
-        await Friends.UnblockFriend(who.User.Id);
-        Remove(who);
+        await Friends.UnblockFriend(player.User.Id);
+        Remove(player);
         await Friends.UpdateFriendInfos();
     }
 
-    void AskBlock(FriendRecord who)
+    void AskBlock(FriendRecord player)
     {
-        Ask("拉黑", new("确定拉黑{0}吗", $"[{who.User.Nickname}]"), "确定", async () =>
+        Ask("拉黑", new("确定拉黑{0}吗", $"[{player.User.Nickname}]"), "确定", async () =>
         {
-            await Friends.BlockFriend(who.User.Id);
-            Remove(who);
+            await Friends.BlockFriend(player.User.Id);
+            Remove(player);
         });
     }
 
     // ---- the three lists
 
-    /// <param name="name">or the ID in the other one's settings</param>
+    /// <param name="name">the name, or the ID in the other player's settings</param>
     public async Task Search(string name)
     {
         if (isSearchUser) return;
         isSearchUser = true;
         try
         {
-            int mine = ++asked;
+            int load = ++lastLoad;
             var found = await Friends.SearchUserByName(name);
             if (found == null) Say("玩家不存在");
             else
             {
-                if (await Friends.SearchUserByShortCode(name) is { } numbered) found = [numbered, .. found.Where(who => who.User.Id != numbered.User.Id)];
-                Show(mine, Kind.Found, "查找好友", found.Select(static who => (who, (FriendRequest?)null)));
+                if (await Friends.SearchUserByShortCode(name) is { } numbered) found = [numbered, .. found.Where(player => player.User.Id != numbered.User.Id)];
+                Show(load, Kind.Found, "查找好友", found.Select(static player => (player, (FriendRequest?)null)));
             }
         }
         finally { isSearchUser = false; }
@@ -82,15 +82,15 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     public async Task ShowRequests()
     {
-        int mine = ++asked;
+        int load = ++lastLoad;
         await Friends.LookForRequests();
-        Show(mine, Kind.Requests, "申请列表", Waiting);
+        Show(load, Kind.Requests, "申请列表", Waiting);
     }
 
     static IEnumerable<(FriendRecord, FriendRequest?)> Waiting =>
         UserManager.Instance.friendRequests.Select(static request => (new FriendRecord(request.From, true, null), (FriendRequest?)request));
 
-    /// <summary>Who asks while it is open stands there, too, and who has his answer doesn't.</summary>
+    /// <summary>Keeps the friend requests up to date while the window is open.</summary>
     protected override void OnUpdate(float time)
     {
         if (kind != Kind.Requests) return;
@@ -103,14 +103,14 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     public async Task ShowBlocked()
     {
-        int mine = ++asked;
-        if (await Friends.QueryBlockList() is { } blocked) Show(mine, Kind.Blocked, "黑名单", blocked.Select(static who => (who, (FriendRequest?)null)));
+        int load = ++lastLoad;
+        if (await Friends.QueryBlockList() is { } blocked) Show(load, Kind.Blocked, "黑名单", blocked.Select(static player => (player, (FriendRequest?)null)));
     }
 
-    /// <summary>Only what was asked for last is shown.</summary>
-    void Show(int mine, Kind kind, string title, IEnumerable<(FriendRecord, FriendRequest?)> players)
+    /// <summary>Shows a list, unless another one has been requested in the meantime.</summary>
+    void Show(int load, Kind kind, string title, IEnumerable<(FriendRecord, FriendRequest?)> players)
     {
-        if (mine != asked || !screen.IsOpen) return;
+        if (load != lastLoad || !screen.IsOpen) return;
         this.kind = kind;
         popUpItems.Clear();
         popUpItems.AddRange(players);
@@ -121,7 +121,7 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
         Open();
     }
 
-    protected override void OnHide() => asked++;
+    protected override void OnHide() => lastLoad++;
 
     public void Refresh()
     {
@@ -131,13 +131,13 @@ sealed class PlayersPopUp(FriendsView screen) : Panel("", closes: static sounds 
 
     void ShowPlayer(Node row, int i)
     {
-        var who = popUpItems[i].Who;
-        row.ShowFriend(who, "remarksTxt");
+        var player = popUpItems[i].Who;
+        row.ShowFriend(player, "remarksTxt");
         if (kind != Kind.Found) row.Find<Widget>("remarksTxt").Text = "";
-        bool isFriend = Friends.GetFriendInfo(who.User.Id) != null, isFound = kind == Kind.Found;
+        bool isFriend = Friends.GetFriendInfo(player.User.Id) != null, isFound = kind == Kind.Found;
         foreach (string button in (ReadOnlySpan<string>)["acceptBtn", "declineBtn", "blockFriendBtn"]) row.Find(button).Visible = kind == Kind.Requests;
         row.Find("unblockFriendBtn").Visible = kind == Kind.Blocked;
-        row.Find("addBtn").Visible = isFound && !isFriend && who.User.Id != UserManager.Instance.ObjectId;
+        row.Find("addBtn").Visible = isFound && !isFriend && player.User.Id != UserManager.Instance.ObjectId;
         row.Find("chatBtn").Visible = row.Find("removeBtn").Visible = isFound && isFriend;
     }
 }

@@ -7,14 +7,14 @@ using Xunit.Sdk;
 namespace Velmora.Client.Tests;
 
 /// <summary>
-/// Each test begins as the program does, with a game of its own. What it leaves under way waits for its <see cref="Loop"/>,
-/// which ends with it.
+/// Runs each test like a new client, with a <see cref="Game"/> of its own. Work that a test leaves
+/// unfinished waits for its <see cref="Loop"/> and ends with it.
 /// </summary>
 public sealed class CleanStart(IMessageSink sink) : Watched(sink)
 {
     static readonly PerGame<MainLoop> own = new(static () => new());
 
-    /// <summary>The running test's: brings the answers of what it has asked.</summary>
+    /// <summary>The main loop of the running test, which delivers the answers to its requests.</summary>
     public static MainLoop Loop => own.Value;
 
     protected override Task<RunSummary> Run(Func<Task<RunSummary>> test) => Task.Factory.StartNew(() => MainLoop.Run(async () =>

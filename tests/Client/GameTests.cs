@@ -6,20 +6,21 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests;
 
-/// <summary>Several games run in one process and never meet by accident.</summary>
+/// <summary>Several clients can run in one process without affecting each other.</summary>
 public sealed partial class GameTests
 {
     [Fact]
-    public void What_can_change_belongs_to_a_game()
+    public void Static_fields_are_immutable_or_belong_to_one_client()
     {
         var types = typeof(MenuManager).Assembly.GetTypes().Where(static type => !type.Name.Contains('<'));
         var fields = types.SelectMany(
             static type => type.GetFields(BindingFlags.Static | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly));
-        var loose = fields.Where(static field => !field.IsLiteral && (!field.IsInitOnly || CanChange(field.FieldType)));
-        Assert.Equal("", string.Join('\n', loose.Select(static field => $"{field.DeclaringType!.Name}.{field.Name} can change: make it an Own, or read-only")));
+        var mutable = fields.Where(static field => !field.IsLiteral && (!field.IsInitOnly || CanChange(field.FieldType)));
+        Assert.Equal("",
+            string.Join('\n', mutable.Select(static field => $"{field.DeclaringType!.Name}.{field.Name} can change: make it a PerGame, or read-only")));
     }
 
-    /// <summary>All that the game, its server and the trials are made of.</summary>
+    /// <summary>Returns all assemblies of the client, its server and the trials.</summary>
     static IEnumerable<Assembly> Assemblies()
     {
         var all = new Dictionary<string, Assembly>();
@@ -35,25 +36,25 @@ public sealed partial class GameTests
     }
 
     /// <summary>
-    /// Whoever reads a name knows what is meant. Grass and what fades out are called the same in a match and where they are shown, and a
-    /// PlayerInfo is what partners know by that name.
+    /// A type name must mean only one thing. Grass and FadeOut are called the same in the simulation
+    /// and in the client, and partners know PlayerInfo by that name.
     /// </summary>
     [Fact]
-    public void A_name_means_one_thing()
+    public void Type_names_are_unique()
     {
         var types = Assemblies().SelectMany(static assembly => assembly.GetTypes())
             .Where(static type => !type.IsNested && type.Namespace?.StartsWith(nameof(Velmora)) == true);
         string[] shared = [.. types.GroupBy(static type => type.Name)
             .Where(static same => same.Count() > 1 && same.Key is not ("Grass" or "FadeOut" or "PlayerInfo")).Select(static same => string.Join(", ", same))];
-        Assert.True(shared.Length == 0, "Give one of each line another name:\n" + string.Join('\n', shared));
+        Assert.True(shared.Length == 0, "Rename all but one type in each line:\n" + string.Join('\n', shared));
     }
 
     /// <summary>
-    /// He has talked, called a friend, looked at his pages; and all of it is gone with him. What is his alone stands in a
-    /// <see cref="PerPlayer{T}"/>.
+    /// The player has chatted, invited a friend and opened many pages. All of that must disappear with the player.
+    /// Data of a single player belong into a <see cref="PerPlayer{T}"/>.
     /// </summary>
     [Fact, Trait("Needs", "server")]
-    public void Who_plays_next_finds_nothing_of_who_was_here_before() => Device.Play(async device =>
+    public void Signing_out_leaves_no_data_for_the_next_player() => Device.Play(async device =>
     {
         const string said = "Miaumiau";
         var (_, friend) = await device.Befriend();
@@ -81,7 +82,10 @@ public sealed partial class GameTests
         Assert.True(left.Length == 0, string.Join('\n', left));
     });
 
-    /// <summary>Collections, and classes of the game with a field that isn't read-only. What a class is made with stays.</summary>
+    /// <summary>
+    /// Returns whether a type is mutable: a collection, or a class of the client with a field
+    /// that isn't read-only. Constructor parameters don't count.
+    /// </summary>
     static bool CanChange(Type type) => type.GetMethod("Clear", []) != null || type.Assembly == typeof(MenuManager).Assembly && type.IsClass
         && type.GetFields(BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic)
             .Any(static field => !field.IsInitOnly && !field.Name.EndsWith(">P"));

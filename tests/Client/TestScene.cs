@@ -2,14 +2,14 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Tests;
 
-/// <summary>An empty scene without a window, in which time passes when told.</summary>
+/// <summary>An empty scene without a window. Time passes only during <see cref="Run"/>.</summary>
 sealed class TestScene : IDisposable
 {
     sealed class Empty : Scene;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
 
-    /// <param name="remembered">by an earlier game on this device</param>
+    /// <param name="remembered">the preferences of an earlier client on this device</param>
     public TestScene(string? remembered = null)
     {
         Remembered = remembered ?? Path.Combine(folder.FullName, "preferences.json");
@@ -25,23 +25,23 @@ sealed class TestScene : IDisposable
     public Scene Scene { get; }
     public Node Root => Scene.Root;
 
-    /// <summary>The short messages so far. Each is gone soon, perhaps before the rest that a test waits for.</summary>
+    /// <summary>All short messages so far. Each disappears soon, perhaps before a test checks for it.</summary>
     public IReadOnlyList<string> Heard
     {
         get
         {
             Read();
-            return heard;
+            return messages;
         }
     }
 
-    readonly List<string> heard = [];
+    readonly List<string> messages = [];
     Node[] toasts = [];
 
     void Read()
     {
         Node[] now = [.. App.Scenes.All.SelectMany(static scene => scene.Root.Kids).SelectMany(static kid => kid.Component<MessagesUI>()?.Toasts ?? [])];
-        heard.AddRange(now.Except(toasts).Select(static row => ((Widget)row).Text.Trim()));
+        messages.AddRange(now.Except(toasts).Select(static row => ((Widget)row).Text.Trim()));
         toasts = now;
     }
 

@@ -3,15 +3,20 @@ using Velmora.Running;
 
 namespace Velmora.Client.Tests;
 
-/// <summary>Looks through all that a game holds, as far as it is the game's own or a collection, and says where certain words stand.</summary>
+/// <summary>
+/// Searches everything that a game holds for certain words, and returns where they are. It follows only collections and the client's own classes.
+/// </summary>
 static class Traces
 {
     const BindingFlags All = BindingFlags.Instance | BindingFlags.Public | BindingFlags.NonPublic | BindingFlags.DeclaredOnly;
 
-    static readonly Type[] passedOver = [typeof(Delegate), typeof(Node), typeof(Component), typeof(Scene), typeof(Secrets)];
+    static readonly Type[] ignored = [typeof(Delegate), typeof(Node), typeof(Component), typeof(Scene), typeof(Secrets)];
 
-    /// <summary>Scenes go by themselves, and what is <see cref="Kept{T}"/> waits for its own player, as the key to his account does.</summary>
-    static bool IsLookedInto(Type type) => !Array.Exists(passedOver, kind => kind.IsAssignableFrom(type))
+    /// <summary>
+    /// Returns whether to search objects of this type. Scenes end by themselves, and <see cref="Kept{T}"/>
+    /// data wait for their own player, like the key of the account.
+    /// </summary>
+    static bool IsSearched(Type type) => !Array.Exists(ignored, kind => kind.IsAssignableFrom(type))
         && !(type.IsGenericType && type.GetGenericTypeDefinition() == typeof(Kept<>))
         && (type.Assembly.GetName().Name is "Velmora.Client" or "Velmora.Rules" or "Velmora.Running" || type.Namespace?.StartsWith("System.Collections") == true
             || type.IsArray || type.Namespace == "System" && type.IsGenericType);
@@ -33,7 +38,7 @@ static class Traces
                 continue;
             }
             var type = next.Thing.GetType();
-            if (type.IsPrimitive || type.IsPointer || !IsLookedInto(type) || !type.IsValueType && !seen.Add(next.Thing)) continue;
+            if (type.IsPrimitive || type.IsPointer || !IsSearched(type) || !type.IsValueType && !seen.Add(next.Thing)) continue;
             if (next.Thing is Array { Rank: 1 } all) for (int i = 0; i < all.Length; i++) Look(next.Way, all.GetValue(i));
             else for (var of = type; of != null; of = of.BaseType)
                 foreach (var field in of.GetFields(All)) if (!field.FieldType.IsPointer) Look($"{next.Way}.{field.Name}", field.GetValue(next.Thing));
@@ -45,7 +50,7 @@ static class Traces
         }
     }
 
-    /// <summary>The fields in which a game's own things stand, by their places.</summary>
+    /// <summary>The names of the fields that hold a game's data, by their index.</summary>
     static readonly Lazy<Dictionary<int, string>> names = new(static () => typeof(MenuManager).Assembly.GetTypes()
         .Where(static type => !type.ContainsGenericParameters)
         .SelectMany(static type => type.GetFields(BindingFlags.Static | BindingFlags.NonPublic | BindingFlags.Public | BindingFlags.DeclaredOnly))

@@ -3,7 +3,7 @@ using System.Reflection.Emit;
 
 namespace Velmora.Client.Tests;
 
-/// <summary>Which types nobody uses but they themselves. Read from the programs, where a name means one thing.</summary>
+/// <summary>Finds types that nothing else uses. It reads the compiled programs, in which a name is unambiguous.</summary>
 static class Unused
 {
     static readonly Dictionary<ushort, OpCode> codes =
@@ -53,7 +53,7 @@ static class Unused
         }
     }
 
-    /// <summary>What the code of a method refers to.</summary>
+    /// <summary>Returns the metadata tokens in the code of a method.</summary>
     static IEnumerable<int> Tokens(byte[] code)
     {
         for (int at = 0; at < code.Length;)

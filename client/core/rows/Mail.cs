@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>Mails.</summary>
+/// <summary>The player's mails.</summary>
 public partial class TapDataStorage
 {
     public const int NewMail = 0, OpenedMail = 1, DeletedMail = -2;

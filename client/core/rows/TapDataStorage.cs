@@ -79,7 +79,7 @@ public sealed partial class TapDataStorage
             }
         });
 
-    /// <summary>Entries of a map: what else stands there stays.</summary>
+    /// <summary>Returns changes for single entries of a map. All other entries stay as they are.</summary>
     static Fields Entries<T>(string map, Dictionary<string, T>? entries) =>
         new((entries ?? []).Select(entry => KeyValuePair.Create($"{map}/{entry.Key}", CloudJson.Write(entry.Value))));
 

@@ -121,7 +121,7 @@ public sealed class TapChatAPI
     {
         if (posted.Name != nameof(WriteTo) || answer.Code != 0 || Chat == null) return;
         var (line, message) = (CloudJson.Read<WriteTo>(posted.Body), CloudJson.Read<ChatMessage>(answer.Result));
-        Chat.OnSent(message);
+        Chat.HasSaid(message);
         if (line.IsRoom) return;
         conversations[line.To] = message.Conversation;
         Keep(line.To, message);

@@ -58,7 +58,8 @@ static unsafe partial class RuleNumbers
                 string[] note = cells[5].Split(" = ", 2), shown = [note.Length > 1 ? note[1] : cells[0], .. cells[1..5]];
                 foreach (var name in shown.SelectMany(static text => TextTable.Named.Matches(text)).Select(static name => name.Groups[1].Value).Distinct())
                     if (!all.ContainsKey(name)) yield return $"{place}: unknown number {{{name}}}; RuleNumbers.cs has {string.Join(", ", all.Keys)}";
-                if (!cells[0].EndsWith(DescriptionSuffix) && !note[0].Contains(UnrelatedNote) && shown.Any(static text => Digit.IsMatch(Mark.Replace(text, ""))))
+                if (!cells[0].EndsWith(DescriptionSuffix) && !note[0].Contains(UnrelatedNote)
+                    && shown.Any(static text => Digit.IsMatch(Mark.Replace(text, ""))))
                     yield return $"{place}: where does this number come from? Write a number of the rules by its name in RuleNumbers.cs, such as {{renaming}},"
                         + $" or as {{0}} if code fills it in. If no rule has it, add \"{UnrelatedNote}\" to its note";
             }

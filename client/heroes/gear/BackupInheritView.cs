@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>The cabinet of one place: every piece that can stand there, and what the chosen one is worth.</summary>
+/// <summary>All heirlooms for one slot of a set, and the value of the selected one.</summary>
 sealed class BackupInheritView
 {
     static readonly string[] qualities = ["空", "普通", "稀有", "史诗"];
@@ -19,7 +19,7 @@ sealed class BackupInheritView
     InheritInfoAsset? shown;
     int equipped;
 
-    /// <param name="say">a toast</param>
+    /// <param name="say">shows a message</param>
     public BackupInheritView(Node view, Action<string> say)
     {
         this.view = view;
@@ -39,10 +39,10 @@ sealed class BackupInheritView
         set => view.Visible = value;
     }
 
-    /// <summary>The chosen piece that the player has; null: none.</summary>
+    /// <summary>The selected heirloom; null if the player doesn't own it.</summary>
     public InheritInfo? Chosen { get; private set; }
 
-    /// <param name="id">what stands there</param>
+    /// <param name="id">the heirloom in this slot</param>
     public void Show(int place, int id)
     {
         pieces = [.. GearPage.PiecesOf((InheritType)place)];
@@ -63,7 +63,7 @@ sealed class BackupInheritView
         backupItems.Refresh();
         foreach (var part in (Node[])[cell, iconImg, nameTxt, typeTxt, qualityTxt, scoreTxt, attributeItems]) part.Visible = piece != null;
         (tips.Visible, tips.Text) = (piece == null, InheritItem.Advice);
-        // Without a piece they are grey, and still say what is missing.
+        // Without an heirloom the buttons are grey, but a tap still says what is missing.
         var screens = view.Scene!.App.Screens;
         screens.Dress(equip, Chosen == null || Chosen.id == equipped ? "btn_disabled" : "btn_blue");
         screens.Dress(upgrade, Chosen == null ? "btn_disabled" : "btn_gold");
@@ -78,7 +78,7 @@ sealed class BackupInheritView
         attributeItems.Refresh();
     }
 
-    /// <summary>Its level has changed.</summary>
+    /// <summary>Updates the view after an upgrade.</summary>
     public void Refresh() => Choose(shown);
 
     void Show(Node row, InheritInfoAsset piece)
@@ -94,6 +94,6 @@ sealed class BackupInheritView
 
     static int LevelOf(InheritInfoAsset piece) => GearPage.Owned(piece.PieceId)?.level ?? 1;
 
-    /// <summary>Who has no part of it yet has no piece.</summary>
+    /// <summary>Returns whether the player has an heirloom, or at least a part of it.</summary>
     static bool IsFound(InheritInfoAsset piece) => GearPage.Owned(piece.PieceId) is { } own && (own.level > 1 || own.debris > 0);
 }

@@ -2,7 +2,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Where a set could be better. Red: now, and in this place. Green with a number: pieces that lie beside it could rise.</summary>
+/// <summary>
+/// Finds what could be improved in a set. A red dot means that the slot itself can be improved now. A green
+/// number counts other heirlooms for this slot that can be upgraded.
+/// </summary>
 public static class GearDots
 {
     static bool IsExistTypeInherit(InheritType type) => UserManager.Instance.Gear.infos.Exists(own => GearPage.Piece(own.id)?.Type == type);
@@ -10,15 +13,15 @@ public static class GearDots
     static int GetCanUpgradeCount(InheritType type) =>
         GearPage.PiecesOf(type).Count(static piece => GearPage.Owned(piece.PieceId) is { } own && GearLevel.CanRise(own));
 
-    /// <param name="place">of the set, from 0: each has a type of its own</param>
-    /// <param name="id">what stands there</param>
+    /// <param name="place">the slot in the set, from 0; each slot has its own type</param>
+    /// <param name="id">the heirloom in this slot</param>
     public static (bool IsRed, int Green) Of(int place, int id)
     {
         bool isRed = GearPage.Piece(id) == null ? IsExistTypeInherit((InheritType)place) : GearPage.Owned(id) is { } own && GearLevel.CanRise(own);
         return (isRed, isRed ? 0 : GetCanUpgradeCount((InheritType)place));
     }
 
-    /// <summary>Of a whole set. Red hides green.</summary>
+    /// <summary>Returns the dots for a whole set. Red hides green.</summary>
     public static void GetRedDotData(InheritPage? page, out bool isRedDot, out int canUpgradeCount)
     {
         (isRedDot, canUpgradeCount) = (false, 0);

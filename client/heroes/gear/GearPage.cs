@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>What a set of heirlooms is worth: its level, and what it adds to the hero who wears it.</summary>
+/// <summary>The value of a set of heirlooms: its level, and what it adds to the hero who wears it.</summary>
 public static class GearPage
 {
     public const int Places = Heirlooms.Places;
@@ -15,22 +15,25 @@ public static class GearPage
 
     public static InheritInfoAsset? Piece(int id) => pieces.GetValueOrDefault(id);
 
-    /// <summary>What can stand in a place, the plainest first.</summary>
+    /// <summary>Returns all heirlooms for a slot, the most common first.</summary>
     public static IEnumerable<InheritInfoAsset> PiecesOf(InheritType type) => pieces.Values.Where(piece => piece.Type == type);
 
     public static IEnumerable<InheritInfoAsset> PiecesOf(InheritQuality quality) => pieces.Values.Where(piece => piece.Quality == quality);
 
     public static InheritInfo? Owned(int id) => Player.Gear.infos.Find(own => own.id == id);
 
-    // ---- which set a hero wears
+    // ---- the set that a hero wears
 
-    /// <summary>The device remembers it for each hero. A set that there isn't is none.</summary>
+    /// <summary>Returns the index of the set that this device remembers for the hero; 0 if the set no longer exists.</summary>
     public static int Worn(string hero, Preferences preferences) =>
         preferences.GetInt("inherit-" + hero) is > 0 and var page && page < Player.Gear.inheritPageInfos.Count ? page : 0;
 
     public static void Wear(string hero, int page, Preferences preferences) => preferences.SetInt("inherit-" + hero, page);
 
-    /// <summary>"传承页2" in the player's language, also when it was made in another one; or whatever he has called it.</summary>
+    /// <summary>
+    /// Returns the name that the player has given to a set, or a default one such as "传承页2", which
+    /// is translated even if it was created in another language.
+    /// </summary>
     public static string NameOf(InheritPage page)
     {
         const string term = "传承页";
@@ -41,7 +44,7 @@ public static class GearPage
         return made != null ? own + name[made.Length..] : Screen.Text.RichText.Plain(name).Replace(term, own);
     }
 
-    // ---- what it is worth
+    // ---- value
 
     public static int GetInheritPageInfo(IReadOnlyList<int> ids, out List<AttributeInfo> totals) => Heirlooms.Sum(ids, Player.Gear.infos, pieces, out totals);
 }

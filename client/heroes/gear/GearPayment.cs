@@ -2,17 +2,17 @@ using Velmora.Client.Shop;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Pays for levels and sets.</summary>
+/// <summary>Pays for upgrades and for sets.</summary>
 static class GearPayment
 {
-    /// <summary>No second payment starts while one is under way.</summary>
+    /// <summary>Prevents a second payment while one is in progress.</summary>
     static readonly PerPlayer<bool> isPaying = new();
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>Who has too few vouchers may buy some, and gets what he wanted right after.</summary>
-    /// <param name="again">tries it once more then</param>
-    /// <returns>whether the player has it</returns>
+    /// <summary>Pays for an upgrade. Players without enough vouchers can buy some, and the upgrade follows.</summary>
+    /// <param name="again">repeats the upgrade after the purchase</param>
+    /// <returns>whether the upgrade has succeeded</returns>
     public static async Task<bool> Raise(Panel panel, RaiseGear raise, Func<Task> again)
     {
         if (!raise.WithVouchers || Player.Voucher >= raise.Price)
@@ -21,15 +21,15 @@ static class GearPayment
         return false;
     }
 
-    public static async Task<bool> Pay<T>(Panel panel, Deed<T> deed, Wanted what)
+    public static async Task<bool> Pay<T>(Panel panel, Deed<T> deed, Wanted wanted)
     {
         if (isPaying.Value) return Say("请勿重复点击");
         isPaying.Value = true;
         try
         {
-            string who = Player.ObjectId;
+            string accountId = Player.ObjectId;
             var (outcome, _) = await TapDataStorage.Instance.Do(deed);
-            return who == Player.ObjectId && (outcome == Outcome.Done || Say(outcome.Why(what)));
+            return accountId == Player.ObjectId && (outcome == Outcome.Done || Say(outcome.Why(wanted)));
         }
         finally { isPaying.Value = false; }
 

@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>One line of what an heirloom or a whole set gives: "Attack speed  +4%".</summary>
+/// <summary>A line with an attribute of an heirloom or of a whole set: "Attack speed  +4%".</summary>
 public static class InheritAttributeItem
 {
     static readonly string[] names =

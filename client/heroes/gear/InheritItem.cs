@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>How a heirloom looks: in its place, in the cabinet beside, and where it is upgraded.</summary>
+/// <summary>Shows heirlooms: in a set, in the list of alternatives, and in the upgrade window.</summary>
 static class InheritItem
 {
     public static readonly string[] Types = ["肩甲", "头盔", "项链", "护手", "胸甲", "戒指", "武器", "鞋子", "饰品"];
@@ -11,10 +11,10 @@ static class InheritItem
 
     public static string Picture(InheritInfoAsset piece) => "item/h_" + piece.PieceId;
 
-    /// <summary>What an empty place or set says: who owns nothing can't pick anything.</summary>
+    /// <summary>The text for an empty slot or set. Players without heirlooms are sent to the chests.</summary>
     public static string Advice => MenuManager.Localization(UserManager.Instance.Gear.infos.Count == 0 ? "还没有传承，去开宝箱吧" : "这里还空着，挑一件传承吧");
 
-    /// <summary>Names are a little paler than the quality itself.</summary>
+    /// <summary>Returns the colours for a quality. Names are a little paler.</summary>
     public static (Color Name, Color Quality) Colours(InheritQuality quality) => quality switch
     {
         InheritQuality.Rare => (Colour("#F0CCFF"), Colour("#DF7DFF")),
@@ -22,7 +22,7 @@ static class InheritItem
         _ => (Colour("#DCEFFF"), Colour("#7DBDFF"))
     };
 
-    /// <summary>How far the piece is on its way to the next level: blue, green when it can rise, gold when it can't go higher.</summary>
+    /// <summary>Shows the progress towards the next level: blue, green if the heirloom can be upgraded, gold at the highest level.</summary>
     public static void ShowProgress(Widget bar, Widget text, InheritInfo own)
     {
         int need = GearLevel.GetUpgradeDebris(own.level);
@@ -34,7 +34,7 @@ static class InheritItem
 
     static Color Colour(string text) => Screen.Drawing.Colours.Parse(text);
 
-    /// <summary>A place of the set, with what stands there.</summary>
+    /// <summary>Shows a slot of a set, and the heirloom in it.</summary>
     public static void Show(Node row, int place, int id, bool isChosen)
     {
         var piece = GearPage.Piece(id);
@@ -43,7 +43,7 @@ static class InheritItem
         row.Find("selectionFrame").Visible = isChosen;
         var (icon, name) = (row.Find<Widget>("iconImg"), row.Find<Widget>("nameTxt"));
         row.Find("levelTxt").Visible = row.Find("typeTxt").Visible = piece != null;
-        // A free place shows the shadow of what goes there.
+        // An empty slot shows the silhouette of what belongs there.
         (icon.Tint, icon.Alpha) = piece == null ? (Colour("#1C0F34"), .45f) : (Color.White, 1);
         if (piece == null) (icon.Look, name.Text) = ($"item/h_{place + 1}01", MenuManager.Localization(Types[place]));
         else

@@ -2,7 +2,9 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>The player's sets in a list: what each gives while a finger rests on it, a new name for it, and which one a hero wears.</summary>
+/// <summary>
+/// The list of the player's sets. It shows what a set adds while the player presses it, renames sets, and selects the set that a hero wears.
+/// </summary>
 sealed class InheritPageItems
 {
     const int Locked = -1;
@@ -15,10 +17,10 @@ sealed class InheritPageItems
     readonly List<int> shown = [];
     List<AttributeInfo> totals = [];
 
-    /// <param name="window">has an "attributeView"</param>
-    /// <param name="worn">the set that he wears now</param>
-    /// <param name="use">he wears this one from now on</param>
-    /// <param name="renamed">a set is called otherwise now</param>
+    /// <param name="window">contains an "attributeView"</param>
+    /// <param name="worn">returns the set that the hero wears</param>
+    /// <param name="use">lets the hero wear another set</param>
+    /// <param name="renamed">called after a set has been renamed</param>
     public InheritPageItems(Node window, ScrollList items, ScrollList attributes, Func<int> worn, Action<int> use, Action renamed)
     {
         IdAttribute.Bind(this, window);
@@ -46,7 +48,7 @@ sealed class InheritPageItems
 
     static List<InheritPage> Pages => UserManager.Instance.Gear.inheritPageInfos;
 
-    /// <param name="places">how many rows there are; those without a set are locked</param>
+    /// <param name="places">number of rows; those without a set are locked</param>
     public void Show(int places)
     {
         shown.Clear();
@@ -55,7 +57,7 @@ sealed class InheritPageItems
         items.Refresh();
     }
 
-    /// <summary>The newest set stands where it was bought until the list is opened again.</summary>
+    /// <summary>Shows the new set in the row where it was bought. Opening the list again sorts it.</summary>
     public void Unlock(int entry)
     {
         shown[entry] = Pages.Count - 1;

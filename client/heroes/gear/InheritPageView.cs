@@ -1,9 +1,9 @@
 namespace Velmora.Client.Heroes;
 
-/// <summary>All sets of heirlooms, and places for more: the next one costs more than the one before.</summary>
-/// <param name="worn">the set that the hero wears now</param>
-/// <param name="use">he wears this one from now on</param>
-/// <param name="renamed">a set is called otherwise now</param>
+/// <summary>All sets of heirlooms, and places for more. Each one costs more than the one before.</summary>
+/// <param name="worn">returns the set that the hero wears</param>
+/// <param name="use">lets the hero wear another set</param>
+/// <param name="renamed">called after a set has been renamed</param>
 sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : Panel("", "sets")
 {
     [Id("itemParent2")] readonly ScrollList itemParent = null!;
@@ -33,12 +33,12 @@ sealed class InheritPageView(Func<int> worn, Action<int> use, Action renamed) : 
             () => _ = Press.Run(App, () => Unlock(entry, had)));
     }
 
-    /// <param name="had">the sets that he had when he was told the price: with another one it is higher</param>
+    /// <param name="had">the number of sets when the player saw the price, which rises with each set</param>
     async Task Unlock(int entry, int had)
     {
         bool isBought = await GearPayment.Pay(this, new BuyPage(had), Wanted.GearForTickets);
         if (IsDestroyed) return;
         if (isBought) items.Unlock(entry);
-        else items.Show(BuyPage.Prices.Length);                 // another device may have been quicker
+        else items.Show(BuyPage.Prices.Length);                 // another device may have bought it first
     }
 }

@@ -2,7 +2,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>What a set is called, and what all of it together adds to the hero.</summary>
+/// <summary>The name of a set, and everything that it adds to the hero.</summary>
 sealed class InheritStatisticsView
 {
     [Id] readonly Widget nameTxt = null!, oneClickUnloadBtn = null!, oneClickUpgradeBtn = null!;

@@ -5,10 +5,10 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Nine heirlooms around the cat that wears them: what they are worth, and what could stand there instead.</summary>
+/// <summary>Nine heirlooms around the hero who wears them, their value, and the alternatives for each slot.</summary>
 public sealed class InheritView() : Panel("gear", opens: static sounds => sounds.PlayEnterEquipmentSound())
 {
-    const float OneAfterTheOther = .08f;
+    const float GloryDelay = .08f;
 
     [Id] readonly Widget hero = null!, selectionHero = null!, chest = null!, oneClickUpgradeBtn = null!, tab1 = null!;
     [Id] readonly ScrollList slots = null!;
@@ -22,10 +22,12 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>The set that is shown. None: the account isn't there yet.</summary>
+    /// <summary>The selected set; null if the account hasn't loaded yet.</summary>
     public InheritPage? Page => pageIndex < Player.Gear.inheritPageInfos.Count ? Player.Gear.inheritPageInfos[pageIndex] : null;
 
-    /// <summary>At home, also before anybody came here: what could be better in the set that was looked at last.</summary>
+    /// <summary>
+    /// Shows on a button of the home screen what could be improved in the set that was viewed last. Works even if this page has never been opened.
+    /// </summary>
     public static void ShowDots(Node button, Preferences preferences)
     {
         string hero = (In(button.Scene!, "gear") as InheritView)?.wearer.HeroName ?? GameData.Heroes[0].HeroName;
@@ -61,13 +63,13 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         if (Page != null) act();
     };
 
-    /// <summary>Chests may have brought something since.</summary>
+    /// <summary>Chests may have brought new heirlooms since the last time.</summary>
     protected override async void OnShow()
     {
         CloseCabinet();
         if (Page != null && LoginManager.Record.IsCompleted)
         {
-            _ = TapDataStorage.Instance.LookAtGear();          // a set is written whole, and another device may have changed it
+            _ = TapDataStorage.Instance.LookAtGear();          // sets are saved as a whole, and another device may have changed this one
             return;
         }
         await Cloud.Alone(async () =>
@@ -76,7 +78,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         });
     }
 
-    /// <summary>Whoever comes from another page goes on with the same cat.</summary>
+    /// <summary>Selects the hero of the previous page.</summary>
     public InheritView About(HeroInfo hero)
     {
         if (hero != wearer) OnSelectionHeroAction(hero);
@@ -99,10 +101,10 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         CloseCabinet();
     }
 
-    /// <summary>Chests are opened over this page, and bring new pieces.</summary>
+    /// <summary>Chests are opened above this page and bring new heirlooms.</summary>
     protected override void OnNews() => UpdateInfo();
 
-    /// <summary>Pieces, levels or names are others than before.</summary>
+    /// <summary>Updates everything after heirlooms, levels or names have changed.</summary>
     void UpdateInfo()
     {
         slots.Count = Page?.ids.Count ?? 0;
@@ -110,7 +112,7 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         TreasureChestView.ShowOn(chest);
         if (Page == null) return;
         statisticsView.UpdateInfo(Page);
-        // Gold is what can be done next: who owns nothing yet needs a chest.
+        // Gold marks the next step: players without heirlooms need a chest.
         bool hasPieces = Player.Gear.infos.Count > 0;
         App.Screens.Dress(chest, hasPieces ? "btn_blue" : "btn_gold");
         App.Screens.Dress(oneClickUpgradeBtn, hasPieces ? "btn_gold" : "btn_blue");
@@ -122,10 +124,10 @@ public sealed class InheritView() : Panel("gear", opens: static sounds => sounds
         UpdateInfo();
         float wait = 0;
         foreach (var (place, slot) in slots.Kids.Index())
-            if (pieces.Contains(Page!.ids[place])) Glory.On(slot, slot.Find("bg"), wait += OneAfterTheOther);
+            if (pieces.Contains(Page!.ids[place])) Glory.On(slot, slot.Find("bg"), wait += GloryDelay);
     }
 
-    // ---- a place and its cabinet
+    // ---- slots and their alternatives
 
     void OnSelectionInheritItem(int place)
     {

@@ -4,11 +4,11 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Heroes;
 
-/// <summary>Raises heirlooms: all of a set as far as their parts go, or one piece level by level.</summary>
-/// <param name="upgraded">is told which pieces stand at new levels</param>
+/// <summary>Upgrades heirlooms: a whole set as far as its parts allow, or a single heirloom level by level.</summary>
+/// <param name="upgraded">receives the heirlooms that have been upgraded</param>
 sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Panel("")
 {
-    /// <summary>From the place of one of two pieces to that of a single one.</summary>
+    /// <summary>Distance from the position of one of two heirlooms to that of a single one.</summary>
     const float ToMiddle = 174;
 
     static readonly Color paid = Screen.Drawing.Colours.Parse("#F0E9C9"), missing = Screen.Drawing.Colours.Parse("#D73131"), redColor = new(237, 120, 120);
@@ -20,7 +20,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
 
     UpgradePlan plan = null!;
 
-    /// <summary>Null: the whole set.</summary>
+    /// <summary>The heirloom to upgrade; null for the whole set.</summary>
     InheritInfo? piece;
     IReadOnlyList<int> page = [];
     float place;
@@ -47,7 +47,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
         Show();
     }
 
-    /// <summary>Another device of his may have raised something.</summary>
+    /// <summary>Updates the plan, because another device may have upgraded something.</summary>
     protected override void OnNews()
     {
         if (piece == null) ShowOneClickUpgrade(page);
@@ -119,7 +119,7 @@ sealed class OneClickUpgradeView(Action<IReadOnlyCollection<int>> upgraded) : Pa
             Say(Hindrance);
             return;
         }
-        // What was priced at the press is what one gets, whatever is opened meanwhile.
+        // Players get the upgrade whose price they saw, whatever opens in the meantime.
         var (bought, raised, set) = (plan, piece, page);
         bool isDone = await pay(bought);
         if (IsDestroyed) return;

@@ -3,10 +3,12 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>A chest opens: it shakes, its lid flies off, and what was in it leaps out, card by card. A tap on it leads on at once.</summary>
+/// <summary>
+/// The opening of a chest: it shakes, the lid flies off, and the contents leap out card by card. A tap on the chest skips the shaking.
+/// </summary>
 sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { }, closes: static _ => { })
 {
-    /// <summary>Canvas units from the place of a card down to the open chest.</summary>
+    /// <summary>Distance from the place of a card down to the open chest, in canvas units.</summary>
     const float Mouth = 70;
 
     [Id] readonly Widget opening = null!, chestLid = null!, chestBase = null!;
@@ -49,7 +51,7 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         foreach (var part in (Node[])[card, remaining, collectBtn, collectAllBtn]) part.Visible = areThere;
     }
 
-    /// <summary>Once: when it has shaken enough, or he is quick.</summary>
+    /// <summary>Opens the chest after it has shaken, or earlier if the player taps it. Runs only once.</summary>
     void LeapOut()
     {
         if (card.Visible) return;
@@ -61,8 +63,8 @@ sealed class TreasureChestAnimView() : Panel("", "card", opens: static _ => { },
         Turn(below: Mouth, wait: Lid.Flying / 5);
     }
 
-    /// <summary>Who is quick sees the next card at once.</summary>
-    /// <param name="below">how far below its place it comes from</param>
+    /// <summary>Shows the current card at once, even if the last one is still moving.</summary>
+    /// <param name="below">distance below its place from which the card comes</param>
     void Turn(float below = 260, float wait = 0)
     {
         GUISoundManager.Instance?.PlayCardWooshSound();

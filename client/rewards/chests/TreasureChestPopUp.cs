@@ -1,6 +1,6 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>What a chest can hold.</summary>
+/// <summary>Shows what a chest may contain.</summary>
 sealed class TreasureChestPopUp() : Panel("", "treasureChestPopUp")
 {
     [Id] readonly Widget nameTxt = null!, icon = null!, cashTxt2 = null!, cards2 = null!, chestConfirm = null!;

@@ -3,11 +3,11 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>One chest to open, and above it the way to all big ones. The gold button opens all that can be opened.</summary>
+/// <summary>The next chest, and above it the path to all big ones. The gold button opens every chest that the player has keys for.</summary>
 public sealed class TreasureChestView()
     : Panel("chests", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
-    const float Beat = .3f, Swell = .25f;
+    const float PulseTime = .3f, PulseSize = .25f;
 
     [Id] readonly Widget keyTxt = null!, iconImg = null!, slider = null!,
         keyProgressBarValueTxt = null!, chestNameTxt = null!, cashCountTxt = null!,
@@ -15,11 +15,11 @@ public sealed class TreasureChestView()
     [Id] readonly Node keyProgressBar = null!, smallTreasureTxt = null!;
     [Id] readonly ScrollList way = null!, cardSlots = null!;
 
-    /// <summary>All chests of the way. Behind the small ones of a stage stands its big one.</summary>
+    /// <summary>All chests on the path. The big chest of a stage comes after its small ones.</summary>
     static readonly (int Stage, int Step)[] places = [.. ChestStage.Way.SelectMany(
         static (big, stage) => Enumerable.Range(0, TreasureChestInfo.Of(big).After + 1).Select(step => (stage, step)))];
 
-    /// <summary>The small ones in sight, and the place that each shows.</summary>
+    /// <summary>The visible small chests, each with its index on the path.</summary>
     readonly Dictionary<Node, int> steps = [];
 
     TreasureChestPopUp treasureChestPopUp = null!;
@@ -27,7 +27,9 @@ public sealed class TreasureChestView()
     TreasureChestInfo offered = null!;
     float time;
 
-    /// <summary>The way here, from other screens: how far the next big chest is, and how many can be opened.</summary>
+    /// <summary>
+    /// Fills a button that leads here from other screens: the progress towards the next big chest, and the number of chests that can be opened.
+    /// </summary>
     public static void ShowOn(Widget button)
     {
         var now = TreasureChest.Now;
@@ -39,7 +41,7 @@ public sealed class TreasureChestView()
 
     public static string PictureOf(TreasureChestType type, bool isLarge = false) => PictureOf(type, isLarge ? "big_" : "");
 
-    /// <param name="part">of the large one: its lid, its base</param>
+    /// <param name="part">prefix of the image, such as "lid_" or "base_"</param>
     public static string PictureOf(TreasureChestType type, string part) => $"chest_{part}{(int)type + 1}";
 
     protected override void OnCreate()
@@ -56,7 +58,7 @@ public sealed class TreasureChestView()
     protected override void OnShow()
     {
         UpdateUI();
-        way.Offset = way.Step.X * Array.IndexOf(places, (TreasureChest.Now.Stage, 0));         // where he is, when there isn't room for all
+        way.Offset = way.Step.X * Array.IndexOf(places, (TreasureChest.Now.Stage, 0));  // scrolls to the player's position if the path is wider than the window
     }
 
     protected override void OnNews() => UpdateUI();
@@ -76,7 +78,7 @@ public sealed class TreasureChestView()
         (slider.Fill, keyProgressBarValueTxt.Text) =
             (Math.Min(1, (float)now.Keys / ChestStage.KeysOfChest), $"{now.Keys}/{ChestStage.KeysOfChest}");
         (keyProgressBar.Visible, openSmallTreasureChestBtn.Visible, openBigTreasureChestBtn.Visible) = (!now.IsFull, !now.IsFull, now.IsFull);
-        App.Screens.Dress(openSmallTreasureChestBtn, now.Openable > 0 ? "btn_gold" : "btn_disabled");          // grey, it still says what is missing
+        App.Screens.Dress(openSmallTreasureChestBtn, now.Openable > 0 ? "btn_gold" : "btn_disabled");  // a grey button still says what is missing
         (smallTreasureTxt.Visible, smallTreasureTxt.Find<Widget>("greenDotCountTxt").Text) = (now.Openable > 0, Numbers.OnDot(now.Openable));
     }
 
@@ -101,18 +103,18 @@ public sealed class TreasureChestView()
         row.Find<Widget>("cardCountTxt").Text = "x" + Numbers.Of(offered.cardCounts[i]);
     }
 
-    /// <summary>The steps that the keys are enough for swell one after the other, and so does a big chest that waits.</summary>
+    /// <summary>Lets the small chests that the player has keys for pulse one after the other, or the big chest if it can be opened.</summary>
     protected override void OnUpdate(float passed)
     {
         time += passed;
         var now = TreasureChest.Now;
         foreach (var (small, i) in steps)
             small.Scale = places[i].Stage == now.Stage && places[i].Step - now.Opened is >= 0 and var next && next < now.Openable
-                ? 1 + Swell * Pulse(time - next * Beat, now.Openable * Beat + 1) : 1;
+                ? 1 + PulseSize * Pulse(time - next * PulseTime, now.Openable * PulseTime + 1) : 1;
         iconImg.Scale = now.IsFull ? 1 + .04f * Pulse(time, 1.2f) : 1;
     }
 
-    static float Pulse(float time, float every) => time < 0 ? 0 : MathF.Sin(Math.Min(time % every / Beat, 1) * MathF.PI);
+    static float Pulse(float time, float every) => time < 0 ? 0 : MathF.Sin(Math.Min(time % every / PulseTime, 1) * MathF.PI);
 
     async Task OpenChest()
     {

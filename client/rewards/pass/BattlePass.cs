@@ -2,7 +2,9 @@ using Velmora.Screen.Drawing;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The season's badge at home: how far one is, what the next level brings, how long it lasts, and how many wait with a present.</summary>
+/// <summary>
+/// The season's badge on the home screen: level and progress, the next reward, the remaining time, and the number of levels with unclaimed rewards.
+/// </summary>
 sealed class BattlePass
 {
     static readonly Color gold = Colours.Parse("#FFD98A");
@@ -16,7 +18,7 @@ sealed class BattlePass
     {
         this.badge = badge;
         IdAttribute.Bind(this, badge);
-        battlePassRedDot.Visible = false;                        // the green one says it with a number
+        battlePassRedDot.Visible = false;                        // the green dot shows the same, with a number
     }
 
     public void UpdateUI()

@@ -9,11 +9,11 @@ static class BattlePassRewards
     static readonly Lazy<Row> shipped = new(static () => new(new(BattlePassRewardConfig.Class, "", 0, 0,
         JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(DataPath.Of("online", "season.json")), Edition.Comments)!)));
 
-    /// <summary>Those of the server where he plays, or what the game has until he is there.</summary>
+    /// <summary>The rewards of the current server; before the sign-in, those that come with the client.</summary>
     public static BattlePassRewardConfig Shipped =>
         (TapDataStorage.Instance.Everybodys(BattlePassRewardConfig.Class).FirstOrDefault() ?? shipped.Value).As<BattlePassRewardConfig>();
 
-    /// <summary>What this season has for the wardrobe, and from which level on.</summary>
+    /// <summary>The hero or skin among this season's rewards, and the level that it needs.</summary>
     public static (RewardHeroInfo Reward, int Level)? Look =>
         Shipped.elite.Concat(Shipped.ordinary).Select(static reward => (Shown(reward) as RewardHeroInfo, reward.level))
             .FirstOrDefault(static found => found.Item1 != null) is ({ } look, var level) ? (look, level) : null;

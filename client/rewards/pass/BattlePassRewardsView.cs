@@ -2,12 +2,12 @@ using Velmora.Client.Heroes;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The path: above what everybody gets, below what the elite pass adds, and the next large prize always in sight.</summary>
+/// <summary>The path of the season's rewards: free ones above, those of the elite pass below, and the next big reward always in view.</summary>
 public sealed class BattlePassRewardsView(Action changed) : Component
 {
     const int PrizeEvery = 20;
-    const float Waiting = .5f;              // what can be taken now is the brightest
-    const string Walked = "fill/#FFB224", Ahead = "fill/#5B429E";
+    const float ClosedAlpha = .5f;              // opacity of rewards that can't be claimed now
+    const string ReachedLook = "fill/#FFB224", UnreachedLook = "fill/#5B429E";
 
     [Id] readonly ScrollList scrollRect = null!;
     [Id] readonly Node grandPrize = null!, eliteLock = null!;
@@ -15,8 +15,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         xpFill = null!, xpText = null!, allCollectionBtn = null!, buyLevels = null!;
 
     HeroStage stage = null!;
-    string starring = "";
-    int currentGrandPrizeLevel, stoodAt;
+    string shownLook = "";
+    int currentGrandPrizeLevel, scrolledTo;
 
     static BattlePassManager Pass => BattlePassManager.Instance;
     static BattlePassRewardConfig Config => BattlePassRewards.Shipped;
@@ -37,12 +37,12 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         buyLevels.Text = "+ " + MenuManager.Localization("Lv").Trim();
     }
 
-    /// <summary>Who can be won this season stands on the stage; a tap leads to his level.</summary>
-    void ShowStar()
+    /// <summary>Shows the hero or skin of this season on a stage. A tap scrolls to its level.</summary>
+    void ShowSeasonLook()
     {
         star.Visible = BattlePassRewards.Look is not null;
-        if (BattlePassRewards.Look is not { } look || look.Reward.Look == starring) return;
-        stage.Show(starring = look.Reward.Look);
+        if (BattlePassRewards.Look is not { } look || look.Reward.Look == shownLook) return;
+        stage.Show(shownLook = look.Reward.Look);
         (starName.Text, starLevel.Text) = (MenuManager.Localization(look.Reward.name), Numbers.Level(look.Level));
     }
 
@@ -52,22 +52,22 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         ((Widget)eliteLock).Clicked += elite.Open;
     }
 
-    /// <summary>The present level stands at the left, with the one before it.</summary>
-    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, (stoodAt = Pass.Season.level) - 2) * scrollRect.Step.X;
+    /// <summary>Scrolls to the current level, with the previous one at the left edge.</summary>
+    public void ScrollToLevel() => scrollRect.Offset = Math.Max(0, (scrolledTo = Pass.Season.level) - 2) * scrollRect.Step.X;
 
     public void Refresh()
     {
-        ShowStar();
+        ShowSeasonLook();
         (levelText.Text, xpText.Text, xpFill.Fill) =
             (Numbers.Of(Pass.Season.level), $"{Pass.Season.exp}/{SeasonPass.maxExp}", (float)Pass.Season.exp / SeasonPass.maxExp);
         (eliteLock.Visible, allCollectionBtn.Visible, buyLevels.Visible) =
             (!Pass.Season.isBuyElite, Pass.IsExistReward(), Pass.Season.level < SeasonPass.maxLevel && !Pass.IsOver);
-        if (Pass.Season.level != stoodAt) ScrollToLevel();
+        if (Pass.Season.level != scrolledTo) ScrollToLevel();
         scrollRect.Refresh();
         if (currentGrandPrizeLevel > 0) ShowLevel(grandPrize, currentGrandPrizeLevel);
     }
 
-    /// <summary>The next twentieth level beyond what is seen of the path.</summary>
+    /// <summary>Shows the next big reward beyond the visible part of the path.</summary>
     protected override void OnUpdate(float time)
     {
         float seen = scrollRect.Offset + scrollRect.Inner.X;
@@ -79,7 +79,8 @@ public sealed class BattlePassRewardsView(Action changed) : Component
     {
         bool isPrize = cell == grandPrize, isReached = level <= Pass.Season.level;
         cell.Find<Widget>("levelText").Text = isPrize ? Numbers.Level(level) : Numbers.Of(level);
-        if (!isPrize) (cell.Find<Widget>("path").Look, cell.Find<Widget>("node").Look) = (isReached ? Walked : Ahead, isReached ? "node_on" : "node_off");
+        if (!isPrize) (cell.Find<Widget>("path").Look, cell.Find<Widget>("node").Look) =
+            (isReached ? ReachedLook : UnreachedLook, isReached ? "node_on" : "node_off");
         ShowReward(cell.Find("ordinaryReward"), Config.Of(level, isElite: false), isReached);
         ShowReward(cell.Find("eliteReward"), Config.Of(level, isElite: true), isReached && Pass.Season.isBuyElite);
     }
@@ -90,7 +91,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         bool isOpen = Pass.Season.IsClaimable(reward.level, reward.isElite);
         var (cell, icon, cat) = (place.Find<Widget>("cell"), place.Find<Widget>("rewardIconImg"), place.Find<Widget>("rewardLookImg"));
         cell.Look = reward.isElite ? "cell_3" : "cell_1";
-        cell.Alpha = icon.Alpha = cat.Alpha = isOpen ? 1 : Waiting;
+        cell.Alpha = icon.Alpha = cat.Alpha = isOpen ? 1 : ClosedAlpha;
         (icon.Visible, cat.Visible) = (shown is not RewardHeroInfo, shown is RewardHeroInfo);
         if (shown is RewardHeroInfo look) cat.Look = $"cat/{look.Look}:show";
         else icon.Look = shown.icon;
@@ -98,7 +99,7 @@ public sealed class BattlePassRewardsView(Action changed) : Component
         (place.Find("claimBtn").Visible, place.Find("notUnlocked").Visible, place.Find("received").Visible) = (isOpen, !isUnlocked, isUnlocked && !isOpen);
     }
 
-    /// <summary>One press after the other: what the one before has brought is no longer open.</summary>
+    /// <summary>Claims rewards, after the previous claim has ended, because that may have included some of them.</summary>
     async Task ClaimRewards(params BattlePassRewardInfo[] wanted)
     {
         await Pass.Rest();

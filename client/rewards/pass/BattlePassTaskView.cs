@@ -1,6 +1,6 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>A week's tasks, those of the weeks before, and the sign-in of this one.</summary>
+/// <summary>The tasks of a week, including past weeks, and the sign-in of the current one.</summary>
 public sealed class BattlePassTaskView(Action changed) : Component
 {
     const string Yellow = "<color=#FED702>", Green = "<color=#70CE61>";
@@ -57,7 +57,7 @@ public sealed class BattlePassTaskView(Action changed) : Component
     {
         var task = Pass.Season.GetWeeklyTasks(cycle).taskInfos[i];
         if (BattlePassTasks.GetBattlePassTask(task.id, out bool isWeekly) is not { } rules) return;
-        row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";                   // once a week, or again and again
+        row.Find<Widget>("label").Look = isWeekly ? "calendar" : "refresh";                   // once a week, or repeatable
         row.Find<Widget>("expTxt").Text = Numbers.Of(isWeekly ? SeasonPass.weeklyTaskExpValue : SeasonPass.dailyTaskExpValue);
         string what = string.Format(MenuManager.Localization(rules.content), rules.maxProgress);
         row.Find<Widget>("titleTxt").Text = $"{what} ({Yellow}{Math.Clamp(task.progress, 0, rules.maxProgress)}</color>/{rules.maxProgress})";

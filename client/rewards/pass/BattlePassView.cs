@@ -1,6 +1,6 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The season: a path of presents to walk along with the thumb, and the tasks that lead further on it.</summary>
+/// <summary>The season: a path of rewards, and the tasks that lead further along it.</summary>
 public sealed class BattlePassView()
     : Panel("pass", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
 {
@@ -20,7 +20,7 @@ public sealed class BattlePassView()
         rewardsView.AddWindows(Inside("BuyBattlePassView", new BuyBattlePassView(Refresh)), Inside("buyElitePassView", new BuyElitePassView(Refresh)));
     }
 
-    /// <summary>There is nothing to show before the season is known.</summary>
+    /// <summary>Does nothing before the season has loaded.</summary>
     public override void Open()
     {
         if (!Pass.IsKnown) return;

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>Levels for vouchers, with what they bring.</summary>
+/// <summary>Sells levels of the season for vouchers, and shows their rewards.</summary>
 public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePassView")
 {
-    const int Most = 100;
+    const int MaxLevels = 100;
     const string Gold = "<color=#B86A00>";
 
     [Id] readonly Widget tipsText = null!, priceText = null!, minus = null!, plus = null!, levels = null!, levelsFill = null!, levelsKnob = null!, buy = null!;
@@ -15,14 +15,14 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
 
     static BattlePassManager Pass => BattlePassManager.Instance;
 
-    /// <summary>On the last level there is nothing left to buy.</summary>
-    static int MostNow => Math.Min(Most, SeasonPass.maxLevel - Pass.Season.level);
+    /// <summary>Number of levels that are left to buy; 0 at the last level.</summary>
+    static int MaxLevelsNow => Math.Min(MaxLevels, SeasonPass.maxLevel - Pass.Season.level);
 
     protected override void OnCreate()
     {
         (minus.Text, plus.Text) = ("-", "+");
         slider = new(levels, levelsFill, levelsKnob, 0);
-        slider.Changed += share => Choose(1 + (int)MathF.Round(share * (Most - 1)), isDragged: true);
+        slider.Changed += share => Choose(1 + (int)MathF.Round(share * (MaxLevels - 1)), isDragged: true);
         minus.Clicked += () => Step(-1);
         plus.Clicked += () => Step(1);
         buy.OnTap(OnBuyLevel);
@@ -49,12 +49,12 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
 
     protected override void OnNews() => Choose(Math.Max(buyLevel, 1));
 
-    void Step(int step) => Choose(Math.Clamp(buyLevel + step, 1, Most));
+    void Step(int step) => Choose(Math.Clamp(buyLevel + step, 1, MaxLevels));
 
     void Choose(int count, bool isDragged = false)
     {
-        buyLevel = Math.Min(count, MostNow);
-        if (!isDragged) slider.Set((buyLevel - 1f) / (Most - 1), silent: true);
+        buyLevel = Math.Min(count, MaxLevelsNow);
+        if (!isDragged) slider.Set((buyLevel - 1f) / (MaxLevels - 1), silent: true);
         tipsText.Text = string.Format(MenuManager.Localization("购买{0}级升至{1}级"), $"{Gold}{buyLevel}</color>", $"{Gold}{Pass.Season.level + buyLevel}</color>");
         priceText.Text = Numbers.Of(buyLevel * SeasonPass.unitPrice);
         PriceTag.Dress(buy, "btn_gold", buyLevel * SeasonPass.unitPrice <= UserManager.Instance.Voucher);
@@ -71,12 +71,12 @@ public sealed class BuyBattlePassView(Action changed) : Panel("", "BuyBattlePass
             Say("请勿重复点击");
             return;
         }
-        // What is moved on the slider from here on is another purchase.
+        // From here on, changes of the slider belong to the next purchase.
         var outcome = await Pass.BuyLevels(buyLevel);
         if (!IsDestroyed) Tell(this, outcome);
     }
 
-    /// <summary>What has come of a purchase. Who has what he wanted leaves its page.</summary>
+    /// <summary>Shows the outcome of a purchase. If the player has got the item, the page closes.</summary>
     internal static void Tell(Panel page, Outcome outcome)
     {
         if (outcome == Outcome.Done) GUISoundManager.Instance?.PlayPurchaseSound();

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The elite pass, alone or with levels, as long as there are enough of these for their price.</summary>
+/// <summary>Sells the elite pass, alone or with levels. The second offer disappears when too few levels are left to be worth the price.</summary>
 public sealed class BuyElitePassView(Action changed) : Panel("", "buyElitePassView")
 {
     [Id] readonly Widget elite = null!, eliteMore = null!, elitePrice = null!, eliteMorePrice = null!, eliteLevels = null!, prize = null!;

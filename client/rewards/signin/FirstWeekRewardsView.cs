@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Client.Rewards;
 
-/// <summary>The first week's gifts: all seven in a line, and the cats and clothes among them on a stage above.</summary>
+/// <summary>The sign-in rewards of the first week: all seven in a line, and the heroes and skins among them on a stage above.</summary>
 sealed class FirstWeekRewardsView
 {
     static readonly string[] numerals = ["一", "二", "三", "四", "五", "六", "七"];
@@ -51,7 +51,7 @@ sealed class FirstWeekRewardsView
     void ShowGift(Node row, int day)
     {
         var gift = gifts[day];
-        // Today's stands out: the one that waits, or the one that was taken.
+        // Highlight today's reward, whether it is waiting or has been claimed.
         bool isClaimed = day < days.Claimed, isToday = day == (days.Next ?? days.Claimed - 1);
         (row.Find("checkMark").Visible, row.Find("lightObj").Visible) = (isClaimed, isToday);
         row.Find<Widget>("face").Look = isToday ? "row_own" : "row";

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>Seven days, seven pawprints: today's glows, and a tap takes it. In an account's first week there are cats and clothes here.</summary>
+/// <summary>
+/// The daily sign-in rewards, in rounds of seven days. A tap claims today's. In the first week of an account there are heroes and skins among them.
+/// </summary>
 public sealed class SignInView()
     : Panel("signin", "content", opens: static sounds => sounds.PlayActivityEntranceSound(), closes: static sounds => sounds.PlayBackReturnSound())
 {
@@ -10,8 +12,8 @@ public sealed class SignInView()
     SignInDays days = null!;
     bool isClaiming;
 
-    /// <summary>Null: nobody knows.</summary>
-    /// <param name="isFresh">asks the server, as another device may have been quicker</param>
+    /// <summary>Returns null if the server doesn't answer.</summary>
+    /// <param name="isFresh">whether to ask the server, because the reward may have been claimed on another device</param>
     public static async Task<SignInDays?> Read(bool isFresh)
     {
         var account = await TapDataStorage.Instance.GetUserData(userId: isFresh ? null : UserManager.Instance.ObjectId);
@@ -34,7 +36,7 @@ public sealed class SignInView()
         if (await Read(isFresh: false) is { } days) Show(days);
     });
 
-    /// <summary>Another device may have taken today's, or the next day has begun.</summary>
+    /// <summary>Today's reward may have been claimed on another device, or the next day may have begun.</summary>
     protected override void OnNews() => _ = Cloud.Alone(async () =>
     {
         if (await Read(isFresh: false) is { } days && IsOpen) Show(days);
@@ -42,7 +44,7 @@ public sealed class SignInView()
 
     public void Show(SignInDays days)
     {
-        // Whoever has to learn to play first gets no presents.
+        // Players get no rewards before they have completed the tutorial match.
         if (IsDestroyed || !NoviceGuidanceView.LeavesHimAlone) return;
         this.days = days;
         (content.Visible, firstWeek.IsShown) = (!days.IsFirstWeek, days.IsFirstWeek);
@@ -59,7 +61,7 @@ public sealed class SignInView()
         tile.Find<Widget>("face").Look = isToday ? "row_own" : "row";
     }
 
-    /// <param name="from">where the present lies</param>
+    /// <param name="from">the widget of the reward</param>
     void Claim(Widget from) => _ = Press.Run(from, async () =>
     {
         if (isClaiming || days.Next is not { } day) return;

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>What tasks bring: before it is taken, with the choice to leave it there, or after all were taken.</summary>
+/// <summary>
+/// The rewards of tasks: either before the player claims them, with a button to leave them for later, or after all have been claimed.
+/// </summary>
 sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes: static _ => { })
 {
     const float Gap = 300;
@@ -24,13 +26,13 @@ sealed class TaskPopUp() : Panel("", "taskPopUp", opens: static _ => { }, closes
         {
             var take = confirmAction;
             if (take != null) await take();
-            if (IsDestroyed || take != confirmAction) return;           // by now it asks about another task
+            if (IsDestroyed || take != confirmAction) return;           // the window may ask about another task by now
             Close();
             left?.Invoke();
         });
     }
 
-    /// <param name="confirmed">takes it; null: it is the player's already</param>
+    /// <param name="confirmed">claims the rewards; null if the player already has them</param>
     public void Show(int coins, int vouchers, int xp, Func<Task>? confirmed = null, Action? left = null)
     {
         (confirmAction, this.left) = (confirmed, left);

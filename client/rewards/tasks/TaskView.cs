@@ -1,13 +1,13 @@
 namespace Velmora.Client.Rewards;
 
-/// <summary>The day's errands: done ones come first and hold the gold, the rest show how far one is.</summary>
+/// <summary>The daily tasks. Completed ones come first and can be claimed, the others show their progress.</summary>
 public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds => sounds.PlayEnterTaskListSound())
 {
     [Id] readonly ScrollList itemParent = null!;
     [Id] readonly Widget receiveAllBtn = null!;
     TaskPopUp taskPopUp = null!;
 
-    /// <summary>The set of the moment when the panel opened, the waiting ones first.</summary>
+    /// <summary>The tasks that are shown, those with unclaimed rewards first.</summary>
     DailyChallenge[] todaysChallenges = [];
     string day = "";
 
@@ -67,7 +67,7 @@ public sealed class TaskView() : Panel("tasks", "TaskView", opens: static sounds
 
     async Task ReceivedAllReward()
     {
-        receiveAllBtn.Enabled = false;                          // until it is known what still waits
+        receiveAllBtn.Enabled = false;                          // until it is known what is left to claim
         var (outcome, gain) = await TapDataStorage.Instance.Do(
             new TakeTasks(day, [.. todaysChallenges.Where(static task => task.IsWaiting).Select(static task => task.challengeId)]));
         if (IsDestroyed) return;

@@ -1,15 +1,15 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>The device's own store.</summary>
+/// <summary>Payments through the device's own store.</summary>
 public sealed class EasyIAP : StoreIAP
 {
-    /// <summary>What has been waited for most comes first.</summary>
+    /// <summary>Old purchases are delivered in this order: first the monthly card and the starter pack, then vouchers.</summary>
     static readonly string[] order = [.. Rules.Products.Store.OrderBy(static product => product.amount > 0).Select(static product => product.id)];
 
     static readonly PerGame<EasyIAP> own = new(static () => new());
     public static EasyIAP Instance => own.Value;
 
-    /// <summary>One for each start.</summary>
+    /// <summary>Delivers only one old purchase at each start.</summary>
     protected override IEnumerable<StorePurchase> Late(IReadOnlyList<StorePurchase> undelivered) =>
         undelivered.OrderBy(static purchase => Array.IndexOf(order, purchase.product)).Take(1).ToArray();
 }

@@ -1,10 +1,10 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>A web page takes the money. It opens in the player's browser, and the game waits beside it.</summary>
+/// <summary>Payments on a web page, which opens in the player's browser while the client waits.</summary>
 public sealed class KestraneIAP() : OrderIAP("kestrane")
 {
-    /// <summary>A browser that has to start first needs a while until it covers the game.</summary>
-    const int Starting = 20, Glance = 200;
+    /// <summary>Number of checks before the client gives up if no browser has covered it. A browser that has to start first takes a while.</summary>
+    const int ChecksBeforeBrowser = 20, PollMilliseconds = 200;
 
     static readonly PerGame<KestraneIAP> own = new(static () => new());
     public static KestraneIAP Instance => own.Value;
@@ -12,7 +12,7 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Kestrane;
     public override ProductInfo? Pack => null;
 
-    /// <summary>Whoever is short of vouchers chooses among all that there is.</summary>
+    /// <summary>Players without enough vouchers choose among all products.</summary>
     public override IEnumerable<ProductInfo> Offers => [];
 
     static App? Game => MenuManager.Instance is { IsDestroyed: false } menu ? menu.App : null;
@@ -37,16 +37,16 @@ public sealed class KestraneIAP() : OrderIAP("kestrane")
         return await QueryPaymentResult(order);
     }
 
-    /// <summary>Nobody looks while the player is in his browser. Once he is back, the server should know it soon.</summary>
+    /// <summary>Waits until the player returns from the browser. After that the server should soon know about the payment.</summary>
     static async Task<string?> QueryPaymentResult(string order)
     {
-        for (int left = Starting; left > 0; left--)
+        for (int left = ChecksBeforeBrowser; left > 0; left--)
         {
             await Wait(Pause);
             if (Game is not { } game) return Unknown;
             if (!game.IsActive)
             {
-                while (Game is { IsActive: false }) await Wait(Glance);
+                while (Game is { IsActive: false }) await Wait(PollMilliseconds);
                 left = Looks + 1;
             }
             else if (await TapDataStorage.Instance.IsPaid(order)) return null;

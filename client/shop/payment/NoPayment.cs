@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>An edition that takes no money: it shows what there will be, and what that will cost.</summary>
+/// <summary>For editions without payments. Shows the products that there will be, and their prices.</summary>
 public sealed class NoPayment : PaymentChannel
 {
     const int VouchersForYuan = 10;

@@ -1,10 +1,10 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Payments that somebody else takes, who tells our server. The game only has the order, and looks whether it was paid. Without
-/// one nobody would know whose the money is: then nothing is opened.
+/// Payments that a third party takes and reports to our server. The client only has the order, and checks whether it has been paid. Without an order
+/// nobody could tell whose payment it is, so the payment page doesn't open.
 /// </summary>
-/// <param name="channel">as the orders call it</param>
+/// <param name="channel">name of the channel in the orders</param>
 public abstract class OrderIAP(string channel) : PaymentChannel
 {
     protected const int Pause = 1000, Looks = 4;
@@ -20,10 +20,10 @@ public abstract class OrderIAP(string channel) : PaymentChannel
 
     protected abstract Task<bool> IsOpen();
 
-    /// <summary>Takes the player to where he pays, and waits until that is done.</summary>
+    /// <summary>Takes the player to the payment page, and waits for the result.</summary>
     protected abstract Task<string?> Pay(ProductInfo product, string order);
 
-    /// <summary>The server has seen to the rest; a starter pack waits for what the player has chosen.</summary>
+    /// <summary>Reloads what the server has delivered. Only a starter pack still needs the player's choice.</summary>
     protected static async Task<string?> Receive(ProductInfo product)
     {
         var due = await TapCloud.Instance.CollectPaid();

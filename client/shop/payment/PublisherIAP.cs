@@ -3,12 +3,12 @@ using System.Text.Json;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// A publisher's program around the game takes the money. It tells when that went well, but not always: the game looks by
-/// itself, too, less and less often.
+/// Payments through a publisher's program that runs the client. The program reports successful payments, but not
+/// reliably. So the client also checks by itself, at growing intervals.
 /// </summary>
-/// <param name="name">stands behind the names by which both call each other</param>
-/// <param name="settling">milliseconds from the program's word to the first look</param>
-/// <param name="staysOpen">who has given up may still pay, and gets what he has paid for</param>
+/// <param name="name">suffix of the methods by which the client and the program call each other</param>
+/// <param name="settling">milliseconds between the program's message and the first check</param>
+/// <param name="staysOpen">whether the player can still complete a cancelled payment</param>
 public abstract class PublisherIAP(string name, int settling, bool staysOpen) : OrderIAP(name.ToLowerInvariant())
 {
     sealed record ChargeSuccessInfo(string? orderId, string? productId, string? cpOrderId);
@@ -19,7 +19,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         public string Order => order;
         public TaskCompletionSource<string?> Answer { get; } = new();
 
-        /// <summary>The long watch is over.</summary>
+        /// <summary>Whether the client still checks at regular intervals.</summary>
         public bool IsWatched { get; set; } = true;
         public bool IsPaid { get; set; }
     }
@@ -28,7 +28,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
 
     protected override bool MayPayLate => staysOpen;
 
-    /// <summary>Null: there is no such program around this game.</summary>
+    /// <summary>The publisher's program; null if there is none.</summary>
     static Action<string, string[]>? Program => Publisher.Bridge ?? (Cloud.Edition.HasStandIns ? TrialPublisher.Call : null);
 
     protected override Task<bool> IsOpen() => Task.FromResult(Program != null);
@@ -56,7 +56,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         payment.Answer.TrySetResult(Unknown);
     }
 
-    /// <summary>After the program's word the server should know it soon.</summary>
+    /// <summary>Checks a few times after the program has reported success, because the server should soon know about it.</summary>
     async Task QueryPaymentResult(Payment payment)
     {
         payment.IsWatched = false;
@@ -79,7 +79,7 @@ public abstract class PublisherIAP(string name, int settling, bool staysOpen) : 
         return true;
     }
 
-    /// <summary>The program has something to say.</summary>
+    /// <summary>Handles a message from the program.</summary>
     public async Task Hear(string method, string text)
     {
         if (method == "OnChargeSuccess" + name)

@@ -1,25 +1,25 @@
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Buys in the store that sold the game. The store says that somebody has paid; the goods come from the server, which knows
-/// it, too. So nothing is lost when the store says nothing, and nothing is doubled when it says all twice.
+/// Payments in the store that has sold the client. The store reports payments to the client, but the goods come from the server, which also knows
+/// about them. So nothing is lost if the store reports nothing, and nothing is doubled if it reports everything twice.
 /// </summary>
 public abstract class StoreIAP : PaymentChannel
 {
-    /// <summary>The server may hear of a payment later than the game.</summary>
+    /// <summary>The server may learn of a payment later than the client.</summary>
     const int Looks = 4, Pause = 1000;
 
-    /// <summary>Who waits, and for which product. An answer is forgotten once it was given.</summary>
+    /// <summary>The product that the player is buying, and the answer from the store. Null once there is an answer.</summary>
     (string Product, TaskCompletionSource<bool> IsPaid)? onBuyProductCallback;
 
     static TapCloud Server => TapCloud.Instance;
 
-    /// <summary>Null: this device has none.</summary>
+    /// <summary>The store; null if this device has none.</summary>
     protected IStore? Store { get; private set; }
 
     public override IReadOnlyList<ProductInfo> Products => Rules.Products.Store;
 
-    /// <summary>Hears this store from now on, and no other.</summary>
+    /// <summary>Connects to this store and disconnects from the previous one.</summary>
     public void Use(IStore? store)
     {
         if (Store != null)
@@ -34,22 +34,22 @@ public abstract class StoreIAP : PaymentChannel
         foreach (var purchase in Late(store.Undelivered)) Deliver(purchase);
     }
 
-    /// <summary>What to see to now of all that was paid for in earlier runs.</summary>
+    /// <summary>Chooses which purchases of earlier runs to deliver now.</summary>
     protected virtual IEnumerable<StorePurchase> Late(IReadOnlyList<StorePurchase> undelivered) => undelivered.ToArray();
 
     protected override async Task<string?> BuyProduct(ProductInfo product, string title)
     {
         if (Store is not { } store) return NotOpen;
         string order = await Order(product, title);
-        if (store != Store) return Failed;                              // somebody else plays by now, and would be asked for the money
+        if (store != Store) return Failed;                              // another player has signed in, who would be asked for the money
         int had = Server.HandedOut(product.Key);
-        var said = new TaskCompletionSource<bool>();
-        onBuyProductCallback = (product.id, said);
+        var answer = new TaskCompletionSource<bool>();
+        onBuyProductCallback = (product.id, answer);
         store.Buy(product.id, order);
         foreach (int pause in Patience)
         {
-            await Task.WhenAny(said.Task, Wait(pause));
-            bool? isPaid = said.Task.IsCompleted ? said.Task.Result : null;
+            await Task.WhenAny(answer.Task, Wait(pause));
+            bool? isPaid = answer.Task.IsCompleted ? answer.Task.Result : null;
             for (int look = isPaid == true ? 0 : Looks - 1; look < Looks; look++)
             {
                 await Server.CollectPaid();
@@ -62,12 +62,12 @@ public abstract class StoreIAP : PaymentChannel
         return Unknown;
     }
 
-    /// <summary>The server's note of the purchase, where there is one.</summary>
+    /// <summary>Creates an order on the server, if this store uses orders.</summary>
     protected virtual Task<string> Order(ProductInfo product, string title) => Task.FromResult("");
 
     void Deliver(StorePurchase purchase) => _ = Cloud.Alone(() => ProcessPurchase(purchase));
 
-    /// <summary>A purchase is complete when the goods are there and not before: the store brings it again after the next start.</summary>
+    /// <summary>Completes a purchase only when the goods have arrived. Otherwise the store reports it again after the next start.</summary>
     async Task ProcessPurchase(StorePurchase purchase)
     {
         if (Products.FirstOrDefault(product => product.id == purchase.product) is not { } product || !await LoginManager.Record) return;

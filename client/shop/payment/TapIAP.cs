@@ -1,6 +1,6 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>The store platform's payment. Each purchase has an order in the player's records.</summary>
+/// <summary>Payments through the store platform. Each purchase has an order on the server.</summary>
 public sealed class TapIAP : StoreIAP
 {
     static readonly PerGame<TapIAP> own = new(static () => new());

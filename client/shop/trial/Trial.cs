@@ -1,27 +1,27 @@
 namespace Velmora.Client.Shop;
 
-/// <summary>How a payment service behaves that means no harm: all of this happens with real ones.</summary>
+/// <summary>Ways in which a payment service may behave without any bad intent. All of them occur with real services.</summary>
 public enum Manner
 {
     Prompt,
 
-    /// <summary>What it has to say comes long after.</summary>
+    /// <summary>Answers after a long delay.</summary>
     Slow,
 
-    /// <summary>It takes the money and says nothing.</summary>
+    /// <summary>Takes the money and never answers.</summary>
     Silent,
 
-    /// <summary>It says everything twice.</summary>
+    /// <summary>Sends every answer twice.</summary>
     Twice,
 
-    /// <summary>It speaks of something else first.</summary>
+    /// <summary>First sends an answer about something else.</summary>
     Wrong
 }
 
-/// <summary>Payments on trial: the game asks in place of the service, and no money is taken.</summary>
+/// <summary>Trial payments: the client asks the player instead of a payment service, and no money is taken.</summary>
 public static class Trial
 {
-    const int Late = 20_000;
+    const int SlowDelay = 20_000;
 
     static readonly PerGame<Manner> ownManner =
         new(static () => Enum.TryParse(Environment.GetEnvironmentVariable("VELMORA_TRIAL"), ignoreCase: true, out Manner manner) ? manner : Manner.Prompt);
@@ -29,21 +29,21 @@ public static class Trial
 
     static readonly PerGame<Func<ProductInfo, Task<bool>>> ask = new(static () => Question);
 
-    /// <summary>Whether the player pays.</summary>
+    /// <summary>Returns whether the player pays.</summary>
     public static Func<ProductInfo, Task<bool>> Ask { get => ask.Value; set => ask.Value = value; }
 
-    /// <summary>A dialog over the menu.</summary>
+    /// <summary>Asks the player in a dialog on top of the menu.</summary>
     public static async Task<bool> Question(ProductInfo product)
     {
         if (MenuManager.Instance is not { IsDestroyed: false } menu) return false;
         return await PopUpUI.Of(menu.Scene).Ask("充值", new("试用付款：{0}。不会收钱", product.priceString), "支付", "取消");
     }
 
-    /// <summary>Says something to the game, in the manner of today.</summary>
+    /// <summary>Sends an answer to the client, in the current manner.</summary>
     public static async Task Say(Action message, Action wrongMessage)
     {
         if (Manner == Manner.Silent) return;
-        if (Manner == Manner.Slow) await PaymentChannel.Wait(Late);
+        if (Manner == Manner.Slow) await PaymentChannel.Wait(SlowDelay);
         if (Manner == Manner.Wrong) wrongMessage();
         message();
         if (Manner == Manner.Twice) message();

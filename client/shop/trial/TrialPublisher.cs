@@ -2,7 +2,7 @@ using System.Text.Json;
 
 namespace Velmora.Client.Shop;
 
-/// <summary>Stands in for the program that a publisher puts around the game: asks whether to pay, and tells the server in the publisher's place.</summary>
+/// <summary>Replaces the program of a publisher: asks the player whether to pay, and reports the payment to the server.</summary>
 static class TrialPublisher
 {
     public static void Call(string method, string[] values) => _ = Cloud.Alone(() => method switch
@@ -16,7 +16,7 @@ static class TrialPublisher
     {
         if (!await Trial.Ask(Products.Find(product)!))
         {
-            await Tell("OnChargeCancel", "");
+            await Send("OnChargeCancel", "");
             return;
         }
         string transaction = "trial-" + order;
@@ -24,12 +24,12 @@ static class TrialPublisher
         catch (CloudException refusal) when (refusal.Code != Refused.NoAnswer)
         {
             Cloud.Log(refusal);
-            await Tell("OnChargeFail", "");
+            await Send("OnChargeFail", "");
             return;
         }
         await Trial.Say(() => _ = Cloud.Alone(() => Success(order)), () => _ = Cloud.Alone(() => Success("")));
 
-        Task Success(string paid) => Tell("OnChargeSuccess", JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
-        Task Tell(string what, string text) => PaymentChannel.Current is PublisherIAP shop ? shop.Hear(what + publisher, text) : Task.CompletedTask;
+        Task Success(string paid) => Send("OnChargeSuccess", JsonSerializer.Serialize(new { orderId = transaction, productId = product, cpOrderId = paid }));
+        Task Send(string what, string text) => PaymentChannel.Current is PublisherIAP shop ? shop.Hear(what + publisher, text) : Task.CompletedTask;
     }
 }

@@ -4,8 +4,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Shop;
 
 /// <summary>
-/// Stands in for the store where no money is taken: asks whether to pay, then tells the server. It is as unreliable as the
-/// real one can be, see <see cref="Trial.Manner"/>.
+/// Replaces the store in editions that take no money: asks the player whether to pay, and reports the payment to the
+/// server. It can be as unreliable as a real store, see <see cref="Trial.Manner"/>.
 /// </summary>
 public sealed class TrialStore(Preferences device) : IStore
 {

@@ -13,72 +13,70 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// Every button of every page is pressed while there is no way to the server, while its answer is lost, while it refuses, and while it
-/// keeps silent. Whoever adds one that keeps quiet about it, that shows something else afterwards than the server knows, that keeps the
-/// player from leaving, or that isn't reached here, is told.
+/// Presses every button on every page while the server can't be reached, loses answers, refuses requests, or doesn't answer. Reports buttons that
+/// fail silently, pages that then show something else than the server has or that can't be closed, and buttons that it never reaches.
 /// </summary>
 public sealed class PressTests
 {
     public enum Trouble { None, CutOff, AnswerLost, Refused, Silent }
 
-    /// <summary>Pages on which one meets others, who can be pressed there, and all the rest: they are pressed beside each other.</summary>
+    /// <summary>Pages on which players meet others, and all other pages. Both parts run in parallel.</summary>
     public enum Part { People, Things }
 
     static readonly string?[] people = [typeof(FriendsView).Namespace, typeof(RoomView).Namespace, typeof(LeaderboardView).Namespace,
         typeof(PlayerView).Namespace, typeof(PlayerRecordView).Namespace];
 
-    /// <summary>Of the kinds of questions that people's pages ask, and things': or the silence has kept nobody waiting.</summary>
+    /// <summary>Minimum number of request types that must have waited for an answer. With fewer, the test has checked hardly anything.</summary>
     const int FewestSilenced = 8;
 
-    /// <summary>What a press has used up he has again so often.</summary>
-    const int Lives = 3;
+    /// <summary>How often the account is restored, so that buttons can be pressed that were used up.</summary>
+    const int MaxRounds = 3;
 
     /// <summary>
-    /// Pictures and ranks beside what was pressed: without an answer they are missing, and nothing wrong is said. And an order: the
-    /// store asks for the money all the same, and tells the server. Whoever signs out is gone, whatever the server says. And who may have a match
-    /// on another device goes on to the next one, where he hears of it.
+    /// Requests that may fail without a message. Avatars and ranks just stay empty. The store takes the payment and notifies the server even without
+    /// an order. Signing out always succeeds for the player. A player who may have a match on another device learns of it before the next one.
     /// </summary>
-    static readonly HashSet<string> asides =
+    static readonly HashSet<string> optional =
         [nameof(FindPlayers), nameof(SetPresence), nameof(MarkRead), nameof(PlaceOrder), nameof(SignOut), nameof(AskSeat)];
 
-    /// <summary>What arrives by itself as soon as it can.</summary>
-    static readonly HashSet<string> wishes = [nameof(SaveRows), .. typeof(IPosted<>).Assembly.GetTypes()
+    /// <summary>Requests that are sent later, as soon as that is possible.</summary>
+    static readonly HashSet<string> deferred = [nameof(SaveRows), .. typeof(IPosted<>).Assembly.GetTypes()
         .Where(static type => type.GetInterfaces().Any(static kind => kind.IsGenericType && kind.GetGenericTypeDefinition() == typeof(IPosted<>)))
         .Select(static type => type.Name)];
 
-    /// <summary>A letter that he has read is told again when he looks into the box next time.</summary>
-    const string ReadsLetter = "mail, mail/MailView/itemParent/";
+    /// <summary>A mail that has been read is reported again when the mailbox is opened the next time.</summary>
+    const string ReadsMail = "mail, mail/MailView/itemParent/";
 
-    /// <summary>They need a room with others in it: <c>BrokenLineTests</c> press them there, while the line breaks.</summary>
+    /// <summary>Buttons that need a room with other players. <c>BrokenLineTests</c> press them.</summary>
     public static readonly string[] InRooms =
     [
         "rooms/joinPrivateRoomBtn", "rooms/joinPrivateRoomInputField", "rooms/joinRoom",
         "team/addFriendBtn", "team/inviteBtn", "team/lobbyReturnBtn", "team/matchCancelBtn", "team/startMatchingBnt"
     ];
 
-    /// <summary>What isn't pressed here, and why.</summary>
-    static readonly string[] beyond =
+    /// <summary>Buttons that aren't pressed here, and why.</summary>
+    static readonly string[] excluded =
     [
         .. InRooms,
-        // these ask nobody
+        // these send no requests
         "builds/ClearBtn", "chat/newMessagePromptBtn", "chests/opening", "history/toggle0", "pass/starCat", "petboard/sliderCardView",
         "pethome/levelGain", "pethome/wish", "phrases/switchBtn", "profile/copyNameOther",
         "settings/beside", "settings/community", "settings/group", "tasks/cancelLabel", "team/stage",
-        "matching/lobbyReturnBtn",                              // a search has it only in the team room
-        "card/bannedBtn",                                       // for who keeps order in the chat: only an operator names him
-        "dialogs/askAgain",                                     // where a page couldn't be read: see WaitingTests
-        "pethome/chatboxEmailBtn",                              // the cat has to come home with a letter
-        "profile/syncAvatar",                                   // the store knows his face
+        "matching/lobbyReturnBtn",                              // a search shows it only in the team room
+        "card/bannedBtn",                                       // for chat moderators, whom only an operator can appoint
+        "dialogs/askAgain",                                     // appears when a page can't be loaded: see WaitingTests
+        "pethome/chatboxEmailBtn",                              // appears when the cat comes home with a letter
+        "profile/syncAvatar",                                   // needs an avatar from the store
         "rewards/choice", "rewards/onCancel", "rewards/onConfirm"   // a hero chest, at the end of a season
     ];
 
     /// <summary>
-    /// They end by themselves, as the way into a match and what has a clock; or their ways out are there only with what they are about: a search,
-    /// the end of a match.
+    /// Panels that close by themselves, such as the loading screen of a match and everything with a countdown, or whose
+    /// exits need what the panel is about, such as a search or the end of a match.
     /// </summary>
     static readonly string[] ending = ["loading", "matching", "picker", "ready", "result"];
 
-    /// <summary>Flows to all that a press leads to.</summary>
+    /// <summary>The button that was pressed. The value flows to everything that the press has started.</summary>
     static readonly AsyncLocal<string?> pressed = new();
 
     readonly ConcurrentQueue<string> failed = [], silenced = [];
@@ -88,11 +86,11 @@ public sealed class PressTests
     TaskCompletionSource silence = new();
     int held;
 
-    async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send)
+    async Task<Answer> Intercept(Envelope envelope, Func<Task<Answer>> send)
     {
-        bool isAside = asides.Contains(envelope.Name) || envelope.Name == nameof(FindRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
+        bool isAside = optional.Contains(envelope.Name) || envelope.Name == nameof(FindRows) && envelope.Body.GetRawText().Contains($"\"{PlayerRank.Class}\"");
         if (trouble == Trouble.None || pressed.Value != now || isAside) return await send();
-        if (trouble == Trouble.Refused && envelope.Name == nameof(SaveRows)) return await send();                    // a matter of taste: no server refuses it
+        if (trouble == Trouble.Refused && envelope.Name == nameof(SaveRows)) return await send();                    // no server refuses settings
         if (trouble == Trouble.Silent)
         {
             silenced.Enqueue(envelope.Name);
@@ -102,14 +100,14 @@ public sealed class PressTests
             return await send();
         }
         failed.Enqueue(envelope.Name);
-        if (trouble == Trouble.CutOff) throw new CloudException(Refused.NoAnswer, "there is no way");
+        if (trouble == Trouble.CutOff) throw new CloudException(Refused.NoAnswer, "the server can't be reached");
         if (trouble == Trouble.Refused) return new(default, Refused.Outdated, "no");
         var answer = await send();
         return lost.TryAdd(envelope.Number, true) ? throw new IOException("the answer is lost") : answer;
     }
 
     [Fact]
-    public void The_server_has_no_reason_without_words() =>
+    public void Every_refusal_code_has_a_text() =>
         Assert.Empty(typeof(Refused).GetFields().Select(static reason => (int)reason.GetValue(null)!).Except(Reason.Words.Keys));
 
     [Theory, Trait("Long", "")]
@@ -117,35 +115,35 @@ public sealed class PressTests
     [InlineData(Trouble.AnswerLost, Part.People), InlineData(Trouble.AnswerLost, Part.Things)]
     [InlineData(Trouble.Refused, Part.People), InlineData(Trouble.Refused, Part.Things)]
     [InlineData(Trouble.Silent, Part.People), InlineData(Trouble.Silent, Part.Things)]
-    public void After_each_press_he_reads_what_is_so(Trouble trouble, Part part) => MainLoop.Run(async () =>
+    public void Every_button_reports_a_failed_request_and_then_shows_the_state_of_the_server(Trouble trouble, Part part) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.Browse = static _ => { };
-        await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Travel);
+        await using var account = await SampleAccount.SignIn(test.App.Preferences, road: Intercept);
         LoginManager.Instance = account.Login;
-        var faults = new SortedSet<string>();
+        var errors = new SortedSet<string>();
         string[] tables = [.. Panel.Tables.Where(table => IsOf(table, part))];
         var buttons = new Buttons(tables);
         foreach (string table in tables)
         {
             Finger? finger = null;
-            for (int life = 0; life == 0 || life < Lives && buttons.Left(table).Any(); life++)
+            for (int round = 0; round == 0 || round < MaxRounds && buttons.Left(table).Any(); round++)
             {
                 await account.BeginAgain();
                 finger = new(test, table, finger);
-                await Press(finger, trouble, account, buttons, faults);
+                await Press(finger, trouble, account, buttons, errors);
             }
         }
-        faults.UnionWith(tables.SelectMany(buttons.Left).Select(static button => $"{button} is never pressed: see \"{nameof(beyond)}\""));
+        errors.UnionWith(tables.SelectMany(buttons.Left).Select(static button => $"{button} is never pressed: see \"{nameof(excluded)}\""));
         if (trouble == Trouble.Silent && silenced.Distinct().Count() < FewestSilenced)
-            faults.Add($"only these have had no answer: {string.Join(", ", silenced.Distinct())}");
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+            errors.Add($"only these requests waited for an answer: {string.Join(", ", silenced.Distinct())}");
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
     });
 
-    /// <summary>Whoever leads to a window that takes money is found here.</summary>
+    /// <summary>Finds every button that leads to a window that asks for money.</summary>
     [Theory, Trait("Long", "")]
     [InlineData(Part.People), InlineData(Part.Things)]
-    public void Where_no_money_is_taken_nothing_asks_for_it(Part part) => MainLoop.Run(async () =>
+    public void Edition_without_payments_never_asks_for_money(Part part) => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         test.App.Browse = static _ => { };
@@ -153,7 +151,7 @@ public sealed class PressTests
         LoginManager.Instance = account.Login;
         await account.Server.Give(UserManager.Instance.ObjectId, static (Account own) => own.voucher = 0);
         UserManager.Instance.iapMode = IapMode.empty;
-        var faults = new SortedSet<string>();
+        var errors = new SortedSet<string>();
         int pressed = 0;
         foreach (string table in PageNumbers.Pages.Where(table => IsOf(table, part) && Panel.OfTable(table) is not Counter))
         {
@@ -163,14 +161,14 @@ public sealed class PressTests
             {
                 pressed++;
                 finger.Tap(button);
-                await finger.Pass();
-                faults.UnionWith(
+                await finger.WaitForAnswers();
+                errors.UnionWith(
                     Texts(finger.Shown).Where(static text => text.AsSpan().ContainsAny("￥$€")).Select(text => $"{table}, {finger.Way}: \"{text}\""));
                 await finger.Open();
             }
         }
         Assert.True(pressed > 50, $"only {pressed} buttons were pressed");
-        Assert.True(faults.Count == 0, string.Join('\n', faults));
+        Assert.True(errors.Count == 0, string.Join('\n', errors));
 
         static IEnumerable<string> Texts(IEnumerable<Node> nodes) =>
             nodes.Where(static node => node.Visible).SelectMany(static node => Texts(node.Kids).Prepend((node as Widget)?.Text ?? ""));
@@ -178,12 +176,12 @@ public sealed class PressTests
 
     static bool IsOf(string table, Part part) => people.Contains(Panel.OfTable(table)!.GetType().Namespace) == (part == Part.People);
 
-    async Task Press(Finger finger, Trouble trouble, SampleAccount account, Buttons buttons, SortedSet<string> faults)
+    async Task Press(Finger finger, Trouble trouble, SampleAccount account, Buttons buttons, SortedSet<string> errors)
     {
         await finger.Open();
         buttons.See(finger.Shown);
         bool canLeave = trouble == Trouble.Silent && !ending.Contains(finger.Table);
-        if (canLeave && finger.Leave() is { } shut) faults.Add($"{finger.Table}, there is no way out of {shut}");
+        if (canLeave && finger.Leave() is { } shut) errors.Add($"{finger.Table}, {shut} can't be closed");
         await finger.Open();
         while (await finger.Find() is { } button)
         {
@@ -197,8 +195,8 @@ public sealed class PressTests
             pressed.Value = null;
             if (this.trouble == Trouble.Silent)
             {
-                await finger.Pass(() => Volatile.Read(ref held));             // what the press asks for has set out by now
-                if (canLeave && finger.Leave() is { } kept) faults.Add($"{name}, there is no way out of {kept} before the answer comes");
+                await finger.WaitForAnswers(() => Volatile.Read(ref held));             // by now the requests of this press have been sent
+                if (canLeave && finger.Leave() is { } kept) errors.Add($"{name}, {kept} can't be closed before the answer arrives");
                 this.trouble = Trouble.None;
                 silence.SetResult();
                 silence = new();
@@ -207,33 +205,34 @@ public sealed class PressTests
                 buttons.See(finger.Shown);
                 continue;
             }
-            bool isTold = await finger.Pass(), mayBeQuiet = trouble == Trouble.AnswerLost || name.StartsWith(ReadsLetter, StringComparison.Ordinal);
-            // On a busy machine words may come long after the answer.
+            bool isTold = await finger.WaitForAnswers(), mayBeQuiet = trouble == Trouble.AnswerLost || name.StartsWith(ReadsMail, StringComparison.Ordinal);
+            // On a busy machine the message may appear long after the answer.
             for (int i = 0; i < 200 && !failed.IsEmpty && !isTold && !mayBeQuiet; i++)
             {
-                await Task.Delay(50);                   // clock: seconds, not minutes, as one run names all buttons after which nothing is said
-                isTold = await finger.Pass();
+                await Task.Delay(50);                   // clock: seconds instead of minutes, because one run lists all buttons without a message
+                isTold = await finger.WaitForAnswers();
             }
             buttons.See(finger.Shown);
             string reason = MenuManager.Localization(Reason.Of(trouble == Trouble.CutOff ? Refused.NoAnswer : Refused.Outdated));
             if (!failed.IsEmpty && trouble != Trouble.AnswerLost)
-                faults.UnionWith(finger.Heard.Where(text => text != reason).Select(text => $"{name}, he reads \"{text}\", and that isn't why"));
-            if (!failed.IsEmpty && !isTold && !mayBeQuiet) faults.Add($"{name}, nothing is said: {string.Join(", ", failed.Distinct())}");
-            bool mayHappen = trouble == Trouble.AnswerLost || TapDataStorage.Instance.HasUnheard || failed.Any(wishes.Contains);
+                errors.UnionWith(finger.Heard.Where(text => text != reason).Select(text => $"{name}, shows the wrong reason: \"{text}\""));
+            if (!failed.IsEmpty && !isTold && !mayBeQuiet) errors.Add($"{name}, no message about a failed request: {string.Join(", ", failed.Distinct())}");
+            bool mayHappen = trouble == Trouble.AnswerLost || TapDataStorage.Instance.HasUnheard || failed.Any(deferred.Contains);
             this.trouble = Trouble.None;
             await finger.Open();
             if (failed.IsEmpty) continue;
-            foreach (string fault in (string[])[.. await Differing(), .. mayHappen ? [] : finger.Changed(before), .. await finger.Misread(account)])
-                faults.Add($"{name}, {fault}");
+            foreach (string error in (string[])
+                [.. await CompareWithServer(), .. mayHappen ? [] : finger.Changed(before), .. await finger.FindDifferences(account)])
+                errors.Add($"{name}, {error}");
             if (!finger.Reaches(button)) continue;
-            finger.Tap(button);                                 // once more with a line: there may be more behind it
+            finger.Tap(button);                                 // once more with a connection, because the button may lead to more
             await finger.Open();
             finger.Rest();
         }
     }
 
-    /// <summary>What the player has, as his game shows it, against what the server knows.</summary>
-    static async Task<List<string>> Differing()
+    /// <summary>Compares the player's data in this client with those on the server.</summary>
+    static async Task<List<string>> CompareWithServer()
     {
         var differing = new List<string>();
         foreach (var rows in TapDataStorage.Instance.all)
@@ -241,23 +240,23 @@ public sealed class PressTests
             if (rows.IsGlobal || rows.Mine is not { } shown) continue;
             string own = string.Join(", ", shown.Changed.Keys);
             if (await rows.Read(isFresh: true) is { } known && (known.UpdatedAt != shown.UpdatedAt || own != ""))
-                differing.Add($"the server knows something else: {rows.Class} {own}");
+                differing.Add($"differs from the server: {rows.Class} {own}");
         }
         return differing;
     }
 
-    /// <summary>All that could be pressed on pages outside of matches, be it hidden or only drawn, and what was.</summary>
+    /// <summary>All buttons on pages outside of matches, even if they are hidden or only drawn, and those that have been pressed.</summary>
     sealed class Buttons
     {
         readonly SortedSet<string> drawn = [];
-        readonly HashSet<string> heard = [], deaf = [], pressed = [];
+        readonly HashSet<string> tappable = [], notTappable = [], pressed = [];
 
         public Buttons(IEnumerable<string> tables)
         {
             foreach (string page in tables.Intersect(PageNumbers.Pages))
             {
                 var table = new ScreenTable(DataPath.Of("screens"), page);
-                // Parts may have another name where they are used, and samples one that no row of the game has.
+                // Parts may have another ID where they are used, and samples may have IDs that no real row has.
                 drawn.UnionWith(table.Parts.Select(part => table.Part(part)).Prepend(table.Tree(samples: false, below: false)).SelectMany(Taps)
                     .Intersect(Taps(table.Tree(below: false))).Select(name => $"{page}/{name}"));
             }
@@ -269,9 +268,10 @@ public sealed class PressTests
             return widget["tap"] != null && ((string?)widget["id"])?.Split(' ')[0] is { } name and not "shade" ? below.Prepend(name) : below;
         }
 
-        /// <summary>What is drawn as a button and hears no taps is dragged, or held.</summary>
+        /// <summary>Returns the buttons that haven't been pressed. Widgets that look like buttons but take no taps are dragged or held.</summary>
         public IEnumerable<string> Left(string table) => !PageNumbers.Pages.Contains(table) ? []
-            : drawn.Except(deaf).Union(heard).Except(pressed).Except(beyond).Where(button => button.StartsWith(table + "/", StringComparison.Ordinal));
+            : drawn.Except(notTappable).Union(tappable).Except(pressed).Except(excluded)
+                .Where(button => button.StartsWith(table + "/", StringComparison.Ordinal));
 
         public void Press(Widget button) => pressed.Add(NameOf(button));
 
@@ -279,7 +279,7 @@ public sealed class PressTests
         {
             foreach (var node in nodes)
             {
-                if (node is Widget { Name: not "shade" } widget) (widget.IsButton ? heard : deaf).Add(NameOf(node));
+                if (node is Widget { Name: not "shade" } widget) (widget.IsButton ? tappable : notTappable).Add(NameOf(node));
                 See(node.Kids);
             }
         }

@@ -5,46 +5,48 @@ using Velmora.Screen.Tables;
 namespace Velmora.Client.Tests.Gallery;
 
 /// <summary>
-/// What a player would stumble over on a screen, in windows of several shapes: texts that are cut, tiny or not in his language,
-/// pictures that aren't there, buttons that are too small for a finger, leave the window or lie half on each other, and whatever
-/// comes to lie over something that it leaves free in the window for which it was drawn.
+/// Finds what players would stumble over on a screen, in windows of several shapes: texts that are cut off, tiny or not translated, missing images,
+/// buttons that are too small for a finger, leave the window or partly cover each other, and widgets that overlap only in some of the windows.
 /// </summary>
 sealed partial class ScreenFaults(App app)
 {
-    /// <summary>A fingertip's width on a phone, in canvas units, and 12 pixels in the window as it opens.</summary>
+    /// <summary>Width of a fingertip on a phone, in canvas units. The smallest print has 12 pixels in the window's initial size.</summary>
     const float Finger = 72, SmallestPrint = 18;
     const float Rounding = 1.5f, Seen = .05f;
 
-    /// <summary>How far edges may reach over each other, and from which size on a button is the ground for others.</summary>
+    /// <summary>
+    /// How far edges may overlap; the area from which a button is a background for others; the
+    /// area from which another widget covers what is below it.
+    /// </summary>
     const float Edge = 6, Ground = 800 * 600, Plate = 400 * 200;
 
     static readonly (string Name, int Width, int Height)[] windows = [("16:9", 1920, 1080), ("16:10", 1920, 1200), ("4:3", 1920, 1440), ("21:9", 2520, 1080)];
 
-    /// <summary>Between a text and the sides of what it is written on.</summary>
-    const float Air = 8;
+    /// <summary>Minimum distance between a text and the sides of its background.</summary>
+    const float Margin = 8;
 
-    /// <summary>The frame that a card is drawn with: only what lies inside is paper.</summary>
+    /// <summary>Width of the frame of a card, which isn't part of the background.</summary>
     const float CardFrame = 12;
 
-    static readonly string[] papers = ["panel", "plaque", "row", "card", "toast", "bubble"];
+    static readonly string[] backgrounds = ["panel", "plaque", "row", "card", "toast", "bubble"];
 
     readonly ScreenCheck pictures = new(Velmora.Screen.Storage.DataPath.Root, static (art, looks) => new Stills(art, looks));
     readonly Stage stage = app.Stage;
 
-    /// <summary>What people have written is the same in every language. Null: nothing is known of it.</summary>
+    /// <summary>Texts from players, which are the same in every language; null if they aren't known.</summary>
     public IEnumerable<string>? Written { get; init; }
 
     public IEnumerable<string> Of(Node screen)
     {
-        HashSet<(Node, Node)>? met = null;
+        HashSet<(Node, Node)>? usual = null;
         foreach (var (name, width, height) in windows)
         {
             Resize(width, height);
-            foreach (string fault in InWindow(screen)) yield return $"{name}: {fault}";
+            foreach (string error in InWindow(screen)) yield return $"{name}: {error}";
             var meeting = Meetings(screen);
-            met ??= [.. meeting];
+            usual ??= [.. meeting];
             foreach (var pair in meeting)
-                if (!met.Contains(pair)) yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} lie on each other";
+                if (!usual.Contains(pair)) yield return $"{name}: {NameOf(pair.One)} and {NameOf(pair.Other)} overlap";
         }
         Resize(windows[0].Width, windows[0].Height);
     }
@@ -52,11 +54,11 @@ sealed partial class ScreenFaults(App app)
     void Resize(int width, int height)
     {
         stage.Resize(width, height);
-        foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;         // else it learns of it with its next step
+        foreach (var scene in app.Scenes.All) scene.Root.Size = stage.Root.Size;         // otherwise it would change only in its next update
         stage.Lay();
     }
 
-    // ---- what lies on what
+    // ---- overlaps
 
     static string NameOf(Node node) =>
         node.Name != "" ? node.Name
@@ -74,7 +76,7 @@ sealed partial class ScreenFaults(App app)
         return meeting;
     }
 
-    /// <summary>Where something is to be read or pressed: texts, buttons, and each list as a whole.</summary>
+    /// <summary>Collects the areas that players read or press: texts, buttons, and each list as a whole.</summary>
     void Mark(Node node, Box sight, List<(Node, Box)> marks)
     {
         if (!node.Visible || node.TotalAlpha < Seen) return;
@@ -94,11 +96,11 @@ sealed partial class ScreenFaults(App app)
         Collect(screen, stage.Root.Place, seen);
         foreach (var widget in seen)
         {
-            if (widget.Text.Length > 0) foreach (string fault in OfText(widget)) yield return $"{widget.Name} {fault}: \"{widget.Text}\"";
-            if (!pictures.Knows(widget.Look)) yield return $"{widget.Name} has no picture \"{widget.Look}\"";
+            if (widget.Text.Length > 0) foreach (string error in OfText(widget)) yield return $"{widget.Name} {error}: \"{widget.Text}\"";
+            if (!pictures.Knows(widget.Look)) yield return $"{widget.Name} has no image \"{widget.Look}\"";
         }
-        foreach (string fault in OfLines(screen)) yield return fault;
-        foreach (string fault in OfPaper(screen)) yield return fault;
+        foreach (string error in OfLines(screen)) yield return error;
+        foreach (string error in OfBackgrounds(screen)) yield return error;
         var buttons = seen.FindAll(IsInReach);
         for (int i = 0; i < buttons.Count; i++)
         {
@@ -106,37 +108,37 @@ sealed partial class ScreenFaults(App app)
             if (Math.Min(at.Width, at.Height) < Finger - Rounding) yield return $"{buttons[i].Name} is too small for a finger, {at.Width:0} x {at.Height:0}";
             if (!Holds(stage.Root.Place, at)) yield return $"{buttons[i].Name} leaves the window";
             for (int j = 0; j < i; j++)
-                if (Overlap(buttons[i], buttons[j])) yield return $"{buttons[i].Name} lies half on {buttons[j].Name}";
+                if (Overlap(buttons[i], buttons[j])) yield return $"{buttons[i].Name} partly covers {buttons[j].Name}";
         }
     }
 
     IEnumerable<string> OfText(Widget widget)
     {
-        if (!widget.Measure()) yield return "has no room";
+        if (!widget.Measure()) yield return "doesn't fit";
         else if (widget.Print < SmallestPrint) yield return $"is printed too small, {widget.Print:0.#}";
-        if (IsCut(widget)) yield return "is cut";
+        if (IsCut(widget)) yield return "is cut off";
         if (Look.Of(widget.Look).IsPlate && widget.Printed.Height > 2 * widget.Print && !widget.Text.Contains('\n'))
-            yield return "needs two lines on a plate for one";
+            yield return "needs two lines on a background for one";
         if (app.Texts.IsLatin && Written?.Aggregate(widget.Text, static (text, own) => text.Replace(own, ""))
             .Any(static letter => letter is >= '\u4e00' and < '\u9fff') == true)
             yield return "isn't translated";
-        if (Written != null && Numbers.Level(1)[0] != 'L' && Level.IsMatch(widget.Text)) yield return "has a level that isn't called as in his language";
+        if (Written != null && Numbers.Level(1)[0] != 'L' && Level.IsMatch(widget.Text)) yield return "shows a level in the wrong language";
         if (Written != null && app.Texts.Digits.NumberDecimalSeparator == "," && Point.IsMatch(widget.Text))
-            yield return "has a number that isn't written as in his language";
+            yield return "shows a number in the wrong format";
     }
 
     [GeneratedRegex(@"\b[Ll]v ?\d")] private static partial Regex Level { get; }
 
-    /// <summary>In a number. Versions and days have several, and prices are as their store writes them.</summary>
+    /// <summary>A decimal point. Versions and dates have several, and prices are formatted by their store.</summary>
     [GeneratedRegex(@"(?<![\d.v$])\d+\.\d+(?![\d.])")] private static partial Regex Point { get; }
 
-    /// <summary>Words that run into their neighbours, as long names in a list do, or lie under the edge of a frame.</summary>
+    /// <summary>Finds texts that run into their neighbours, such as long names in a list, or that lie under the edge of a frame.</summary>
     IEnumerable<string> OfLines(Node screen)
     {
         var words = new List<Widget>();
-        var faults = new List<string>();
+        var errors = new List<string>();
         Read(screen, stage.Root.Place);
-        return faults;
+        return errors;
 
         void Read(Node node, Box sight)
         {
@@ -145,17 +147,17 @@ sealed partial class ScreenFaults(App app)
             if (node is Widget widget && !sight.Meet(widget.Place).IsEmpty)
             {
                 if (widget.Look.StartsWith("frame", StringComparison.Ordinal))
-                    faults.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Place : word.Printed, widget.Place))
+                    errors.AddRange(words.Where(word => IsOnEdge(word.Look != "" ? word.Place : word.Printed, widget.Place))
                         .Select(word => $"{word.Name} lies under the edge of {widget.Name}: \"{word.Text}\""));
                 else if (widget.Look != "" && widget.Place.Width * widget.Place.Height > Plate)
                     words.RemoveAll(word => !word.Printed.Meet(widget.Place).IsEmpty);
                 else if (widget is { Look: not "", IsButton: true })
-                    faults.AddRange(words.Where(word => InSight(word).Meet(widget.Place) is { Width: > Edge, Height: > Edge })
+                    errors.AddRange(words.Where(word => InSight(word).Meet(widget.Place) is { Width: > Edge, Height: > Edge })
                         .Select(word => $"{word.Name} lies under {widget.Name}: \"{word.Text}\""));
                 else if (widget is { Look: not "", Text: not "" }) words.RemoveAll(word => !word.Printed.Meet(widget.Place).IsEmpty);
                 if (widget.Text.Any(char.IsLetter) && !sight.Meet(widget.Printed).IsEmpty)
                 {
-                    faults.AddRange(words.Where(word => RunTogether(word, widget))
+                    errors.AddRange(words.Where(word => RunTogether(word, widget))
                         .Select(word => $"{word.Name} and {widget.Name} run together: \"{word.Text}\", \"{widget.Text}\""));
                     words.Add(widget);
                 }
@@ -164,13 +166,13 @@ sealed partial class ScreenFaults(App app)
         }
     }
 
-    /// <summary>Texts that touch the edge of what they are written on, or run out of it.</summary>
-    IEnumerable<string> OfPaper(Node screen)
+    /// <summary>Finds texts that touch or cross the edge of their background.</summary>
+    IEnumerable<string> OfBackgrounds(Node screen)
     {
         var grounds = new List<Widget>();
-        var faults = new List<string>();
+        var errors = new List<string>();
         Read(screen, stage.Root.Place);
-        return faults;
+        return errors;
 
         void Read(Node node, Box sight)
         {
@@ -180,21 +182,21 @@ sealed partial class ScreenFaults(App app)
             {
                 if (widget.Look != "") grounds.Add(widget);
                 if (widget.Text.Any(char.IsLetterOrDigit) && Holds(sight, widget.Printed)
-                    && grounds.FindLast(below => below.Place.Contains(widget.Printed.Middle)) is { } ground && IsPaper(ground)
-                    && !Holds(ground.Place.Inside(AirOn(ground), 0, AirOn(ground), 0), widget.Printed))
-                    faults.Add($"{widget.Name} has no air on {NameOf(ground)} ({ground.Look}): \"{widget.Text}\"");
+                    && grounds.FindLast(below => below.Place.Contains(widget.Printed.Middle)) is { } ground && IsBackground(ground)
+                    && !Holds(ground.Place.Inside(MarginOn(ground), 0, MarginOn(ground), 0), widget.Printed))
+                    errors.Add($"{widget.Name} is too close to the edge of {NameOf(ground)} ({ground.Look}): \"{widget.Text}\"");
             }
             foreach (var kid in node.Kids) Read(kid, sight);
         }
     }
 
-    static float AirOn(Widget paper) => paper.Look == "card" ? Air + CardFrame : Air;
+    static float MarginOn(Widget background) => background.Look == "card" ? Margin + CardFrame : Margin;
 
-    static bool IsPaper(Widget widget) =>
-        Look.Of(widget.Look).IsPlate || papers.Any(kind => widget.Look.StartsWith(kind, StringComparison.Ordinal))
+    static bool IsBackground(Widget widget) =>
+        Look.Of(widget.Look).IsPlate || backgrounds.Any(kind => widget.Look.StartsWith(kind, StringComparison.Ordinal))
         || widget.Look.StartsWith("fill/", StringComparison.Ordinal) && widget.Detail.Round > 0;
 
-    /// <summary>What its list shows of it.</summary>
+    /// <summary>Returns the part of a text that is visible in its list.</summary>
     static Box InSight(Widget word)
     {
         var shown = word.Printed;
@@ -209,7 +211,7 @@ sealed partial class ScreenFaults(App app)
         return word.Meet(frame) is { Width: > Edge, Height: > Edge } && !Holds(frame.Inside(edge, edge, edge, edge), word);
     }
 
-    /// <summary>In one line, with less between them than between two words.</summary>
+    /// <summary>Returns whether two texts are on one line, with less space between them than between two words.</summary>
     static bool RunTogether(Widget one, Widget other)
     {
         const float blank = .25f;
@@ -218,7 +220,9 @@ sealed partial class ScreenFaults(App app)
             && Math.Max(a.X, b.X) - Math.Min(a.Right, b.Right) < blank * Math.Min(one.Print, other.Print);
     }
 
-    /// <summary>By the window, or by the sides of what holds it: below, a list goes on.</summary>
+    /// <summary>
+    /// Returns whether a text is cut off by the window, or by the sides of its container. The lower edge doesn't count, because lists go on there.
+    /// </summary>
     bool IsCut(Widget widget)
     {
         var text = widget.Printed;
@@ -228,7 +232,7 @@ sealed partial class ScreenFaults(App app)
         return !Holds(stage.Root.Place, text);
     }
 
-    /// <param name="sight">what isn't cut away</param>
+    /// <param name="sight">the visible area</param>
     static void Collect(Node node, Box sight, List<Widget> seen)
     {
         if (!node.Visible || node.TotalAlpha < Seen) return;
@@ -237,7 +241,7 @@ sealed partial class ScreenFaults(App app)
         foreach (var kid in node.Kids) Collect(kid, sight, seen);
     }
 
-    /// <summary>The buttons whose middle a finger reaches. Of a list those that are wholly in sight.</summary>
+    /// <summary>Returns whether a finger reaches the middle of a button. In a list, the whole button must be visible.</summary>
     bool IsInReach(Widget widget) =>
         widget is { IsButton: true, IsActive: true } && PanelSceneTests.IsIn(stage.Root.Hit(widget.Place.Middle), widget) && IsInSight(widget);
 
@@ -252,7 +256,7 @@ sealed partial class ScreenFaults(App app)
 
     static bool IsWithin(float from, float start, float end, float to) => start >= from - Rounding && end <= to + Rounding;
 
-    /// <summary>A button on a larger one is meant; one that covers another's edge isn't.</summary>
+    /// <summary>Returns whether a button covers the edge of another one. A small button on a larger one is intended.</summary>
     static bool Overlap(Widget one, Widget other)
     {
         Box a = one.Place, b = other.Place, both = a.Meet(b);

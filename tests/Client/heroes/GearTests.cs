@@ -17,7 +17,7 @@ public sealed class GearTests
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>A player with tickets and vouchers who wears these pieces, on the page where he upgrades them.</summary>
+    /// <summary>Opens the page of heirlooms for a player who has tickets and vouchers, and wears these heirlooms.</summary>
     static async Task<InheritView> Open(Device device, int cash, params (int Id, int Level, int Debris)[] pieces)
     {
         await device.Have<Gear>(gear =>
@@ -38,7 +38,7 @@ public sealed class GearTests
         device.Screen.Run(.3f, .05f);
     }
 
-    /// <summary>What the server knows.</summary>
+    /// <summary>Returns what the server has stored.</summary>
     static async Task<(int Cash, int Voucher, string Levels, int Sets)> Stored()
     {
         await Store.Settled();
@@ -54,7 +54,7 @@ public sealed class GearTests
     [InlineData(MilkyWay, 1, 15, 400, 40, 3)]
     [InlineData(Harbour, 1, 4, 40, 4, 1)]
     [InlineData(Harbour, 9, 500, 1000, 100, 9)]
-    public void A_set_rises_as_far_as_its_parts_go(int piece, int level, int debris, int cash, int vouchers, int then)
+    public void Upgrade_of_a_set_goes_as_far_as_its_parts_allow(int piece, int level, int debris, int cash, int vouchers, int then)
     {
         Player.Gear.infos = [new() { id = piece, level = level, debris = debris }];
         var plan = UpgradePlan.OfPage([piece, 0, piece, 7]);
@@ -66,14 +66,14 @@ public sealed class GearTests
     [InlineData("voucherBtn", "cashBtn", false, 250, 70)]
     [InlineData("cashBtn", "cashBtn", true, 150, 80)]
     [InlineData("voucherBtn", "voucherBtn", true, 250, 70)]
-    public void Levels_are_paid_once_however_often_one_presses_and_whatever_gets_lost(string press, string again, bool isBadRoad, int cash, int vouchers) =>
+    public void Upgrade_is_paid_once_despite_repeated_presses_and_lost_answers(string press, string again, bool isBadRoad, int cash, int vouchers) =>
         Device.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
         device.Tap(press);
         device.Tap(again);
-        // What he does with his set meanwhile leaves the levels alone.
+        // Changes to the set in the meantime must not affect the levels.
         _ = Store.UpdateInheritPage(0);
         await device.Until(() => Player.Gear.infos[0].level > 1);
         Assert.Equal((cash, vouchers, "3+0", 3), await Stored());
@@ -81,7 +81,7 @@ public sealed class GearTests
     }, isBadRoad);
 
     [Fact]
-    public void Who_is_short_of_vouchers_buys_some_and_has_his_levels() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
+    public void Player_without_enough_vouchers_buys_some_and_gets_the_upgrade() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
     {
         await Open(till.Device, 0, (MilkyWay, 4, 440));
         foreach (string button in (string[])["oneClickUpgradeBtn", "voucherBtn", "moneyBtn"]) Tap(till.Device, button);
@@ -92,7 +92,7 @@ public sealed class GearTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void The_fourth_set_is_free_the_fifth_costs_a_hundred_tickets_and_stands_where_it_was_bought(bool isBadRoad) => Device.Play(async device =>
+    public void Fourth_set_is_free_and_the_fifth_costs_a_hundred_tickets(bool isBadRoad) => Device.Play(async device =>
     {
         var page = await Open(device, 150);
         Tap(device, "page");
@@ -114,7 +114,7 @@ public sealed class GearTests
     }, isBadRoad);
 
     [Fact]
-    public void A_name_without_end_keeps_nobody_from_changing_his_sets() => Device.Play(async device =>
+    public void Set_name_is_cut_to_forty_characters() => Device.Play(async device =>
     {
         var page = await Open(device, 0, (Harbour, 1, 0));
         Tap(device, "page");
@@ -126,9 +126,9 @@ public sealed class GearTests
         Assert.Equal(new string('喵', 40), Player.Gear.inheritPageInfos[0].name);
     });
 
-    /// <summary>The answer takes long, and he goes on meanwhile.</summary>
+    /// <summary>The answer takes long, and the player goes on in the meantime.</summary>
     [Fact]
-    public void A_set_that_is_being_paid_for_is_not_lost_and_the_next_one_has_its_own_price() => Device.Play(async device =>
+    public void Set_is_not_lost_while_it_is_being_paid_for_and_the_next_one_has_its_own_price() => Device.Play(async device =>
     {
         var page = await Open(device, 150);
         Tap(device, "page");
@@ -143,13 +143,13 @@ public sealed class GearTests
         Ask(3);
         device.Tap("confirmLabel");
         await isPaid.Task;
-        _ = Store.UpdateInheritPage(0);                     // he calls another set by a new name
+        _ = Store.UpdateInheritPage(0);                     // the player renames another set
         answer.SetResult();
         await device.Until(() => Player.Gear.inheritPageInfos.Count == 4);
         Assert.Equal((150, 80, "", 4), await Stored());
         Ask(4);
         await device.Server.Give<Gear>(Player.ObjectId, static gear => gear.inheritPageInfos.Add(InheritPage.Empty));
-        device.Tap("confirmLabel");                         // another device was quicker: the next one has another price
+        device.Tap("confirmLabel");                         // another device was faster, so the price has changed
         await device.Until(() => device.HasRead(Reason.HasChanged));
         Assert.Equal((150, 80, "", 5), await Stored());
 
@@ -164,22 +164,22 @@ public sealed class GearTests
     [InlineData(0)]
     [InlineData(5)]
     [InlineData(30)]
-    public void A_game_that_dies_right_after_the_press_has_paid_and_got_or_neither(int milliseconds) => Device.Play(async device =>
+    public void Client_that_crashes_right_after_a_press_has_paid_and_upgraded_or_neither(int milliseconds) => Device.Play(async device =>
     {
         await Open(device, 250, (Harbour, 1, 15));
         Tap(device, "oneClickUpgradeBtn");
         device.Tap("cashBtn");
-        await Task.Delay(milliseconds);         // clock: the game may die at any moment
+        await Task.Delay(milliseconds);         // clock: the client may crash at any moment
         await Cloud.Connection.DisposeAsync();
         Cloud.Connection = device.Server.Connect();
         Player.ForgetAccount();
         Store.ClearMemoryData();
         Assert.True(await device.Enter());
-        await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));         // the server may just be at it
+        await device.Until(static async () => await Stored() is (250, _, "1+15", _) or (150, _, "3+0", _));  // the server may still be working on it
     });
 
     [Fact]
-    public void Who_signs_in_again_sees_his_sets_as_they_are_now() => Device.Play(async device =>
+    public void Sets_are_reloaded_when_the_player_signs_in_again() => Device.Play(async device =>
     {
         Player.Gear.inheritPageInfos[0].name = "before";
         await device.SignIn.Out();
@@ -190,11 +190,11 @@ public sealed class GearTests
         device.Screen.Run(.5f, .05f);
         device.IsCutOff = false;
         await device.Until(() => page.Widgets.Find("statisticsView").Find<Widget>("nameTxt").Text == "传承页1");
-        Assert.Equal("传承页3", GearPage.NameOf(new() { name = "Set #3", ids = [] }));          // made in another language
+        Assert.Equal("传承页3", GearPage.NameOf(new() { name = "Set #3", ids = [] }));          // created in another language
     });
 
     [Fact]
-    public void What_he_has_made_of_a_set_on_another_device_stays_when_he_changes_it_here() => Device.Play(async device =>
+    public void Set_keeps_changes_from_another_device_when_it_is_changed_here() => Device.Play(async device =>
     {
         var page = await Open(device, 0, (Harbour, 1, 1), (201, 1, 1));
         page.Close();
@@ -214,7 +214,7 @@ public sealed class GearTests
     });
 
     [Fact]
-    public void A_set_goes_into_the_match_with_every_number_and_an_empty_one_takes_all_of_them_away()
+    public void Match_receives_every_attribute_of_a_set_and_none_of_an_empty_one()
     {
         using var test = new TestScene();
         Player.Gear.infos = [.. GameData.Content.Assets.All<InheritInfoAsset>().Select(piece => new InheritInfo { id = piece.PieceId, level = 7 })];

@@ -16,7 +16,7 @@ public sealed class HeroTests
 
     static async Task SignIn(Device device, TestScene test) => Assert.True(await new LoginManager(device.SignIn, test.App.Preferences).Start());
 
-    /// <summary>What is on the page now, and what it offers to do.</summary>
+    /// <summary>Returns the visible widgets that say what the player can do with the hero.</summary>
     static string Offered(Scene scene) =>
         string.Join(' ', ((string[])["unlockHeroObj", "wearBtn", "wearedTxt", "skinDescribe"]).Where(
             id => Panel.Of<HeroDetails>(scene).Widgets.Find(id).Visible));
@@ -24,7 +24,7 @@ public sealed class HeroTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void A_cat_and_her_clothes_are_bought_worn_and_still_there_at_the_next_start(bool isBadRoad) => Device.Run(async device =>
+    public void Hero_and_skin_are_bought_worn_and_still_there_after_the_next_sign_in(bool isBadRoad) => Device.Run(async device =>
     {
         using var test = new TestScene();
         await SignIn(device, test);
@@ -66,7 +66,7 @@ public sealed class HeroTests
     }, isBadRoad);
 
     [Fact]
-    public void Who_has_no_vouchers_buys_some_and_the_dress_with_them() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
+    public void Player_without_vouchers_buys_some_and_the_skin_with_them() => Till.Run(IapMode.easy, Manner.Prompt, async till =>
     {
         var (device, hero) = (till.Device, Hero("圣女"));
         var page = Panel.Of<HeroDetails>(device.Screen.Scene);
@@ -82,11 +82,11 @@ public sealed class HeroTests
         Assert.Equal(420 - 388, Player.Voucher);
     });
 
-    /// <summary>Every client of a match draws what stands in its frame.</summary>
+    /// <summary>Every client of a match draws what its frame contains.</summary>
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
-    public void All_in_a_match_see_what_he_wears_if_it_is_his(bool isOwned)
+    public void Match_shows_the_worn_skin_only_if_the_player_owns_it(bool isOwned)
     {
         using var test = new TestScene();
         var hero = Hero("圣女");
@@ -105,7 +105,7 @@ public sealed class HeroTests
     [InlineData(1, false, 0)]
     [InlineData(7, true, 0)]
     [InlineData(-1, true, 0)]
-    public void A_stored_look_that_fits_nothing_is_none(int stored, bool isOwned, int worn)
+    public void Stored_look_that_is_invalid_or_not_owned_is_ignored(int stored, bool isOwned, int worn)
     {
         using var test = new TestScene();
         Player.skinSelectedIndex["圣女"] = stored;

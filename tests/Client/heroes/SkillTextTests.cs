@@ -6,25 +6,25 @@ namespace Velmora.Client.Tests.Heroes;
 
 public sealed unsafe class SkillTextTests
 {
-    /// <summary>The number in a description has no share of it.</summary>
+    /// <summary>The number in a description doesn't include this share.</summary>
     [Fact]
-    public void What_a_blow_gains_by_the_health_of_who_strikes_stands_beside_its_number()
+    public void Skill_descriptions_mention_damage_that_grows_with_the_attackers_health()
     {
         using var test = new TestScene();
-        var untold = new List<string>();
+        var missing = new List<string>();
         foreach (var hero in GameData.Heroes)
         {
-            string told = string.Join(' ', hero.Skills.Select(skill => SkillTexts.Describe(skill, default, 1)));
+            string descriptions = string.Join(' ', hero.Skills.Select(skill => SkillTexts.Describe(skill, default, 1)));
             foreach (var thing in GameData.Content.Assets.All<EntityPrototype>())
             {
                 if (!thing.Name.StartsWith($"heroes/{hero.Folder}/", StringComparison.Ordinal) || thing.Find<ItemData>() is var item && item == null) continue;
                 foreach (ref var effect in thing.Open(item->Active))
                     if (effect.Field == EffectData.STATS && effect.Stats.AttributeBonus.Field == AttributeBonus.MAXHEALTH
                         && FormattableString.Invariant($"+{effect.Stats.AttributeBonus.MaxHealth.Value.ToDouble() * 100:0.#}%") is var share
-                        && !told.Contains(share))
-                        untold.Add($"{thing.Name}: {share}");
+                        && !descriptions.Contains(share))
+                        missing.Add($"{thing.Name}: {share}");
             }
         }
-        Assert.Empty(untold);
+        Assert.Empty(missing);
     }
 }

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Heroes;
 public sealed class WordsTests
 {
     [Fact]
-    public void Whatever_cats_can_do_and_wear_has_room_in_every_language()
+    public void Texts_of_heroes_skills_equipment_and_heirlooms_fit_in_every_language()
     {
         using var test = new TestScene();
         var labels = new Labels(test.App, test.Root);
@@ -32,13 +32,13 @@ public sealed class WordsTests
             foreach (var page in (Node[])[cat, sheet])
                 labels.Try(page, "skillDesc", skills.Select(static one => SkillTexts.Describe(one.Skill, SkillTexts.AtStart(one.Hero), level: 6)));
 
-            var wares = GameData.Goods.ToArray();
-            var told = wares.Select(ware => CommodityTexts.Details(ware, !test.App.Texts.IsLatin)).ToArray();
-            Try(labels.Part("builds", "good"), "nameTxt", wares.Select(static ware => ware.Name));
-            Try(labels.Part("matchshop", "ware"), "nameTxt", wares.Select(static ware => ware.Name));
-            Try(builds, "detailName", wares.Select(static ware => ware.Name));
-            labels.Try(builds, "text", told.Select(static text => text[(text.IndexOf('\n') + 1)..]));
-            labels.Try(shop, "detailsTxt", told);
+            var items = GameData.Goods.ToArray();
+            var details = items.Select(ware => CommodityTexts.Details(ware, !test.App.Texts.IsLatin)).ToArray();
+            Try(labels.Part("builds", "good"), "nameTxt", items.Select(static ware => ware.Name));
+            Try(labels.Part("matchshop", "ware"), "nameTxt", items.Select(static ware => ware.Name));
+            Try(builds, "detailName", items.Select(static ware => ware.Name));
+            labels.Try(builds, "text", details.Select(static text => text[(text.IndexOf('\n') + 1)..]));
+            labels.Try(shop, "detailsTxt", details);
 
             var heirlooms = Enum.GetValues<Sim.InheritType>().SelectMany(GearPage.PiecesOf).Select(static piece => piece.Title).ToArray();
             Try(labels.Part("gear", "slot"), "nameTxt", heirlooms);

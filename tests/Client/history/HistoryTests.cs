@@ -17,7 +17,7 @@ public sealed class HistoryTests
         new() { userName = name, userId = id, heroGuid = GameData.Heroes[2].Player.Id, kda = "3/1/7", equipmentId = "1301/0//5/",
             score = 7.86f, damage = 900, damagePercentVal = .356f, level = 9 };
 
-    /// <summary>A match that was, or nonsense from long ago.</summary>
+    /// <summary>Adds a match to the history. Some have invalid data, as from an old version.</summary>
     static async Task Play(TestServer server, string kills, string teamA, string teamB, int team = 0)
     {
         string match = await server.Give("", FinishedMatch.Class,
@@ -31,7 +31,7 @@ public sealed class HistoryTests
     }
 
     [Fact]
-    public void Each_match_opens_with_both_teams_on_both_pages_and_nonsense_says_that_there_is_nothing() => Device.Play(async device =>
+    public void Match_details_show_both_teams_on_both_pages_and_a_message_for_invalid_data() => Device.Play(async device =>
     {
         string own = PlayerInfo.Join([Cat("a+b", Own.ObjectId), Cat("c", Sim.LobbySystem.BotUserId)]),
             foes = PlayerInfo.Join([Cat("<size=99>d", "x"), Cat("e", "y")]);
@@ -47,18 +47,18 @@ public sealed class HistoryTests
         await device.Until(() => rows.Count == 3 && rows.Kids.Count > 2);
         Assert.Equal("3 / 1 / 7", rows.Kids[0].Find<Widget>("kdaTxt").Text);
 
-        // The newest is on top.
+        // The newest match is at the top.
         device.Screen.App.Stage.Tap(rows.Kids[0]);
         await device.Until(() => Says(device.Screen.App.Scenes.All[^1].Root, "暂无详细信息"));
         Assert.False(device.IsShown("FinishView"));
         Assert.Equal(3, rows.Count);
         foreach (var (row, kills) in ((int, string)[])[(1, "0 12"), (2, "12 7")])
         {
-            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Kids[row].Find("detailBtn"));          // impatient
+            foreach (int _ in (int[])[1, 2]) device.Screen.App.Stage.Tap(rows.Kids[row].Find("detailBtn"));          // an impatient player taps twice
             await device.Until(() => device.IsShown("FinishView"));
             var numbers = Panel.Of<FinishView>(device.Screen.App.Scenes.All[^1]).Widgets;
             Assert.Equal(kills, numbers.Find<Widget>("totalKillBlue").Text + " " + numbers.Find<Widget>("totalKillRed").Text);
-            Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots make no friends
+            Assert.Equal(row == 1, numbers.Find("addFriendSwitch").Visible);              // bots can't become friends
             foreach (var (page, name) in ((string, string)[])[("overview", "nickname"), ("dataview", "playerName")])
             {
                 device.Tap(page + "Btn");
@@ -78,7 +78,7 @@ public sealed class HistoryTests
     });
 
     [Fact]
-    public void Whether_others_see_his_matches_is_the_same_on_all_his_devices() => Device.Play(async device =>
+    public void Privacy_of_the_match_history_is_the_same_on_all_devices() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         var history = Panel.Of<PlayerRecordView>(device.Screen.App.Scenes.All[^1]);
@@ -89,12 +89,12 @@ public sealed class HistoryTests
             && new Row(row).As<Permissions>().hideRecord);
         var shown = history.Widgets.Find<Widget>("isHidden");
         Assert.Equal("toggle_on", shown.Look);
-        await device.Have<Permissions>(static own => own.hideRecord = false);               // as another device has it
+        await device.Have<Permissions>(static own => own.hideRecord = false);               // as if another device had changed it
         await device.Until(() => shown.Look == "toggle_off");
     });
 
     [Fact]
-    public void An_answer_that_comes_late_belongs_to_nobody_else() => Device.Play(async device =>
+    public void Match_history_ignores_a_late_answer_for_another_player() => Device.Play(async device =>
     {
         await Play(device.Server, "12/7", "", "");
         device.Show(new MainMenu());
@@ -113,7 +113,7 @@ public sealed class HistoryTests
         var nothing = history.Widgets.Find("emptyContent");             // other panels have one, too
         await device.Until(() => nothing.IsShown);
         late.SetResult();
-        for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);              // meanwhile it has come
+        for (int i = 0; i < 3; i++) await Store.GetCompetitionRecord("somebody", 1, 0);              // by now the late answer has arrived
         Assert.Equal(0, rows.Count);
         history.Show(Own.ObjectId);
         await device.Until(() => rows.Count == 1);

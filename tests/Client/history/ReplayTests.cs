@@ -29,7 +29,7 @@ public sealed class ReplayTests : IDisposable
 
     string[] Kept => Directory.Exists(ReplayDataManager.folderPath) ? Directory.GetDirectories(ReplayDataManager.folderPath) : [];
 
-    /// <summary>Plays for some seconds and leaves, twice as impatient people do; answers where the match ended.</summary>
+    /// <summary>Plays for some seconds and leaves twice, as impatient players do. Returns the last tick and its checksum.</summary>
     (int Tick, ulong Sum) PlayAndLeave(float seconds)
     {
         test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.AIMatching, 1, seed: 5));
@@ -46,9 +46,9 @@ public sealed class ReplayTests : IDisposable
     sealed class Elsewhere : Scene;
 
     [Theory]
-    [InlineData(false, 0)]                                      // he comes back to it
+    [InlineData(false, 0)]                                      // the player can still return to the match
     [InlineData(true, 1)]
-    public void Who_closes_the_window_over_the_result_has_the_match_all_the_same(bool isOver, int kept)
+    public void Closing_the_window_saves_a_replay_only_if_the_match_is_over(bool isOver, int kept)
     {
         test.App.Scenes.Load(LocalMatch.Make(GameData.Heroes[3], MatchModeType.Solo, 0, seed: 5));
         test.Run(10, Frame);
@@ -61,7 +61,7 @@ public sealed class ReplayTests : IDisposable
     }
 
     [Fact]
-    public void A_match_that_the_server_ends_early_is_kept_as_far_as_it_went()
+    public void Match_that_the_server_ends_early_is_saved_as_a_replay()
     {
         using var match = new TwoClients(otherTeam: 0);
         ((UnsteadyLink)((RelaySession)MatchSimulation.Session!).Link).Lost = "an update";
@@ -70,7 +70,7 @@ public sealed class ReplayTests : IDisposable
     }
 
     [Fact]
-    public void The_newest_fifty_stay()
+    public void Newest_fifty_replays_are_kept()
     {
         string NameOf(int film) => Path.Combine(ReplayDataManager.folderPath, $"{1_700_000_000_000 + film}");
         for (int film = 0; film < 60; film++) Directory.CreateDirectory(NameOf(film));
@@ -81,7 +81,7 @@ public sealed class ReplayTests : IDisposable
     }
 
     [Fact]
-    public void A_match_is_seen_again_to_its_last_checksum_with_pause_speeds_and_jumps()
+    public void Replay_reproduces_a_match_to_its_last_checksum_despite_pauses_speeds_and_jumps()
     {
         var (tick, sum) = PlayAndLeave(20);
         Assert.Equal(["checksum.json", "db.json", "replay.json"], Directory.GetFiles(Assert.Single(Kept)).Select(Path.GetFileName).Order());
@@ -89,7 +89,7 @@ public sealed class ReplayTests : IDisposable
         test.Run(2, Frame);
         var replay = Assert.IsType<ReplaySession>(MatchSimulation.Session);
         Assert.Equal(RunMode.Replay, MatchSimulation.Mode);
-        Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "choosing is passed over");
+        Assert.True(replay.Verified.Global.Status >= GamePlayStatus.Prepare, "the selection of heroes is skipped");
         while (replay.Verified.Global.Status < GamePlayStatus.Game) test.Run(Frame, Frame);
         test.Run(.1f, Frame);
         Assert.Equal("own", replay.Verified.Get<PlayerData>(GameManager.GetLocalPlayer()).UserId.ToString());
@@ -113,7 +113,7 @@ public sealed class ReplayTests : IDisposable
         test.Run(1, Frame);
         Assert.Equal((tick, sum), (replay.Verified.Tick, replay.Verified.Checksum()));
         Assert.Equal("录像到这里就结束了", ((Widget)Assert.Single(MessagesUI.AddTo(test.App.Scenes.All[^1]).Toasts)).Text);
-        Assert.DoesNotContain(errors, told => told.Contains("replay"));
+        Assert.DoesNotContain(errors, error => error.Contains("replay"));
 
         int Ticks(float seconds)
         {
@@ -123,9 +123,9 @@ public sealed class ReplayTests : IDisposable
         }
     }
 
-    /// <summary>Its list is the newest first, and what is no replay or a broken one does no harm.</summary>
+    /// <summary>Folders that aren't replays, and damaged replays, must do no harm.</summary>
     [Fact]
-    public void Of_kept_matches_the_newest_comes_first_and_a_damaged_one_says_so()
+    public void Replay_list_starts_with_the_newest_and_rejects_damaged_replays()
     {
         foreach (string name in (string[])["1798064757850", "1798064817850", "notes", "99", "1798064757851.new"])
             Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, name));

@@ -10,7 +10,7 @@ public sealed class CardDiceManagerTests
     static UserManager Player => UserManager.Instance;
     static PetInfo Info => Player.petInfo;
 
-    /// <summary>The board as a player sees it who has so many diamonds.</summary>
+    /// <summary>The dice board of a player with this pet home.</summary>
     sealed class Board
     {
         readonly Device device;
@@ -42,7 +42,7 @@ public sealed class CardDiceManagerTests
             stage.Pointer(0, Phase.Up, this["diceButton"].Place.Middle);
         }
 
-        /// <summary>Stops each strip on the way.</summary>
+        /// <summary>Waits for a condition, and stops each strip of cards that appears.</summary>
         public Task Until(Func<bool> happened) => device.Until(() =>
         {
             if (this["stopHint"].IsShown) device.Tap("sliderCardView");
@@ -50,9 +50,9 @@ public sealed class CardDiceManagerTests
         });
     }
 
-    /// <summary>What the cards say is what the player gets, also over a bad line.</summary>
+    /// <summary>Players get exactly what the cards say, even if answers get lost.</summary>
     [Fact]
-    public void A_long_press_rolls_on_and_the_printed_prizes_are_all_that_comes() => Device.Play(async device =>
+    public void Long_press_keeps_rolling_and_pays_exactly_what_the_cards_say() => Device.Play(async device =>
     {
         const int Rolls = 15;
         var board = await Board.Open(device, new() { ["diamond"] = 300, ["goldfish"] = 10_000 });
@@ -62,7 +62,7 @@ public sealed class CardDiceManagerTests
         {
             if (board["sliderCardView"] is { IsShown: true, Alpha: 1 })
             {
-                Count(board["strip"].Kids[^1]);                            // it has come forward
+                Count(board["strip"].Kids[^1]);                            // the drawn card has been moved to the front
                 return;
             }
             (rolls, diamonds) = (rolls + 1, diamonds - 1);
@@ -77,9 +77,9 @@ public sealed class CardDiceManagerTests
 
         void Count(Node card)
         {
-            string said = card.Find<Widget>("fishFloatNum").Text;
-            if (said == "") return;
-            long amount = (long)Math.Round(double.Parse(said.TrimEnd('K'), NumberStyles.Float, CultureInfo.InvariantCulture) * (said.EndsWith('K') ? 1000 : 1));
+            string text = card.Find<Widget>("fishFloatNum").Text;
+            if (text == "") return;
+            long amount = (long)Math.Round(double.Parse(text.TrimEnd('K'), NumberStyles.Float, CultureInfo.InvariantCulture) * (text.EndsWith('K') ? 1000 : 1));
             if (card.Find("diamondImage").Visible) diamonds += amount;
             else if (card.Find("silverFishImage").Visible) silverfish += amount;
             else goldfish += amount;
@@ -87,7 +87,7 @@ public sealed class CardDiceManagerTests
     }, isBadRoad: true);
 
     [Fact]
-    public void The_finger_that_ends_the_rolling_ends_it_at_once_and_does_nothing_else() => Device.Play(async device =>
+    public void Touch_stops_automatic_rolling_at_once_and_does_nothing_else() => Device.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["diamond"] = 300 });
         board.Hold(.6f);
@@ -99,7 +99,7 @@ public sealed class CardDiceManagerTests
     });
 
     [Fact]
-    public void Who_has_too_little_plays_for_less_and_then_not_at_all() => Device.Play(async device =>
+    public void Automatic_rolling_lowers_the_stake_and_stops_when_the_diamonds_run_out() => Device.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["diamond"] = 2 });
         Player.DiceMultiple = 5;
@@ -108,16 +108,16 @@ public sealed class CardDiceManagerTests
         Assert.Equal((0, 1, "钻石不足", true), (Info.diamond, Player.DiceMultiple, board["hintText"].Text, board["multipleButton"].Enabled));
     });
 
-    /// <summary>His game has ended before he could stop it, or he just looks elsewhere.</summary>
+    /// <summary>The client has ended before the player could stop the strip, or the player has only closed the board.</summary>
     [Fact]
-    public void A_card_that_waits_is_drawn_once_whenever_he_comes_back() => Device.Play(async device =>
+    public void Pending_card_is_drawn_exactly_once_when_the_player_comes_back() => Device.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["draw"] = 2 });
         Assert.True(board["stopHint"].IsShown);
         var before = (Info.goldfish, Info.silverfish, Info.diamond);
         device.IsDeafTo = nameof(DrawCard);
         device.Tap("sliderCardView");
-        await device.Until(() => board["stopHint"].IsShown);             // nobody has heard him: he can tap again
+        await device.Until(() => board["stopHint"].IsShown);             // the request was lost, so the player can tap again
         Assert.Equal((before, 2), ((Info.goldfish, Info.silverfish, Info.diamond), Info.draw));
         device.IsDeafTo = null;
         await board.Until(static () => Info.draw == 0);
@@ -132,9 +132,11 @@ public sealed class CardDiceManagerTests
         Assert.Equal(after, (Info.goldfish, Info.silverfish, Info.diamond));
     });
 
-    /// <summary>While one strip fades he can roll already, and the next one stays: that roll he has made with another device.</summary>
+    /// <summary>
+    /// While a strip fades out the player can already roll, and the next strip must stay. That one comes from a roll on another device.
+    /// </summary>
     [Fact]
-    public void A_strip_that_leaves_is_in_nobodys_way() => Device.Play(async device =>
+    public void Strip_that_fades_out_blocks_neither_the_dice_nor_the_next_strip() => Device.Play(async device =>
     {
         var board = await Board.Open(device, new() { ["draw"] = 1, ["diamond"] = 300 });
         bool IsLeaving() => board["sliderCardView"] is { IsShown: true, Alpha: < 1 };
@@ -152,10 +154,10 @@ public sealed class CardDiceManagerTests
     });
 
     [Fact]
-    public void A_board_that_has_changed_elsewhere_is_shown_as_it_is() => Device.Play(async device =>
+    public void Dice_board_shows_a_roll_from_another_device() => Device.Play(async device =>
     {
         var board = await Board.Open(device, []);
-        await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);        // he has rolled with another device
+        await device.Server.Give(Player.ObjectId, (PetInfo home) => home.dicePosition = 7);        // a roll on another device
         var start = board["marker"].At;
         device.Tap("diceButton");
         await device.Until(() => board["marker"].At != start);

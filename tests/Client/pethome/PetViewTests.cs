@@ -16,7 +16,7 @@ public sealed class PetViewTests
     {
         device.Show(new MainMenu());
         device.Tap("petHome");
-        await device.Until(() => device.IsShown("petCatItem") && Cat.emotionUpdateTime > 0);        // the server knows that he is here
+        await device.Until(() => device.IsShown("petCatItem") && Cat.emotionUpdateTime > 0);        // the server knows that the player is here
         device.Screen.Run(.5f, .05f);
     }
 
@@ -25,7 +25,7 @@ public sealed class PetViewTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void What_he_buys_for_her_is_paid_once_and_there_on_every_device(bool isBadRoad) => Device.Play(async device =>
+    public void Cat_food_is_paid_once_and_there_on_every_device(bool isBadRoad) => Device.Play(async device =>
     {
         await GoHome(device);
         device.Tap("catBtn");
@@ -41,7 +41,7 @@ public sealed class PetViewTests
     }, isBadRoad);
 
     [Fact]
-    public void Who_was_here_with_another_device_is_told_and_sees_what_he_did_there() => Device.Play(async device =>
+    public void Pet_home_that_has_changed_on_another_device_shows_the_change_instead_of_buying() => Device.Play(async device =>
     {
         await GoHome(device);
         device.Tap("catBtn");
@@ -55,7 +55,7 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void A_slow_answer_closes_nothing_that_he_has_opened_meanwhile() => Device.Play(async device =>
+    public void Pet_home_keeps_windows_open_when_a_slow_answer_arrives() => Device.Play(async device =>
     {
         var answer = new TaskCompletionSource();
         device.Late = asked => asked.Name == nameof(LookIn) ? answer.Task : Task.CompletedTask;
@@ -71,7 +71,7 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void What_she_has_brought_is_in_the_book_when_it_is_opened_next() => Device.Play(async device =>
+    public void Collection_contains_what_the_cat_has_brought_home() => Device.Play(async device =>
     {
         await GoHome(device);
         device.Tap("bookBtn");
@@ -79,7 +79,7 @@ public sealed class PetViewTests
         Assert.Equal("总收藏值：0", Read(device, "collectTotalValue"));
         device.Press(Key.Escape);
         var home = Panel.Of<PetView>(device.Screen.App.Scenes.All[^1]);
-        while (Player.petInfo.collections.Count == 0)                   // she doesn't find something each time
+        while (Player.petInfo.collections.Count == 0)                   // the cat doesn't find something on every outing
         {
             await device.Have(PetInfo.Class,
                 new() { ["cats"] = new PetCatInfo[] { new() { goOutInfo = new() { id = 22, time = 1, count = Household.Back } } } });
@@ -96,7 +96,7 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void A_home_that_has_not_come_yet_is_not_shown() => Device.Run(async device =>
+    public void Pet_home_opens_only_when_it_has_loaded() => Device.Run(async device =>
     {
         Player.ForgetAccount();
         device.IsCutOff = true;
@@ -111,7 +111,7 @@ public sealed class PetViewTests
     });
 
     [Fact]
-    public void A_cat_at_play_is_the_cat_of_the_house_and_answers_a_tap_on_her_or_her_toy() => Device.Play(async device =>
+    public void Cat_that_plays_is_at_home_and_reacts_to_taps_on_it_and_on_its_toy() => Device.Play(async device =>
     {
         await device.Have(PetInfo.Class,
             new() { ["cats"] = new PetCatInfo[] { new() { id = 3, toyInfo = new() { id = 1, time = DateTimeUtil.GetSecondsTimestamp() } } } });
@@ -127,12 +127,12 @@ public sealed class PetViewTests
             foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, at);
             Assert.True(device.IsShown("growthBar"), seen);
             device.Press(Key.Escape);
-            Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));          // one step back
+            Assert.Equal((false, true), (device.IsShown("growthBar"), device.IsShown("petCatItem")));          // Esc closes only the wishes
         }
     });
 
     [Fact]
-    public void Friends_read_each_others_stories_as_far_as_their_game_knows_the_place() => Device.Play(async device =>
+    public void Stories_of_friends_cats_are_shown_unless_this_version_does_not_know_the_place() => Device.Play(async device =>
     {
         long now = DateTimeUtil.GetSecondsTimestamp();
         var (_, friend) = await device.Befriend();

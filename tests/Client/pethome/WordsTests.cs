@@ -13,7 +13,7 @@ public sealed class WordsTests : IDisposable
     public void Dispose() => test.Dispose();
 
     [Fact]
-    public void Whatever_she_says_or_finds_has_room_in_every_language()
+    public void Texts_of_the_pet_home_fit_in_every_language()
     {
         var tables = PetConfigInfo.OfGame.petConfigData;
         foreach (string language in TextTable.Languages)

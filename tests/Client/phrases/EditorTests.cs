@@ -44,7 +44,7 @@ public sealed class EditorTests : IDisposable
     string[] Filled => [.. Slots.SelectMany(Says).Where(text => text != "")];
 
     [Fact]
-    public void What_is_put_into_an_emptied_scheme_is_what_matches_offer()
+    public void Quick_messages_that_the_player_chooses_are_saved_in_order()
     {
         Open();
         Assert.Equal(Scheme.quickMessageString, Filled);
@@ -67,11 +67,11 @@ public sealed class EditorTests : IDisposable
     }
 
     [Fact]
-    public void Cancelling_brings_back_what_was_there_before()
+    public void Cancelling_restores_the_previous_quick_messages()
     {
         test.App.Preferences.SetText(Messages, "3&0&");
         Open();
-        Tap(Slots[5].Find("plusBtn"));                                              // nothing is chosen yet
+        Tap(Slots[5].Find("plusBtn"));                                              // no message has been chosen yet
         Assert.Equal("请选择添加信息", ((Widget)Assert.Single(MessagesUI.AddTo(test.Scene).Toasts)).Text);
         Choose("小心草丛");
         Tap(Slots[5].Find("plusBtn"));

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Profile;
 public sealed class NickNameTests
 {
     [Fact]
-    public void Who_cancels_a_name_while_the_line_is_slow_gets_the_one_that_he_writes_then() => Device.Play(async device =>
+    public void Renaming_ignores_a_cancelled_name_whose_check_arrives_late() => Device.Play(async device =>
     {
         var late = new TaskCompletionSource();
         device.Late = asked => asked.Name == nameof(IsNameTaken) ? late.Task : Task.CompletedTask;

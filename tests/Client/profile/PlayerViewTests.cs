@@ -9,7 +9,7 @@ public sealed class PlayerViewTests
 {
     static UserManager Own => UserManager.Instance;
 
-    /// <summary>Another player with so many heroes, credit points, and this rank.</summary>
+    /// <summary>Creates another player with this number of heroes, credit score and rank.</summary>
     static async Task<string> Meet(Device device, int heroes, int credit, int rank)
     {
         var (_, user) = await device.Server.Enter();
@@ -26,7 +26,7 @@ public sealed class PlayerViewTests
             .Append(page.Widgets.Find<Widget>("maxRankTxt").Text));
 
     [Fact]
-    public void Every_figure_belongs_to_the_player_who_is_shown_however_late_the_answers_come() => Device.Play(async device =>
+    public void Profile_ignores_late_answers_about_another_player() => Device.Play(async device =>
     {
         string first = await Meet(device, heroes: 3, credit: 91, rank: 5), second = await Meet(device, heroes: 12, credit: 72, rank: 9);
         var late = new TaskCompletionSource();
@@ -41,7 +41,7 @@ public sealed class PlayerViewTests
         device.Answered = request => Interlocked.Add(ref open, request.Body.GetRawText().Contains(first) ? -1 : 0);
         var page = Panel.Of<PlayerView>(device.Screen.Scene);
         page.Show(first, "", "A");
-        await device.Until(() => open == 5);                           // later ones would be asked together with those of the second
+        await device.Until(() => open == 5);                           // later requests would be combined with those for the second player
         page.Show(second, "", "B");
         const string expected = "0 0 72 12 1 1 白银II";
         await device.Until(() => Shown(page) == expected);
@@ -52,7 +52,7 @@ public sealed class PlayerViewTests
     });
 
     [Fact]
-    public void From_somebodys_matches_the_way_back_leads_to_him_and_the_next_opening_shows_the_player_himself() => Device.Play(async device =>
+    public void Match_history_leads_back_to_its_player_and_the_next_opening_shows_the_own_profile() => Device.Play(async device =>
     {
         string other = await Meet(device, heroes: 3, credit: 91, rank: 5);
         var page = Panel.Of<PlayerView>(device.Screen.Scene);
@@ -74,20 +74,20 @@ public sealed class PlayerViewTests
     });
 
     [Fact]
-    public void Who_signed_in_at_the_store_gets_his_picture_from_there_once() => Device.Play(async device =>
+    public void Avatar_from_the_store_replaces_the_players_avatar_once() => Device.Play(async device =>
     {
-        string before = Own.Avatar = "avatar/shengnv";                 // it was drawn by lot, and could be the very one of the store
+        string before = Own.Avatar = "avatar/shengnv";                 // the avatar is chosen at random and could be the same as in the store
         Assert.Null(await TapCloud.Instance.FindStoreFace());
         device.SignIn.Keep("token", "key", Own.ObjectId);
         var page = Panel.Of<PlayerView>(device.Screen.Scene);
         page.Open();
-        foreach (string told in (string[])["同步头像成功", "已是最新头像"])
+        foreach (string message in (string[])["同步头像成功", "已是最新头像"])
         {
             device.Screen.Run(.5f, .05f);
             device.Tap("playerSetting");
             device.Screen.Run(.1f, .05f);
             device.Tap("syncAvatar");
-            await device.Until(() => device.HasRead(told));
+            await device.Until(() => device.HasRead(message));
         }
         Assert.NotEqual(before, Own.Avatar);
         Assert.Equal(Own.Avatar, (await TapDataStorage.Instance.GetUserData())!.As<Account>().userAvatar);

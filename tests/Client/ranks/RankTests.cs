@@ -7,28 +7,28 @@ namespace Velmora.Client.Tests.Ranks;
 
 public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
 {
-    /// <summary>As the server has them, up to the level that is needed here.</summary>
+    /// <summary>The server's requirements for the levels that are needed here.</summary>
     static Tier Tiers(int level) => level switch { <= 3 => Tier(3, 100, 60), <= 6 => Tier(3, 120, 70), <= 14 => Tier(4, 150, 90), _ => Tier(5, 210, 130) };
 
     static Tier Tier(int stars, int buys, int saves) => new() { maxStars = stars, maxIntegral = buys, protectIntegral = saves };
 
-    /// <param name="match">W or L, with the points that it earns</param>
+    /// <param name="match">W or L, followed by the points that the match earns</param>
     static RankChange Play(Rank rank, string match) => RankRules.AfterMatch(rank, Tiers(rank.Level), match[0] == 'W', _ => int.Parse(match[1..]));
 
     [Theory]
     [InlineData(5, 2, 50, "W10", 5, 3, 60, QualifyingAnimType.AddStarAnim)]
     [InlineData(5, 3, 50, "W10", 6, 1, 60, QualifyingAnimType.UpgradeTheAnim)]
-    [InlineData(5, 1, 110, "W11", 5, 3, 1, QualifyingAnimType.AddStarAnim)]              // points buy a star
+    [InlineData(5, 1, 110, "W11", 5, 3, 1, QualifyingAnimType.AddStarAnim)]              // points are exchanged for a star
     [InlineData(5, 2, 110, "W11", 6, 1, 1, QualifyingAnimType.UpgradeTheAnim)]
     [InlineData(5, 1, 110, "W10", 5, 2, 120, QualifyingAnimType.AddStarAnim)]
-    [InlineData(5, 1, 65, "L6", 5, 1, 1, QualifyingAnimType.AddStarAnim)]                // points save one
+    [InlineData(5, 1, 65, "L6", 5, 1, 1, QualifyingAnimType.AddStarAnim)]                // points save a star
     [InlineData(5, 1, 65, "L5", 5, 0, 70, QualifyingAnimType.StarReductionAnim)]
     [InlineData(5, 0, 0, "L5", 4, 2, 5, QualifyingAnimType.DemoteAnim)]
     [InlineData(10, 0, 0, "L5", 9, 3, 5, QualifyingAnimType.DemoteAnim)]
     [InlineData(16, 0, 0, "L5", 15, 4, 5, QualifyingAnimType.DemoteAnim)]
     [InlineData(1, 1, 30, "L5", 1, 1, 30, QualifyingAnimType.AddStarAnim)]
     [InlineData(1, 2, 30, "L5", 1, 1, 35, QualifyingAnimType.StarReductionAnim)]
-    public void A_match_moves_stars_levels_and_points(int level, int stars, int points, string match,
+    public void Ranked_match_changes_stars_level_and_points(int level, int stars, int points, string match,
         int newLevel, int newStars, int newPoints, QualifyingAnimType kind)
     {
         var change = Play(new(level, stars, points, 2, level), match);
@@ -38,30 +38,30 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     }
 
     [Fact]
-    public void Wins_lead_to_the_eighth_level_and_losses_back()
+    public void Wins_lead_to_level_eight_and_losses_back_to_level_one()
     {
         var rank = Rank.First;
-        var road = new List<string>();
+        var history = new List<string>();
         for (int i = 0; rank.Level < 8; i++) Go("W20");
-        int wins = road.Count;
+        int wins = history.Count;
         while (rank is not { Level: 1, Stars: 1 }) Go("L8");
-        output.WriteLine("level.stars/points after each match: " + string.Join(' ', road));
-        Assert.Equal("1.2/20 1.3/40 2.1/60 2.2/80 2.3/100 3.1/20", string.Join(' ', road.Take(6)));
-        Assert.Equal("8.1/", road[wins - 1][..4]);
+        output.WriteLine("level.stars/points after each match: " + string.Join(' ', history));
+        Assert.Equal("1.2/20 1.3/40 2.1/60 2.2/80 2.3/100 3.1/20", string.Join(' ', history.Take(6)));
+        Assert.Equal("8.1/", history[wins - 1][..4]);
         Assert.InRange(wins, 18, 24);
-        Assert.Equal(("1.1", 8), (road[^1][..3], rank.MaxLevel));
-        Assert.InRange(road.Count - wins, 18, 30);
+        Assert.Equal(("1.1", 8), (history[^1][..3], rank.MaxLevel));
+        Assert.InRange(history.Count - wins, 18, 30);
 
         void Go(string match)
         {
             rank = Play(rank, match).After;
-            road.Add($"{rank.Level}.{rank.Stars}/{rank.Integral}");
+            history.Add($"{rank.Level}.{rank.Stars}/{rank.Integral}");
         }
     }
 
-    /// <summary>There is no row of his rank before his first match for it.</summary>
+    /// <summary>Players have no rank on the server before their first ranked match.</summary>
     [Fact, Trait("Needs", "server")]
-    public void The_first_star_of_a_newcomer_is_on_the_boards_too() => Device.Play(async device =>
+    public void Rankings_show_the_first_star_of_a_new_player() => Device.Play(async device =>
     {
         var boards = Rankings.Of(device.Screen.Scene);
         await device.Until(() => boards.friendsRankingInfos != null);
@@ -70,7 +70,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Who_is_no_friend_any_more_is_gone_from_the_board_when_it_opens_again() => Device.Play(async device =>
+    public void Rankings_drop_a_former_friend_when_they_open_again() => Device.Play(async device =>
     {
         var (_, friend) = await device.Befriend();
         await device.Server.Give(friend.Id, static (PlayerRank rank) => (rank.userName, rank.level, rank.stars) = ("Mimi", 9, 1));
@@ -79,14 +79,15 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         {
             if (!isFriend) await TapFriendsAPI.Instance.DeleteFriend(friend.Id);
             page.OnChangeActive(0);
-            await device.Until(() => boards.AreCurrent && isFriend == boards.Board(isLadder: false, isFriends: true).Exists(who => who.UserId == friend.Id));
+            await device.Until(() => boards.AreCurrent
+                && isFriend == boards.Board(isLadder: false, isFriends: true).Exists(standing => standing.UserId == friend.Id));
             page.Close();
-            device.Screen.Run(.1f, .05f);            // nobody closes and opens it in one picture
+            device.Screen.Run(.1f, .05f);            // a player can't close and open it within one frame
         }
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Who_has_risen_since_he_was_looked_at_is_seen_so() => Device.Play(async device =>
+    public void Profile_shows_the_current_rank_each_time_it_opens() => Device.Play(async device =>
     {
         await Qualifying.KnowTiers();
         var (_, friend) = await device.Befriend();
@@ -102,9 +103,9 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         }
     });
 
-    /// <summary>More than any question asks for at once.</summary>
+    /// <summary>More friends than a single request may load.</summary>
     [Fact, Trait("Needs", "server")]
-    public void All_friends_are_on_the_boards_however_many_he_has() => Device.Play(async device =>
+    public void Rankings_include_all_friends_however_many_there_are() => Device.Play(async device =>
     {
         const int many = 600;
         await device.Server.Grant(Enumerable.Range(0, many).SelectMany(static i => Friend("friend" + i, i)));
@@ -112,7 +113,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
         var boards = await Rankings.Of(device.Screen.Scene).Known();
         foreach (bool isLadder in (bool[])[false, true])
             Assert.Equal((isLadder, many + 1),
-                (isLadder, boards!.Board(isLadder, isFriends: true).Count(static who => who.IsOwn || who.Level + who.Score > 0)));
+                (isLadder, boards!.Board(isLadder, isFriends: true).Count(static standing => standing.IsOwn || standing.Level + standing.Score > 0)));
 
         static (string, string, object, string?)[] Friend(string id, int number) =>
         [
@@ -127,7 +128,7 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(8, 0, false, 7, 3)]
     [InlineData(1, 1, false, 1, 1)]
     [InlineData(1, 2, false, 1, 1)]
-    public void A_match_that_was_left_moves_stars_alone(int level, int stars, bool isWin, int newLevel, int newStars)
+    public void Abandoned_match_changes_the_stars_but_not_the_points(int level, int stars, bool isWin, int newLevel, int newStars)
     {
         var now = RankRules.AfterRestart(new(level, stars, 500, 3, level), isWin, Tiers);
         Assert.Equal((newLevel, newStars, 500), (now.Level, now.Stars, now.Integral));
@@ -141,11 +142,11 @@ public sealed class RankTests(Xunit.Abstractions.ITestOutputHelper output)
     [InlineData(true, 0, 181, 59, "9 9 9", 10)]
     [InlineData(true, 0, 181, 61, "9 9 9", 0)]
     [InlineData(true, 0, 180, 0, "9 9 9", 0)]
-    public void Brave_points_go_by_what_he_did(bool isWin, int row, int seconds, int idle, string scores, int points)
+    public void Rank_points_depend_on_result_streak_duration_and_score(bool isWin, int streak, int seconds, int idle, string scores, int points)
     {
         var heroes = scores.Split(' ').Select((_, i) => ScoreTests.Hero(0, "abc"[i].ToString(), new() { HangUpTime = idle })).ToArray();
         var match = new MatchScores(heroes, isWin ? 0 : 1, heroes[0].Hero) { GameTime = seconds };
         foreach (var (hero, score) in heroes.Zip(scores.Split(' '))) hero.Score = float.Parse(score, System.Globalization.CultureInfo.InvariantCulture);
-        Assert.Equal(points, RankRules.GetIntegral(match, row));
+        Assert.Equal(points, RankRules.GetIntegral(match, streak));
     }
 }

@@ -22,20 +22,21 @@ public sealed class RankingTests : IDisposable
 
     static RankingRow Climbed(string id, int rank, double score) => new(rank, new(id, "old name", "", "", "", false), score, []);
 
-    static string Said(IEnumerable<Standing> board) => string.Join(", ", board.Select(who => $"{who.Rank} {who.UserId} {who.Level}:{who.Stars}:{who.Score}"));
+    static string Format(IEnumerable<Standing> board) => string.Join(", ",
+        board.Select(standing => $"{standing.Rank} {standing.UserId} {standing.Level}:{standing.Stars}:{standing.Score}"));
 
     [Fact]
-    public void Friends_without_a_rank_follow_and_everybody_is_there_once()
+    public void Rankings_list_everybody_once_and_friends_without_a_rank_last()
     {
         rankings.friendsRankingInfos = [Ranked("b", 9, 2), Ranked("own", 9, 1)];
         rankings.friendsLadderInfos = [Climbed("c", 0, 37.9)];
-        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0", Said(rankings.Board(isLadder: false, isFriends: true)));
-        Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0", Said(rankings.Board(isLadder: true, isFriends: true)));
+        Assert.Equal("1 b 9:2:0, 2 own 9:1:0, 3 a 1:1:0, 4 c 1:1:0", Format(rankings.Board(isLadder: false, isFriends: true)));
+        Assert.Equal("1 c 0:0:437, 2 own 0:0:0, 3 a 0:0:0, 4 b 0:0:0", Format(rankings.Board(isLadder: true, isFriends: true)));
         Assert.Equal("喵小侠", rankings.OwnLine(isLadder: false, isFriends: true).Name);
     }
 
     [Fact]
-    public void The_own_line_is_there_also_beyond_the_last_place()
+    public void Rankings_show_the_own_line_even_if_the_player_is_not_listed()
     {
         rankings.wholeRegionRankingInfos = [.. Enumerable.Range(0, Rankings.Top).Select(i => Ranked("cat " + i, 20, 1))];
         rankings.wholeRegionLadderInfos = [.. Enumerable.Range(0, Rankings.Top).Select(i => Climbed("cat " + i, i, 500))];

@@ -10,7 +10,7 @@ public sealed class ArrivalTests
     static UserManager Player => UserManager.Instance;
 
     [Fact]
-    public void Coins_leap_out_of_their_box_and_are_counted_when_they_reach_the_purse() => Device.Play(async device =>
+    public void Coins_from_a_gift_are_counted_when_they_reach_the_balance() => Device.Play(async device =>
     {
         await device.Have((Account account) => account.coin = 100);
         device.Show(new MainMenu());
@@ -28,14 +28,14 @@ public sealed class ArrivalTests
         Panel.Of<ClaimRewardsView>(home).Show(RewardInfo.Coins(30));
         await device.Have((Account account) => account.coin = 180);
         device.Screen.Run(2, .05f);
-        Assert.Equal("150", purse.Text);                                    // he is still looking at them
+        Assert.Equal("150", purse.Text);                                    // the player is still looking at the reward
         device.Tap("confirm");
         device.Screen.Run(2, .05f);
         Assert.Equal("180", purse.Text);
     });
 
     [Fact]
-    public void Who_has_risen_a_level_sees_it_once_as_soon_as_he_is_at_home_with_nothing_before_it() => Device.Play(async device =>
+    public void New_level_is_celebrated_once_when_no_panel_covers_the_home_screen() => Device.Play(async device =>
     {
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
@@ -55,7 +55,7 @@ public sealed class ArrivalTests
     });
 
     [Fact]
-    public void What_he_had_before_does_not_ring_when_the_game_has_just_begun() => Device.Play(async device =>
+    public void Balance_that_loads_at_the_start_plays_no_sound() => Device.Play(async device =>
     {
         await device.Have((Account account) => account.coin = 100);
         await device.Again(async next =>

@@ -8,21 +8,21 @@ namespace Velmora.Client.Tests.Rewards;
 [Trait("Needs", "server")]
 public sealed class ChestTests
 {
-    /// <summary>Not all are in sight at once.</summary>
+    /// <summary>The screen never shows all of them at once.</summary>
     [Fact]
-    public void Each_big_chest_of_the_way_has_its_pictures_and_its_name()
+    public void Every_big_chest_has_its_images_and_a_name()
     {
         using var test = new TestScene();
         var art = new ScreenCheck(DataPath.Root, static (art, looks) => new Stills(art, looks));
         foreach (var big in ChestStage.Way)
         {
-            foreach (bool isLarge in (bool[])[false, true]) Assert.True(art.Knows(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no picture");
+            foreach (bool isLarge in (bool[])[false, true]) Assert.True(art.Knows(TreasureChestView.PictureOf(big, isLarge)), $"{big} has no image");
             Assert.NotEqual("", test.App.Texts.Find(TreasureChestInfo.Of(big).name));
         }
     }
 
     [Fact]
-    public void A_big_chest_that_waits_calls_on_the_whole_way_there() => Device.Play(async device =>
+    public void Full_chest_is_announced_on_every_button_on_the_way_to_it() => Device.Play(async device =>
     {
         await device.Have<Gear>(static gear => (gear.keyCount, gear.openChestCount) = (4, ChestStage.Of(gear).Need));
         device.Show(new Velmora.Client.Lobby.MainMenu());
@@ -33,19 +33,19 @@ public sealed class ChestTests
     });
 
     [Fact]
-    public void What_came_out_stays_until_it_was_seen() => Device.Play(async device =>
+    public void Contents_of_a_chest_stay_until_the_player_has_seen_them() => Device.Play(async device =>
     {
         await device.Have<Gear>(static gear => gear.keyCount = ChestStage.KeysOfChest);
         Panel.Of<TreasureChestView>(device.Screen.Scene).Open();
         device.Tap("openSmallTreasureChestBtn");
-        await device.Until(() => device.IsShown("chestLid"));                      // it opens first, and a second tap leads on at once
+        await device.Until(() => device.IsShown("chestLid"));                      // the chest opens first, unless the player taps it again
         Assert.False(device.IsShown("card"));
         Press(device, "chestLid");
         Assert.True(device.IsShown("collectAllBtn"));
         Press(device, "cardIcon");
         Assert.True(device.IsShown("collectAllBtn"));
 
-        // The second press of a double one falls on what the first has opened.
+        // The second press of a double tap hits what the first one has opened.
         device.Tap("collectAllBtn");
         Press(device, "confirm");
         Assert.True(device.IsShown("confirm"));
@@ -61,7 +61,7 @@ public sealed class ChestTests
         Assert.False(device.IsShown("heroOrSkinNameText"));
     });
 
-    /// <summary>Where this is seen, whatever takes it.</summary>
+    /// <summary>Presses where this widget is, whichever widget takes the touch.</summary>
     static void Press(Device device, string id)
     {
         var stage = device.Screen.App.Stage;

@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Rewards;
 public sealed class GiftCodeTests
 {
     [Fact]
-    public void A_code_gives_its_coins_once_and_a_refusal_says_why() => Device.Play(async device =>
+    public void Gift_code_pays_its_coins_once_and_explains_a_refusal() => Device.Play(async device =>
     {
         await device.Server.Grant("GiftCode", "",
             new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 }, new { name = "鱼", number = 9 }, new { name = "金币", number = 70 } } },
@@ -16,7 +16,7 @@ public sealed class GiftCodeTests
         {
             GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();
             device.Screen.Run(.1f, .05f);
-            var field = (TextField)device.Screen.App.Stage.Focus!;            // one types at once, and Enter will do
+            var field = (TextField)device.Screen.App.Stage.Focus!;            // the field already has the focus, and Enter confirms
             field.Typed(typed);
             field.KeyDown(Key.Enter);
             await device.Until(() => answers.All(device.HasRead));
@@ -26,7 +26,7 @@ public sealed class GiftCodeTests
     }, isBadRoad: true);
 
     [Fact]
-    public void Who_goes_on_before_the_answer_has_his_coins_all_the_same() => Device.Play(async device =>
+    public void Gift_code_pays_its_coins_even_if_the_player_has_left_the_screen() => Device.Play(async device =>
     {
         await device.Server.Grant("GiftCode", "", new { code = "PURR", prizes = new[] { new { name = "金币", number = 30 } } }, id: "PURR");
         GiftPackageCodeView.Of(device.Screen.Scene).OnChangeActive();

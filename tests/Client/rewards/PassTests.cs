@@ -7,7 +7,7 @@ namespace Velmora.Client.Tests.Rewards;
 public sealed class PassTests
 {
     [Fact]
-    public void A_tap_on_who_can_be_won_leads_to_his_level() => Device.Play(async device =>
+    public void Tap_on_the_hero_of_the_season_scrolls_to_its_level() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         var pass = Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!;
@@ -18,7 +18,7 @@ public sealed class PassTests
     });
 
     [Fact]
-    public void Levels_come_with_the_elite_pass_as_long_as_they_are_worth_their_price() => Device.Play(async device =>
+    public void Elite_pass_is_offered_with_levels_only_if_enough_are_left() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         var pass = Panel.Of(device.Screen.App.Scenes.All[^1], "pass")!;

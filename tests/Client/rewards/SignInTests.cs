@@ -11,13 +11,13 @@ public sealed class SignInTests
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>Just after midnight in Beijing.</summary>
+    /// <summary>Sets the clock to just after midnight in Beijing.</summary>
     internal static void Date(int day) => DateTimeUtil.Clock = new DateTimeTests.Fixed($"2027-01-{day:D2}T16:00:30Z");
 
     [Theory, Trait("Long", "")]
     [InlineData(false)]
     [InlineData(true)]
-    public void The_first_week_gives_its_gifts_then_coins_come_in_rounds_of_seven_each_day_once(bool isBadRoad) => Device.Play(async device =>
+    public void Sign_in_rewards_can_be_claimed_once_a_day_and_repeat_after_the_first_week(bool isBadRoad) => Device.Play(async device =>
     {
         string?[] gifts = ["虎妞", null, "圣女_1", null, null, null, "栗子_1"];
         int[] coins = [0, 300, 0, 500, 600, 800, 0, 100, 150, 200, 250, 300, 400, 600, 100, 150];
@@ -28,7 +28,7 @@ public sealed class SignInTests
             Assert.Equal((day < 7, day % 7, day % 7), await Shown());
             var presses = await Task.WhenAll(Store.Do(new ClaimDay(day % 7)), Store.Do(new ClaimDay(day % 7)));
             Assert.Equal([Outcome.Done, Outcome.Already], presses.Select(press => press.Outcome).Order());
-            // Whoever begins anew, here or elsewhere, finds the same.
+            // After another sign-in, here or elsewhere, everything is the same.
             await device.SignIn.Out();
             Assert.True(await device.Enter());
             Assert.Equal((had += coins[day], null), (Player.Coin, (await SignInView.Read(isFresh: true))!.Next));
@@ -40,7 +40,7 @@ public sealed class SignInTests
     }, isBadRoad);
 
     [Fact]
-    public void Without_a_server_a_day_stays_open_and_the_device_knows_beforehand_what_it_brings() => Device.Play(async device =>
+    public void Sign_in_reward_can_be_previewed_and_stays_open_without_a_server() => Device.Play(async device =>
     {
         Date(1);
         await device.Have((Account account) => account.unlockHero = new() { ["虎妞"] = true });
@@ -56,10 +56,10 @@ public sealed class SignInTests
     });
 
     [Fact]
-    public void Who_comes_back_from_the_ranks_is_asked_once_more_and_may_say_no() => Device.Play(async device =>
+    public void Sign_in_reward_is_offered_again_after_the_ranks_and_can_be_declined() => Device.Play(async device =>
     {
         Date(1);
-        await TapDataStorage.Instance.ComeIn();                     // a day that begins later would ask once more
+        await TapDataStorage.Instance.ComeIn();                     // otherwise the new day would be noticed later, which offers the reward once more
         Player.isCompletedNoviceGuidance = true;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
@@ -73,14 +73,14 @@ public sealed class SignInTests
         device.Screen.Run(.5f, .05f);
         present.Close();
         int turns = Almanac.Instance.Turns;
-        await device.Server.Restart();                              // his line breaks, and comes back
+        await device.Server.Restart();                              // breaks the connection, which is then restored
         await device.Until(() => Almanac.Instance.Turns > turns);
         await Idle(device);
         Assert.False(present.IsOpen);
     });
 
     [Fact]
-    public void Who_reads_the_news_is_asked_after_them() => Device.Play(async device =>
+    public void Sign_in_reward_is_offered_after_the_news() => Device.Play(async device =>
     {
         Date(1);
         Player.isCompletedNoviceGuidance = true;
@@ -95,7 +95,7 @@ public sealed class SignInTests
     });
 
     [Fact]
-    public void Who_does_something_else_when_the_answer_comes_is_asked_after_it() => Device.Play(async device =>
+    public void Sign_in_reward_waits_until_the_player_has_closed_other_panels() => Device.Play(async device =>
     {
         Date(1);
         Player.isCompletedNoviceGuidance = true;
@@ -113,7 +113,7 @@ public sealed class SignInTests
     });
 
     [Fact]
-    public void Home_offers_a_present_that_waits_once_and_a_claim_counts_also_when_the_game_ends_at_that_moment() => Device.Play(async device =>
+    public void Sign_in_reward_is_offered_once_and_its_claim_survives_a_crash() => Device.Play(async device =>
     {
         Date(1);
         Player.isCompletedNoviceGuidance = true;
@@ -133,7 +133,7 @@ public sealed class SignInTests
         Assert.False(device.IsShown("receiveBtn"));
     });
 
-    /// <summary>Home has had time to offer something: whatever it asked the server for that has been answered.</summary>
+    /// <summary>Gives the home screen time to offer something, and waits until all its requests have been answered.</summary>
     static async Task Idle(Device device)
     {
         for (int i = 0; i < 3; i++)

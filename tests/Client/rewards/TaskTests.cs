@@ -9,7 +9,7 @@ public sealed class TaskTests
 {
     static List<DailyChallenge> Tasks => UserManager.Instance.todaysChallenges!.challenges;
 
-    /// <summary>A new day would have new tasks.</summary>
+    /// <summary>Stops the clock, because a new day would bring new tasks.</summary>
     public TaskTests() => DateTimeUtil.Clock = new DateTimeTests.Fixed($"{DateTime.UtcNow:O}");
 
     static async Task Finish(Device device, params string[] actions)
@@ -20,7 +20,7 @@ public sealed class TaskTests
     }
 
     [Fact]
-    public void The_answer_about_one_task_leaves_the_question_about_the_next_open() => Device.Play(async device =>
+    public void Answer_about_one_task_does_not_close_the_window_of_the_next() => Device.Play(async device =>
     {
         await Finish(device, "startMatch3", "winMatch2");
         var tasks = Panel.Of<TaskView>(device.Screen.Scene);
@@ -37,7 +37,7 @@ public sealed class TaskTests
     });
 
     [Fact]
-    public void Midnight_at_home_brings_new_tasks_as_soon_as_he_has_taken_what_he_did_before() => Device.Play(async device =>
+    public void New_day_brings_new_tasks_once_the_old_rewards_are_claimed() => Device.Play(async device =>
     {
         await Finish(device, "startMatch3");
         UserManager.Instance.isCompletedNoviceGuidance = true;

@@ -5,16 +5,16 @@ namespace Velmora.Client.Tests.Settings;
 public sealed class SettingTests : IDisposable
 {
     readonly TestScene test = new();
-    readonly List<string> told = [];
+    readonly List<string> events = [];
 
     public SettingTests()
     {
         foreach (string name in names)
             ObjectEventDispatcher.dispatcher.AddEventListener(name,
-                e => told.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}")));
+                e => events.Add(FormattableString.Invariant($"{e.eventType} {((FloatData)e.eventParams!).value}")));
     }
 
-    /// <summary>All that is called a change but for the player's own is a setting.</summary>
+    /// <summary>Every event that begins with "change_" belongs to a setting, except the change of the player.</summary>
     static readonly string[] names =
     [
         .. typeof(EventTypeName).GetFields().Select(static field => (string)field.GetValue(null)!)
@@ -23,7 +23,7 @@ public sealed class SettingTests : IDisposable
 
     public void Dispose() => test.Dispose();
 
-    /// <summary>The panel of a scene that has just opened, as after a restart.</summary>
+    /// <summary>Opens the settings of a new scene, as after a restart.</summary>
     SettingView Open()
     {
         foreach (var old in test.Root.Kids.ToArray()) old.Destroy();
@@ -31,7 +31,7 @@ public sealed class SettingTests : IDisposable
         var view = Panel.AddTo(test.Scene, new SettingView());
         opener.Clicked += view.SetActive;
         view.Init();
-        told.Clear();
+        events.Clear();
         test.App.Stage.Tap("opener");
         test.Run(.3f);
         return view;
@@ -44,20 +44,20 @@ public sealed class SettingTests : IDisposable
     [InlineData("attackFixed", "change_attack_fixed 2")]
     [InlineData("attackIndicator", "change_attack_indicator 0")]
     [InlineData("portraitLock", "change_portrait_lock 1")]
-    public void A_choice_is_told_once_and_again_after_a_restart(string button, string expected)
+    public void Setting_is_reported_once_and_again_after_a_restart(string button, string expected)
     {
         Open();
         test.App.Stage.Tap(button);
-        Assert.Equal([expected], told);
+        Assert.Equal([expected], events);
         var view = Open();
-        Assert.Empty(told);
+        Assert.Empty(events);
         view.Init();
-        Assert.Equal(names, told.Select(line => line.Split(' ')[0]).Order());
-        Assert.Contains(expected, told);
+        Assert.Equal(names, events.Select(line => line.Split(' ')[0]).Order());
+        Assert.Contains(expected, events);
     }
 
     [Fact]
-    public void Who_is_signed_in_only_after_the_menu_has_opened_finds_his_number_there()
+    public void Settings_show_the_player_id_even_if_the_sign_in_is_late()
     {
         var view = Open();
         view.Close();
@@ -67,7 +67,7 @@ public sealed class SettingTests : IDisposable
     }
 
     [Fact]
-    public void Music_that_is_off_shows_nothing_and_forgets_nothing()
+    public void Music_that_is_switched_off_shows_zero_and_keeps_its_volume()
     {
         Open();
         var bar = test.Root.Find("music").Find<Widget>("slideBar");
@@ -83,13 +83,13 @@ public sealed class SettingTests : IDisposable
 
         void Turn() => test.App.Stage.Tap(test.Root.Find("music").Find("toggle"));
         Turn();
-        Assert.Equal(("0%", "music_value_slider 0"), (Value(), told[^1]));
-        test.App.Stage.Pointer(1, Phase.Down, at * test.App.Stage.K);             // locked
+        Assert.Equal(("0%", "music_value_slider 0"), (Value(), events[^1]));
+        test.App.Stage.Pointer(1, Phase.Down, at * test.App.Stage.K);             // the slider is locked
         Assert.Equal("0%", Value());
         Open().Init();
-        Assert.Equal("music_value_slider 0", told[0]);
+        Assert.Equal("music_value_slider 0", events[0]);
         Turn();
-        Assert.Equal(FormattableString.Invariant($"music_value_slider {chosen}"), told[^1]);
+        Assert.Equal(FormattableString.Invariant($"music_value_slider {chosen}"), events[^1]);
         Assert.Equal("55%", Value());
     }
 }

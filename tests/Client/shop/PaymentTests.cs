@@ -17,7 +17,7 @@ public sealed class PaymentTests
         select new object[] { mode, manner };
 
     [Theory, MemberData(nameof(All))]
-    public void What_was_paid_is_there_once_however_the_other_side_behaves(IapMode mode, Manner manner) => Till.Run(mode, manner, async till =>
+    public void Paid_goods_arrive_exactly_once_however_the_payment_service_behaves(IapMode mode, Manner manner) => Till.Run(mode, manner, async till =>
     {
         Assert.Null(await till.Buy("Product2"));
         Assert.Null(await till.Buy(Products.MonthlyCard));
@@ -31,14 +31,14 @@ public sealed class PaymentTests
     static async Task<int> DaysOfCard() =>
         await TapDataStorage.Instance.GetMonthlyCardInfo(isNewRequest: true) is { } card ? (card.endTime!.Value - card.startTime!.Value).Days : 0;
 
-    /// <summary>At five requests after the payment, each time before and after it has reached the server.</summary>
+    /// <summary>At each of five requests after the payment, before and after it has reached the server.</summary>
     [Theory]
     [InlineData(IapMode.tap)]
     [InlineData(IapMode.easy)]
     [InlineData(IapMode.vesk)]
     [InlineData(IapMode.oru)]
     [InlineData(IapMode.kestrane)]
-    public void A_game_that_ends_between_payment_and_goods_has_them_after_its_next_start(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Client_that_ends_between_payment_and_delivery_gets_the_goods_after_a_restart(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         int payments = 0, months = 0, packs = 0;
@@ -67,7 +67,7 @@ public sealed class PaymentTests
     [Theory]
     [InlineData(IapMode.vesk, 1)]
     [InlineData(IapMode.oru, 2)]
-    public void Who_pays_long_after_the_game_has_given_up_gets_it_too(IapMode mode, int place) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Payment_that_arrives_after_the_client_has_given_up_is_still_delivered(IapMode mode, int place) => Till.Run(mode, Manner.Prompt, async till =>
     {
         string order = "";
         var waited = new List<int>();
@@ -75,7 +75,7 @@ public sealed class PaymentTests
         PaymentChannel.Wait = milliseconds =>
         {
             waited.Add(milliseconds);
-            return Task.Delay(1);               // clock: the game's own pauses, cut short
+            return Task.Delay(1);               // clock: the client's own pauses, cut short
         };
         Assert.Equal(Unknown, await till.Buy("Product3"));
         Assert.Equal(pauses, waited);
@@ -91,7 +91,7 @@ public sealed class PaymentTests
     [InlineData(IapMode.vesk)]
     [InlineData(IapMode.oru)]
     [InlineData(IapMode.kestrane)]
-    public void Without_an_order_nobody_is_asked_for_money_and_an_order_alone_gives_nothing(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Payment_needs_an_order_and_an_order_alone_gives_nothing(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
     {
         int asked = 0;
         Publisher.Bridge = (_, _) => asked++;
@@ -108,13 +108,13 @@ public sealed class PaymentTests
         await Assert.ThrowsAsync<CloudException>(() => Cloud.Connection.Ask(new PayOrderOnTrial(order, "com.product.voucher90000", "y")));
     });
 
-    /// <summary>A server that players run for themselves sells nothing.</summary>
+    /// <summary>A server that players run themselves sells nothing.</summary>
     [Theory]
     [InlineData(IapMode.tap)]
     [InlineData(IapMode.easy)]
     [InlineData(IapMode.vesk)]
     [InlineData(IapMode.oru)]
-    public void What_the_server_refuses_to_sell_ends_with_a_word_at_once(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Purchase_that_the_server_refuses_fails_at_once_with_a_message(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
     {
         till.Device.Delay = request => request.Name is nameof(BuyOnTrial) or nameof(PayOrderOnTrial)
             ? Task.FromException(new CloudException(Refused.NotAvailable, "closed")) : Task.CompletedTask;
@@ -123,7 +123,7 @@ public sealed class PaymentTests
     });
 
     [Fact]
-    public void Who_has_gone_before_he_was_asked_for_money_leaves_the_question_to_nobody() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Purchase_is_dropped_if_the_player_signs_out_before_paying() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
         var (isWritten, asked) = (new TaskCompletionSource(), 0);
         Trial.Ask = _ => Task.FromResult(++asked < 0);
@@ -135,7 +135,7 @@ public sealed class PaymentTests
     });
 
     [Fact]
-    public void The_gateway_knows_our_orders_by_their_signature() =>
+    public void Payment_gateway_accepts_our_signature() =>
         Assert.Equal("300e52c78c1d3cf05838728d370df027", GatewaySettings.GetSign(new Dictionary<string, string>
     {
         ["pid"] = "1001", ["type"] = "haipay", ["out_trade_no"] = "6560a1b2c3d4e5f601020399", ["notify_url"] = "https://pay.example/notify_url.php",

@@ -12,7 +12,7 @@ public sealed class ShopTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void A_walk_through_the_shop_costs_what_the_buttons_say(bool isBadRoad) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Shop_charges_exactly_the_prices_on_its_buttons(bool isBadRoad) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
         var device = till.Device;
         await device.Have((Account account) => account.coin = 10000);
@@ -28,7 +28,7 @@ public sealed class ShopTests
         Tab("toggle1");
         await Card("小胖");
         device.Tap("coinBtn");
-        device.Tap("coinBtn");                              // impatient
+        device.Tap("coinBtn");                              // an impatient player taps twice
         await device.Until(() => Player.unlockHero.GetValueOrDefault("小胖"));
         await Meet("小胖");
         Assert.Equal(coins - 1888, Player.Coin);
@@ -37,7 +37,7 @@ public sealed class ShopTests
         await Card("小胖\n天师钟馗");
         device.Tap("voucherBtn");
         await device.Until(() => device.IsShown("moneyBtn"));
-        device.Tap("moneyBtn");                             // 800 with 45 more
+        device.Tap("moneyBtn");                             // 800 vouchers with a bonus of 45
         await device.Until(() => Player.unlockSkin.GetValueOrDefault("小胖_1"));
         await Meet("天师钟馗");
         Assert.Equal(845 - 588, Player.Voucher);
@@ -55,17 +55,17 @@ public sealed class ShopTests
         Node Shop() => Panel.Of<ShopView>(device.Screen.App.Scenes.All[^1]).Widgets;
         void Tab(string id) => device.Screen.App.Stage.Tap(Shop().Find(id));
 
-        // Whoever is new shows himself, and makes room for the shop again.
+        // Waits for the presentation of a new hero or skin, and closes it.
         async Task Meet(string name)
         {
             await device.Until(() => device.IsShown("NewHeroOrSkinView") && !device.IsShown("shopBuyView"));
             Assert.Equal(name, device.Screen.App.Scenes.All[^1].Root.Find<Widget>("heroOrSkinNameText").Text);
-            device.Screen.Run(1, .05f);                         // a press before that wasn't meant for him
+            device.Screen.Run(1, .05f);                         // an earlier press would be ignored
             device.Press(Key.Escape);
             Assert.False(device.IsShown("NewHeroOrSkinView"));
         }
 
-        // Looks along the shelf for it.
+        // Scrolls through the page until the card is visible, and taps it.
         async Task Card(string title)
         {
             Node? card = null;
@@ -82,7 +82,7 @@ public sealed class ShopTests
     }, isBadRoad);
 
     [Fact]
-    public void Who_looks_at_something_else_before_his_purchase_is_through_goes_on_looking() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Purchase_that_succeeds_late_leaves_another_offer_open() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         await till.Device.Have((Account account) => account.coin = 10000);
         var (scene, heroes) = (till.Device.Screen.Scene, Assortment.Heroes());
@@ -94,7 +94,7 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void A_pack_of_emoticons_fills_the_bar_and_leaves_the_shelf() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Emoticon_pack_can_be_used_at_once_and_disappears_from_the_shop() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         await till.Device.Have((Account account) => account.voucher = 500);
         var pack = Assortment.Emoticons()[0];
@@ -105,7 +105,7 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void An_answer_from_before_the_gift_does_not_take_it_back() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Daily_gift_stays_claimed_when_an_older_answer_arrives() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         var (isRead, comes) = (new TaskCompletionSource(), new TaskCompletionSource());
         till.Device.Late = request =>
@@ -123,7 +123,7 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void Where_no_money_is_taken_he_reads_what_is_missing_and_who_runs_the_server_gives_it() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Edition_without_payments_says_how_to_get_vouchers_and_operators_can_give_them() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         var device = till.Device;
         var wanted = Assortment.Emoticons()[^1];
@@ -142,9 +142,9 @@ public sealed class ShopTests
         Assert.Equal(100 - wanted.Vouchers, Player.Voucher);
     });
 
-    /// <summary>He was in the game when the sale began.</summary>
+    /// <summary>The player was already online when the sale began.</summary>
     [Fact]
-    public void At_a_new_price_he_buys_after_the_old_one_was_refused() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Purchase_at_an_outdated_price_is_refused_and_the_next_one_succeeds() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         await till.Device.Have((Account account) => account.coin = 10000);
         await till.Device.Server.Sql<int>(
@@ -157,7 +157,7 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void A_price_that_changes_while_he_is_asked_for_it_is_asked_for_anew() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
+    public void Price_that_has_changed_is_shown_again_before_the_player_pays() => Till.Run(IapMode.empty, Manner.Prompt, async till =>
     {
         var device = till.Device;
         await device.Have((Account account) => account.coin = 10000);
@@ -176,7 +176,7 @@ public sealed class ShopTests
     });
 
     [Fact]
-    public void What_is_not_for_sale_lies_on_no_shelf_and_each_price_has_its_key() => Till.Run(IapMode.empty, Manner.Prompt, _ =>
+    public void Shop_shows_the_right_prices_and_hides_what_is_not_for_sale() => Till.Run(IapMode.empty, Manner.Prompt, _ =>
     {
         Player.skinInfos.Find(hero => hero.heroName == "悟空")!.skins[0] = new("悟空_1", "", -1, 688);
         Player.heroVoucher["小胖"] = 999;

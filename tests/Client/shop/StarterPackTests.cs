@@ -12,14 +12,14 @@ public sealed class StarterPackTests
     static (int, bool, bool, bool) Account =>
         (Player.Coin, Player.unlockHero.GetValueOrDefault("悟空"), Player.unlockSkin.GetValueOrDefault("小胖_1"), Player.Account.isBuyNoviceGiftPack);
 
-    /// <summary>Pays, and the game ends in the next moment.</summary>
+    /// <summary>Pays without taking the goods, as if the client had crashed right after the payment.</summary>
     static Task PayAndLeave() => Cloud.Connection.Ask(new BuyOnTrial(Products.NoviceGiftPack));
 
     [Fact]
-    public void All_of_it_comes_at_once_and_once() => Till.Run(IapMode.tap, Manner.Twice, async till =>
+    public void Starter_pack_arrives_completely_and_only_once() => Till.Run(IapMode.tap, Manner.Twice, async till =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
-        await TapCloud.Instance.CollectPaid();                 // nobody has paid
+        await TapCloud.Instance.CollectPaid();                 // nothing has been paid yet
         Assert.Equal((0, false, false, false), Account);
         till.Device.Loses = nameof(TakePaid);
         Assert.Null(await till.Buy(Products.NoviceGiftPack));
@@ -29,12 +29,12 @@ public sealed class StarterPackTests
     });
 
     [Fact]
-    public void The_choice_is_his_who_made_it_and_who_has_paid_elsewhere_only_chooses() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Starter_pack_paid_on_another_device_only_needs_the_players_own_choice() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         await till.Device.SignIn.Out();
         await till.Device.SignIn.Anew();
-        await till.Restart();                                                              // somebody else plays here next
+        await till.Restart();                                                              // another player signs in on this device
         Assert.Null(PendingPurchase.Pack);
 
         await PayAndLeave();
@@ -45,7 +45,7 @@ public sealed class StarterPackTests
         till.Device.Tap("noviceGiftPackBtn");
         await till.Device.Until(() => till.Device.IsShown("heros"));
         till.Device.Tap("rechargeBtn");
-        Assert.Null(PendingPurchase.Pack);                                                 // nothing is chosen yet
+        Assert.Null(PendingPurchase.Pack);                                                 // nothing has been chosen yet
         Choose(till);
         await till.Device.Until(() => Account == (5000, true, true, true));
         await till.Device.Until(() => !till.Device.IsShown("noviceGiftPackBtn"));
@@ -54,10 +54,10 @@ public sealed class StarterPackTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void Nobody_pays_for_a_hero_whom_he_has(bool hasChosenHimBefore) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Starter_pack_cannot_be_bought_with_a_hero_that_the_player_owns(bool isChosenBefore) => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
         till.Device.Show(new MainMenu());
-        if (hasChosenHimBefore)
+        if (isChosenBefore)
         {
             await Open();
             Pick(till, "heros");
@@ -65,7 +65,7 @@ public sealed class StarterPackTests
         }
         await till.Device.Have((Account account) => account.unlockHero["悟空"] = true);
         await Open();
-        if (!hasChosenHimBefore) Pick(till, "heros");
+        if (!isChosenBefore) Pick(till, "heros");
         Pick(till, "skins");
         till.Device.Tap("rechargeBtn");
         await till.Device.Until(() => till.Device.HasRead("请选择奖励"));
@@ -87,7 +87,7 @@ public sealed class StarterPackTests
     static void Pick(Till till, string row) => till.Device.Screen.App.Stage.Tap(till.Device.Screen.App.Scenes.All[^1].Root.Find(row).Kids[1]);
 
     [Fact]
-    public void What_he_has_bought_on_another_device_isnt_paid_again() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
+    public void Starter_pack_from_another_device_is_not_paid_again() => Till.Run(IapMode.tap, Manner.Prompt, async till =>
     {
         till.Device.Show(new MainMenu());
         till.Device.Tap("noviceGiftPackBtn");
@@ -98,18 +98,18 @@ public sealed class StarterPackTests
         Assert.Empty(await Cloud.Connection.Ask(new ListPaid()));
     });
 
-    /// <summary>It is sold once, and no device knows what another one is waiting for.</summary>
+    /// <summary>The pack is sold only once, and no device knows what another one is waiting for.</summary>
     [Theory]
     [InlineData(IapMode.easy)]
     [InlineData(IapMode.vesk)]
-    public void While_a_payment_may_still_come_nobody_is_asked_for_another_one(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
+    public void Starter_pack_cannot_be_bought_again_while_a_payment_may_still_arrive(IapMode mode) => Till.Run(mode, Manner.Prompt, async till =>
     {
         PendingPurchase.Pack = ("悟空", "小胖_1");
         till.Pays = false;
         int asked = 0;
         var refuse = Trial.Ask;
         Trial.Ask = product => Task.FromResult(refuse(product).Result & ++asked < 0);
-        string refused = mode == IapMode.vesk ? MayCome : "购买失败";                   // one of them also takes money from who has called it off
+        string refused = mode == IapMode.vesk ? MayCome : "购买失败";                   // this service also accepts money after a cancellation
         foreach (string answer in (string[])["购买失败", refused]) Assert.Equal(answer, await till.Buy(Products.NoviceGiftPack));
         Assert.Equal(mode == IapMode.vesk ? 1 : 2, asked);
 
@@ -118,7 +118,7 @@ public sealed class StarterPackTests
         await Cloud.Connection.Ask(new BeginPack("another device"));
         Assert.Equal(MayCome, await till.Buy(Products.NoviceGiftPack));
 
-        // Both have come at last: the second one is worth what else it buys.
+        // Both payments have arrived in the end. The second one is paid out in vouchers.
         foreach (int vouchers in (int[])[0, 80])
         {
             await PayAndLeave();

@@ -9,7 +9,7 @@ namespace Velmora.Client.Tests.Shop;
 public sealed class UnlockingTests
 {
     [Fact]
-    public void A_hero_is_paid_once_and_with_the_server_away_nothing_is_paid_or_unlocked() => MainLoop.Run(async () =>
+    public void Hero_is_paid_only_once_and_not_at_all_without_a_server() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
@@ -33,7 +33,7 @@ public sealed class UnlockingTests
     });
 
     [Fact]
-    public void A_price_that_cannot_be_paid_looks_like_it_until_it_can() => MainLoop.Run(async () =>
+    public void Price_that_the_player_cannot_afford_is_greyed_out() => MainLoop.Run(async () =>
     {
         using var test = new TestScene();
         await using var account = await SampleAccount.SignIn(test.App.Preferences);
@@ -49,7 +49,7 @@ public sealed class UnlockingTests
     });
 
     [Fact, Trait("Needs", "server")]
-    public void Only_the_cat_who_was_unlocked_cheers_in_the_light() => Device.Play(async device =>
+    public void Hero_that_is_unlocked_late_does_not_make_another_one_celebrate() => Device.Play(async device =>
     {
         await device.Have((Account account) => account.coin = 100_000);
         device.Show(new MainMenu());
@@ -62,7 +62,7 @@ public sealed class UnlockingTests
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
         device.Press(Key.Escape);
-        device.Press(Key.C);                                    // he looks at the next one before the answer is there
+        device.Press(Key.C);                                    // the player looks at the next hero before the answer arrives
         road.SetResult();
         await device.Until(() => device.HasRead("解锁成功"));
         Assert.Equal(before, Lights());

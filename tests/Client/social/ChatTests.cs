@@ -10,7 +10,7 @@ public sealed class ChatTests
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
     [Fact]
-    public void A_friend_is_heard_at_home_and_read_when_his_talk_is_opened() => Device.Play(async device =>
+    public void Message_from_a_friend_is_shown_at_home_and_read_when_the_chat_opens() => Device.Play(async device =>
     {
         var test = device.Screen;
         var (other, user) = await device.Befriend();
@@ -43,7 +43,7 @@ public sealed class ChatTests
         await device.Until(() => !ChatLog.IsUnread(user.Id) && !dot.Visible);
         Assert.Equal(1, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count);
 
-        // What comes while the drawer is closed is unread again, and read when it opens at the same talk.
+        // Messages that arrive while the drawer is closed are unread again, and read when it opens with the same chat.
         chat.Close();
         test.Run(.1f);
         await Write(other, "still there?");
@@ -52,7 +52,7 @@ public sealed class ChatTests
         await device.Until(() => !ChatLog.IsUnread(user.Id));
         Assert.Equal(2, chat.Widgets.Find<ScrollList>("FriendChatScrollView").Count);
 
-        // What he reads as it comes is read for the next start, too.
+        // Messages that are read as they arrive count as read after a restart, too.
         await Write(other, "purr");
         await device.Until(async () =>
             (await Cloud.Connection.Ask(new OpenChat())).Single(state => state.Conversation.Id == TapChatAPI.Instance.conversations[user.Id].Id) is (_, 3, 3));
@@ -64,7 +64,7 @@ public sealed class ChatTests
         test.Run(.2f);
         Assert.False(dot.Visible);
 
-        // A long name leaves room for what he says, and the next line can be typed at once.
+        // A long name leaves room for the text, and the next message can be typed at once.
         (Player.UserName, string question) = ("cat75189388Ottothe", "who plays a match?");
         device.Tap("comprehensive");
         device.Type("inputField", question);
@@ -74,40 +74,40 @@ public sealed class ChatTests
     });
 
     [Fact]
-    public void What_is_said_while_the_last_lines_are_read_is_heard_once_on_both_sides() => Device.Play(async device =>
+    public void Chat_messages_that_arrive_while_older_ones_load_appear_once() => Device.Play(async device =>
     {
         var (other, _) = await device.Server.Enter();
-        var heard = new TaskCompletionSource<string>();
-        var mouth = new ChatClient(other)
+        var received = new TaskCompletionSource<string>();
+        var sender = new ChatClient(other)
         {
             OnMessage = message =>
             {
-                heard.SetResult(message.Text);
+                received.SetResult(message.Text);
                 return Task.CompletedTask;
             }
         };
-        await mouth.Open();
-        var world = await mouth.MakeRoom(ChatRoom.World.Name);
+        await sender.Open();
+        var world = await sender.MakeRoom(ChatRoom.World.Name);
         var reading = new TaskCompletionSource();
         device.Delay = asked => asked.Name == nameof(ListMessages) ? reading.Task : Task.CompletedTask;
         var log = new ChatLog();
         var opening = log.Open();
         log.Say(ChatRoom.World.Key, "purr");
         await device.Until(static () => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
-        await mouth.Send(world, "meow");
+        await sender.Send(world, "meow");
         await device.Until(() => log.Of(ChatRoom.World.Key).Count == 2);
         reading.SetResult();
         await opening;
         Assert.Equal(["purr", "meow"], log.Of(ChatRoom.World.Key).Select(static line => line.Text));
-        Assert.Equal("purr", await heard.Task);
+        Assert.Equal("purr", await received.Task);
     });
 
     [Fact]
-    public void One_lost_answer_doesnt_silence_the_world() => Device.Play(async device =>
+    public void Chat_room_works_after_any_single_answer_was_lost() => Device.Play(async device =>
     {
         var (other, _) = await device.Server.Enter();
-        var mouth = new ChatClient(other);
-        await mouth.Send(await mouth.MakeRoom(ChatRoom.World.Name), "purr");
+        var sender = new ChatClient(other);
+        await sender.Send(await sender.MakeRoom(ChatRoom.World.Name), "purr");
         foreach (string lost in (string[])[nameof(OpenChat), nameof(FindRooms), nameof(JoinRoom), nameof(ListMessages)])
         {
             device.Loses = lost;
@@ -119,13 +119,13 @@ public sealed class ChatTests
         }
     });
 
-    /// <summary>The first line has arrived, and his game ends before it hears so.</summary>
+    /// <summary>The first message has been delivered, but the client ends before it knows that.</summary>
     [Fact]
-    public void What_he_writes_without_a_line_arrives_once_also_when_his_game_ends_before() => Device.Play(async device =>
+    public void Messages_written_offline_arrive_exactly_once_even_if_the_client_ends_first() => Device.Play(async device =>
     {
         const string sending = "正在发送";
         var (other, user) = await device.Befriend();
-        var ears = new ChatClient(other);
+        var receiver = new ChatClient(other);
         var chat = Open(device);
         device.Ends = static request => request == nameof(WriteTo) ? true : null;
         foreach (string text in (string[])["first", "second"])
@@ -149,9 +149,9 @@ public sealed class ChatTests
             await device.Until(static () => Outbox.Instance.Waiting.Count == 0);
             Assert.DoesNotContain(sending, Times(chat));
             Assert.Equal(["first", "second"],
-                (await ears.Messages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
-            // nobody wants to know that now
-            Assert.Empty(await ears.Messages((await ears.FindRooms(ChatRoom.World.Name)).Single(), 9, long.MaxValue));
+                (await receiver.Messages(TapChatAPI.Instance.conversations[user.Id], 9, long.MaxValue)).Select(static message => message.Text));
+            // by now the message to the room is out of date
+            Assert.Empty(await receiver.Messages((await receiver.FindRooms(ChatRoom.World.Name)).Single(), 9, long.MaxValue));
         }, isDeafTo: nameof(WriteTo));
 
         ChatView Open(Device device)
@@ -172,16 +172,16 @@ public sealed class ChatTests
     }
 
     [Fact]
-    public void Lines_of_a_muted_player_are_seen_by_him_alone_until_he_may_speak_again() => Device.Play(async device =>
+    public void Messages_of_a_muted_player_are_hidden_from_others_until_the_mute_ends() => Device.Play(async device =>
     {
         var test = device.Screen;
         var (other, user) = await device.Befriend();
-        var heard = new List<string>();
-        var ears = new ChatClient(other)
+        var received = new List<string>();
+        var receiver = new ChatClient(other)
         {
             OnMessage = message =>
             {
-                heard.Add(message.Text);
+                received.Add(message.Text);
                 return Task.CompletedTask;
             }
         };
@@ -189,8 +189,8 @@ public sealed class ChatTests
         var chat = Panel.Of<ChatView>(test.Scene);
         chat.Open();
         await device.Until(() => TapChatAPI.Instance.conversations.ContainsKey(ChatRoom.World.Key));
-        await ears.Open();
-        await ears.Join(TapChatAPI.Instance.conversations[ChatRoom.World.Key]);
+        await receiver.Open();
+        await receiver.Join(TapChatAPI.Instance.conversations[ChatRoom.World.Key]);
         void Say(string text)
         {
             device.Type("inputField", text);
@@ -199,10 +199,10 @@ public sealed class ChatTests
 
         const string empty = "发送内容为空";
         Say("before");
-        device.Tap("send");                                                     // he has clicked twice
+        device.Tap("send");                                                     // an impatient player taps twice
         device.Screen.Run(.1f, .05f);
         Assert.False(device.HasRead(empty));
-        await device.Until(() => heard.Count == 1);
+        await device.Until(() => received.Count == 1);
         device.Screen.Run(1.1f, .05f);
         device.Tap("send");
         device.Screen.Run(.1f, .05f);
@@ -226,13 +226,13 @@ public sealed class ChatTests
         device.Screen.App.Stage.SetFocus(null);
         await device.Until(() => Player.endChatBannedTime < DateTimeUtil.GetBeiJingTime());
         Say("after");
-        await device.Until(() => heard.Count > 1);
-        Assert.Equal(["before", "after"], heard);
+        await device.Until(() => received.Count > 1);
+        Assert.Equal(["before", "after"], received);
     });
 
-    /// <summary>Otherwise strangers who talk much use up what his game may ask.</summary>
+    /// <summary>Otherwise strangers who write a lot would use up the player's rate limit.</summary>
     [Fact]
-    public void Who_speaks_is_told_with_his_line_and_his_rank_is_asked_for_once() => Device.Play(async device =>
+    public void Chat_requests_the_rank_of_a_stranger_only_once_and_never_the_name() => Device.Play(async device =>
     {
         var (road, user) = await device.Server.Enter();
         var stranger = new ChatClient(road);

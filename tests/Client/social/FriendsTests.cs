@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Social;
 public sealed class FriendsTests
 {
     [Fact]
-    public void A_tap_means_the_friend_in_the_row_though_the_list_has_another_order_by_now() => Device.Play(async device =>
+    public void Tap_on_a_friend_opens_the_right_chat_even_if_the_order_has_changed() => Device.Play(async device =>
     {
         for (int i = 0; i < 2; i++)
         {
@@ -27,9 +27,9 @@ public sealed class FriendsTests
         Assert.Contains(Panel.Of<ChatView>(home).Widgets.Find<Widget>("friendNameTxt").Text, row.Find<Widget>("nameTxt").Text);
     });
 
-    /// <summary>He became one after home had read how far its player's friends have come.</summary>
+    /// <summary>This player became a friend after the home screen had loaded the ranks.</summary>
     [Fact]
-    public void A_friend_s_badge_follows_him() => Device.Play(async device =>
+    public void Friends_list_shows_the_current_rank_of_a_friend() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         await device.Until(static () => UserManager.Instance.areFriendsKnown);
@@ -48,7 +48,7 @@ public sealed class FriendsTests
     });
 
     [Fact]
-    public void A_friend_s_card_says_what_he_does_also_when_that_changes() => Device.Play(async device =>
+    public void Friends_card_follows_changes_of_the_status() => Device.Play(async device =>
     {
         var (road, friend) = await device.Befriend();
         device.Show(new MainMenu());
@@ -62,7 +62,7 @@ public sealed class FriendsTests
     });
 
     [Fact]
-    public void What_is_done_about_a_player_is_told_when_the_server_has_done_it() => Device.Play(async device =>
+    public void Friend_request_and_block_are_confirmed_only_after_the_server_has_answered() => Device.Play(async device =>
     {
         const string sent = "已发送好友申请", blocked = "拉黑成功，不会收到该玩家聊天信息", failed = "没连上服务器，请再试一次";
         var (_, user) = await device.Server.Enter();
@@ -79,12 +79,12 @@ public sealed class FriendsTests
             device.Screen.Run(.5f, .05f);
             device.Tap("confirmLabel");
             await device.Until(() => isCutOff ? device.HasRead(failed) : device.HasRead(sent) && device.HasRead(blocked));
-            if (isCutOff) Assert.Equal([failed], device.Screen.Heard);                     // to ask for friendship waits for the line
+            if (isCutOff) Assert.Equal([failed], device.Screen.Heard);                     // the friend request waits for the connection
         }
     });
 
     [Fact]
-    public void Somebody_is_found_by_his_name_and_by_the_ID_in_his_settings() => Device.Play(async device =>
+    public void Players_are_found_by_name_and_by_the_id_in_their_settings() => Device.Play(async device =>
     {
         var (road, user) = await device.Server.Enter();
         await device.Server.Give(user.Id, (Person person) => person.nickname = "Mimi");
@@ -107,7 +107,7 @@ public sealed class FriendsTests
     });
 
     [Fact]
-    public void Who_asks_while_the_requests_are_open_stands_there_too_and_who_has_his_answer_waits_no_more() => Device.Play(async device =>
+    public void Open_list_of_friend_requests_adds_new_ones_and_drops_answered_ones() => Device.Play(async device =>
     {
         var home = new MainMenu();
         device.Show(home);
@@ -122,7 +122,7 @@ public sealed class FriendsTests
         await device.Until(() => list.Count == 2);
         Assert.Contains(first, list.Kids[0].Find<Widget>("nameTxt").Text);
 
-        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1) : Task.CompletedTask;          // clock: his line is slow
+        device.Delay = asked => asked.Name == nameof(AnswerFriendRequest) ? Task.Delay(-1) : Task.CompletedTask;  // clock: the connection is slow
         device.Screen.App.Stage.Tap(list.Kids[0].Find("declineBtn"));
         device.Screen.Run(.5f, .05f);
         page.Close();
@@ -144,7 +144,7 @@ public sealed class FriendsTests
     });
 
     [Fact]
-    public void One_invitation_waits_for_the_other_and_each_friend_gets_his_answer() => Device.Play(async device =>
+    public void Invitations_appear_one_after_the_other_and_each_friend_gets_an_answer() => Device.Play(async device =>
     {
         (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
         device.Show(new MainMenu());
@@ -154,23 +154,23 @@ public sealed class FriendsTests
             await road.Ask(new SetPresence(true, new() { ["inviteable"] = $"room{road.Id}/{UserManager.Instance.ObjectId}/0" }));
             await device.Until(() => device.IsShown("invitation"));
         }
-        string[] heard = new string[4];
+        string[] declined = new string[4];
         for (int i = 0; i < 4; i++) friends[i].Road.Hear<FriendNotice>(Note(i));
-        await friends[1].Road.Ask(new SetPresence(true, new() { ["inviteable"] = null }));                    // he has waited for long enough
+        await friends[1].Road.Ask(new SetPresence(true, new() { ["inviteable"] = null }));                    // this friend has stopped waiting
         await device.Until(() => TapFriendsAPI.Instance.GetFriendInfo(friends[1].User.Id)!.RichPresence!.Count == 0);
         await Answer(0, "cancelLabel");
-        await device.Until(() => heard[0] == friends[0].User.Id);
-        await Answer(2, "confirmLabel");                                // he goes there, and can't come to the last one
-        await device.Until(() => heard[3] == friends[3].User.Id);
+        await device.Until(() => declined[0] == friends[0].User.Id);
+        await Answer(2, "confirmLabel");                                // the player joins this friend and can't join the last one
+        await device.Until(() => declined[3] == friends[3].User.Id);
 
-        Action<FriendNotice> Note(int which) => notice =>
+        Action<FriendNotice> Note(int friend) => notice =>
         {
-            if (notice.Who.RichPresence?.GetValueOrDefault("declined") == friends[which].User.Id) heard[which] = friends[which].User.Id;
+            if (notice.Who.RichPresence?.GetValueOrDefault("declined") == friends[friend].User.Id) declined[friend] = friends[friend].User.Id;
         };
 
-        async Task Answer(int which, string button)
+        async Task Answer(int friend, string button)
         {
-            await device.Until(() => device.IsShown("invitation") && Question().Find<Widget>("message").Text.Contains(friends[which].User.Nickname));
+            await device.Until(() => device.IsShown("invitation") && Question().Find<Widget>("message").Text.Contains(friends[friend].User.Nickname));
             device.Screen.Run(1, .05f);
             device.Screen.App.Stage.Tap(Question().Find(button));
         }

@@ -12,9 +12,9 @@ public sealed class MailTests
     static UserManager Player => UserManager.Instance;
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    static async Task<MailBox> Box(List<string> said)
+    static async Task<MailBox> Box(List<string> messages)
     {
-        var box = new MailBox(text => said.Add($"{text}"));
+        var box = new MailBox(text => messages.Add($"{text}"));
         await box.Load();
         return box;
     }
@@ -23,20 +23,20 @@ public sealed class MailTests
         device.Server.Give(Player.ObjectId, (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = ("奖励", "", type, content));
 
     [Fact]
-    public void Gifts_are_taken_once_however_often_and_wherever_one_presses() => Device.Run(async device =>
+    public void Mail_rewards_are_claimed_only_once_despite_repeated_presses_and_other_clients() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
-        await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");       // the welcome
+        await device.Server.Sql<int>("update record set data = '{\"userId\":\"\",\"type\":-2}' where class = 'MailForm' returning 1");  // the welcome mail
         var (old, fresh) = (GameData.Heroes.First(hero => hero.Skins.Length > 0), GameData.Heroes.Last(hero => hero.Price != null));
         string skin = old.HeroName + "_1";
         await device.Have((Account account) => account.unlockSkins = new() { [skin] = true });
         foreach (var (type, content) in ((int, string)[])[(1, "200"), (1, "lots"), (2, "nobody"), (3, skin), (3, old.HeroName + "_99"), (2, fresh.HeroName)])
             await Write(device, type, content);
 
-        var said = new List<string>();
-        var (box, other) = (await Box(said), await Box(said));
-        device.Loses = nameof(TakeLetter);                                  // the first gift's way is broken: it stays in its letter
+        var messages = new List<string>();
+        var (box, other) = (await Box(messages), await Box(messages));
+        device.Loses = nameof(TakeLetter);                                  // the first request is lost, so its reward stays in the mail
         await box.Take(box.Mails);
         Assert.Single(box.Mails, mail => mail is { IsWaiting: true, IsKnown: true });
 
@@ -46,15 +46,15 @@ public sealed class MailTests
         Assert.Equal(3200, Player.Coin);
         Assert.True((await Store.GetUserData())!.As<Account>().unlockHero[fresh.HeroName]);
         Assert.True(Player.unlockHero[fresh.HeroName]);
-        Assert.Equal(["皮肤已存在，奖励3000金币"], said);
+        Assert.Equal(["皮肤已存在，奖励3000金币"], messages);
 
-        // What the game doesn't know waits for a game that does.
-        foreach (var known in (MailBox[])[box, other, await Box(said)])
+        // Unknown rewards wait for a version of the client that knows them.
+        foreach (var known in (MailBox[])[box, other, await Box(messages)])
             Assert.Equal((false, 3), (known.HasRewards, known.Mails.Count(mail => mail.IsWaiting)));
     });
 
     [Fact]
-    public void A_new_letter_is_found_upon_a_thousand_old_ones() => Device.Play(async device =>
+    public void New_mail_is_found_among_a_thousand_old_ones() => Device.Play(async device =>
     {
         await device.Server.Sql<int>("""
             insert into record (class, id, owner, slot, revision, created, updated, data)
@@ -66,7 +66,7 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void What_is_done_with_letters_while_they_are_read_again_holds() => Device.Play(async device =>
+    public void Changes_to_mails_are_kept_when_a_reload_ends_later() => Device.Play(async device =>
     {
         await Write(device, 1, "100");
         await Write(device, 0, "");
@@ -79,14 +79,14 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Who_opens_a_letter_again_while_its_gift_is_on_the_way_and_presses_take_keeps_the_letter() => Device.Play(async device =>
+    public void Mail_that_is_opened_again_during_a_claim_is_not_deleted_by_the_claim_button() => Device.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
         await Write(device, 1, "200");
         var mail = Panel.Of<MailView>(device.Screen.Scene);
         mail.Open();
-        var letters = mail.Widgets.Find<ScrollList>("itemParent");
-        await device.Until(() => letters.Count == 1);
+        var mails = mail.Widgets.Find<ScrollList>("itemParent");
+        await device.Until(() => mails.Count == 1);
         var answer = new TaskCompletionSource();
         device.Late = request => request.Name == nameof(TakeLetter) ? answer.Task : Task.CompletedTask;
         Open();
@@ -97,17 +97,17 @@ public sealed class MailTests
         await device.Until(() => Player.Coin == had + 200);
         device.Screen.Run(.1f, .05f);
         device.Tap("confirmLabel");
-        Assert.Equal(1, letters.Count);
+        Assert.Equal(1, mails.Count);
 
         void Open()
         {
-            device.Screen.App.Stage.Tap(letters.Kids[0]);
+            device.Screen.App.Stage.Tap(mails.Kids[0]);
             device.Screen.Run(.3f, .05f);
         }
     });
 
     [Fact]
-    public void A_long_letter_is_read_to_its_end_and_what_came_out_of_all_has_one_answer() => Device.Play(async device =>
+    public void Long_mail_scrolls_to_its_end_and_claimed_rewards_have_a_single_button() => Device.Play(async device =>
     {
         await device.Server.Sql<int>("delete from record where class = 'MailForm' returning 1");
         await device.Server.Give(Player.ObjectId,
@@ -115,9 +115,9 @@ public sealed class MailTests
                 ("奖励", string.Join(' ', Enumerable.Repeat("meow", 500)), 1, "200"));
         var mail = Panel.Of<MailView>(device.Screen.Scene);
         mail.Open();
-        var letters = mail.Widgets.Find<ScrollList>("itemParent");
-        await device.Until(() => letters.Count == 1);
-        device.Screen.App.Stage.Tap(letters.Kids[0]);
+        var mails = mail.Widgets.Find<ScrollList>("itemParent");
+        await device.Until(() => mails.Count == 1);
+        device.Screen.App.Stage.Tap(mails.Kids[0]);
         device.Screen.Run(.5f, .05f);
         var window = mail.Widgets.Find<ScrollList>("scrollView");
         var text = window.Find<Widget>("words");
@@ -135,7 +135,7 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void A_chinese_letter_is_translated_where_somebody_does_it() => Device.Play(async device =>
+    public void Chinese_mail_is_translated_if_there_is_a_translation_service() => Device.Play(async device =>
     {
         using var service = new HttpListener();
         string address = $"http://127.0.0.1:{Server.Tests.TestServer.FreePort()}/";
@@ -166,7 +166,7 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Who_puts_the_letters_away_before_the_gifts_are_there_is_told_that_they_came() => Device.Play(async device =>
+    public void Claim_is_confirmed_even_if_the_player_has_closed_the_mails() => Device.Play(async device =>
     {
         var mail = Panel.Of<MailView>(device.Screen.Scene);
         mail.Open();
@@ -180,7 +180,7 @@ public sealed class MailTests
     });
 
     [Fact]
-    public void Letters_say_when_they_came_and_what_became_of_a_report()
+    public void Mails_show_their_date_and_the_result_of_a_report()
     {
         using var test = new TestScene();
         var now = new DateTime(2026, 3, 9, 0, 5, 0, DateTimeKind.Local);
