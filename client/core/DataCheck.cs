@@ -22,7 +22,7 @@ public static class DataCheck
             .. CheckTasks(data), .. Try("online/edition.json", () => CheckEdition(Edition.Read(data.Root)))];
     }
 
-    /// <summary>Reports daily tasks that wait for an action that the client never sends. The monthly card's task needs none.</summary>
+    /// <summary>Finds daily tasks whose action no match reports: nobody could complete them. The monthly card's task needs no match.</summary>
     static List<string> CheckTasks(DataFolder data)
     {
         foreach (var task in data.Read("online/tasks.json")["challenges"]?.Items ?? [])

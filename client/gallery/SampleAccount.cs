@@ -31,7 +31,7 @@ public sealed class SampleAccount : IAsyncDisposable
         [(101, 3, 12), (202, 4, 8), (301, 3, 2), (401, 2, 4), (402, 1, 7), (503, 1, 3), (601, 3, 0),
             (701, 2, 6), (702, 3, 24), (801, 3, 17), (901, 1, 9), (902, 1, 2)];
 
-    static readonly (string Title, string Text, int Coins)[] letters =
+    static readonly (string Title, string Text, int Coins)[] mails =
         [("奖励", "花园欢迎你。这些金币归你了", 500), ("公告", "小鱼干又换了地方", 0), ("补偿", "昨晚停电，抱歉", 200)];
 
     const int Friends = 6, Matches = 7;
@@ -39,7 +39,7 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>Factor for the rate limits: tests press a hundred buttons per second.</summary>
     const int Speed = 1000;
 
-    static readonly TimeSpan patience = TimeSpan.FromMinutes(5);
+    static readonly TimeSpan answerTimeout = TimeSpan.FromMinutes(5);
 
     /// <summary>The longest possible name without its last letter.</summary>
     const string Long = "WWWWWWWWWWW";
@@ -64,13 +64,13 @@ public sealed class SampleAccount : IAsyncDisposable
         bool isLong = kind == Sample.Veteran;
         own = isLong ? Long + 'W' : "喵小侠";
         others = kind == Sample.Newcomer ? [] : !isLong ? usual
-            : [.. usual.Select(static (who, i) => who with { Name = Long + (char)('A' + i), Stars = who.Stars * Wealth })];
+            : [.. usual.Select(static (other, i) => other with { Name = Long + (char)('A' + i), Stars = other.Stars * Wealth })];
     }
 
     int Times => kind == Sample.Veteran ? Wealth : 1;
 
     /// <summary>Texts that aren't the client's own: names, including those in the samples of the tables, and the contents of mails.</summary>
-    public IEnumerable<string> Written => others.Concat(usual).Select(static who => who.Name).Append(own).Concat(letters.Select(static letter => letter.Text));
+    public IEnumerable<string> Written => others.Concat(usual).Select(static other => other.Name).Append(own).Concat(mails.Select(static mail => mail.Text));
 
     public VelmoraServer Server => server;
     public LoginManager Login { get; private set; } = null!;
@@ -107,7 +107,7 @@ public sealed class SampleAccount : IAsyncDisposable
             Database = Path.Combine(account.folder.FullName, "velmora.db"), HasStandIns = true, LimitSpeed = Speed,
             Content = static () => Task.FromResult(GameData.Content)
         }));
-        Cloud.Connection = new(account.server.Address) { Patience = patience, Road = road ?? (static (_, send) => send()) };
+        Cloud.Connection = new(account.server.Address) { Patience = answerTimeout, Road = road ?? (static (_, send) => send()) };
         account.device = new(new Secrets(account.Keys));
         account.Login = new(account.device, preferences);
         if (!await account.Login.Start()) throw new InvalidOperationException("the sample account can't sign in");
@@ -132,7 +132,7 @@ public sealed class SampleAccount : IAsyncDisposable
     {
         bool isNew = !Player.Account.isfirstWeekRewards;
         foreach (var blocked in await Social.QueryBlockList() ?? []) await Social.UnblockFriend(blocked.User.Id);
-        await Task.WhenAll([Refill(), .. people.Select(road => Cloud.Alone(() => road.Ask(new AskFriendship(Id: Player.ObjectId))))]);
+        await Task.WhenAll([Refill(), .. people.Select(connection => Cloud.Alone(() => connection.Ask(new AskFriendship(Id: Player.ObjectId))))]);
         await AcceptFriends();
         if (isNew)
             await server.Give(Player.ObjectId, static (Account account) => (account.isfirstWeekRewards, account.firstWeekRewardsSignInDay) = (true, 2));
@@ -150,21 +150,21 @@ public sealed class SampleAccount : IAsyncDisposable
     }
 
     /// <summary>Adds another player, who sends a friend request.</summary>
-    async Task AddPlayer((string Name, int Rank, int Stars, bool IsThere) who)
+    async Task AddPlayer((string Name, int Rank, int Stars, bool IsThere) other)
     {
-        var road = new Connection(server.Address) { Patience = patience };
-        lock (people) people.Add(road);
-        var user = await road.SignIn(DeviceKey.Make(), isNew: true);
-        ids[who.Name] = user.Id;
-        string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, who)].Folder;
-        await server.Give(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (who.Name, face, 800));
-        var reached = new Rank(who.Rank, who.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: who.Rank);
-        await server.Give(user.Id, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (who.Name, face, reached));
-        await server.Give<PetStories>(user.Id, stories => SamplePet.Tell(stories, who.Rank));
-        await server.Give(user.Id, (Person person) => (person.nickname, person.avatar, person.win, person.score) = (who.Name, face, 1, 3 + who.Rank % 5));
-        await road.Ask(new SetPresence(who.IsThere,
-            new() { ["status"] = (who.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
-        await road.Ask(new AskFriendship(Id: Player.ObjectId));
+        var connection = new Connection(server.Address) { Patience = answerTimeout };
+        lock (people) people.Add(connection);
+        var user = await connection.SignIn(DeviceKey.Make(), isNew: true);
+        ids[other.Name] = user.Id;
+        string face = RandomAvatarData.Own + GameData.Heroes[Array.IndexOf(others, other)].Folder;
+        await server.Give(user.Id, (Account account) => (account.userName, account.userAvatar, account.coin) = (other.Name, face, 800));
+        var reached = new Rank(other.Rank, other.Stars, Integral: 60, ConsecutiveWins: 0, MaxLevel: other.Rank);
+        await server.Give(user.Id, (PlayerRank rank) => (rank.userName, rank.userAvatar, rank.Rank) = (other.Name, face, reached));
+        await server.Give<PetStories>(user.Id, stories => SamplePet.Tell(stories, other.Rank));
+        await server.Give(user.Id, (Person person) => (person.nickname, person.avatar, person.win, person.score) = (other.Name, face, 1, 3 + other.Rank % 5));
+        await connection.Ask(new SetPresence(other.IsThere,
+            new() { ["status"] = (other.Rank % 4) switch { 1 => "房间中", 2 => "匹配&" + DateTimeUtil.GetSecondsTimestamp(), _ => null } }));
+        await connection.Ask(new AskFriendship(Id: Player.ObjectId));
     }
 
     async Task Own()
@@ -195,7 +195,7 @@ public sealed class SampleAccount : IAsyncDisposable
     /// <summary>Sends the mails.</summary>
     async Task Write()
     {
-        foreach (var (title, text, coins) in letters)
+        foreach (var (title, text, coins) in mails)
             await server.Give(Player.ObjectId,
                 (PlayerMail mail) => (mail.title, mail.content, mail.rewardType, mail.rewardContent) = (title, text, coins > 0 ? 1 : 0, $"{coins}"));
     }
@@ -246,7 +246,7 @@ public sealed class SampleAccount : IAsyncDisposable
     public async ValueTask DisposeAsync()
     {
         await device.Out();
-        foreach (var road in people) await road.DisposeAsync();
+        foreach (var connection in people) await connection.DisposeAsync();
         await Cloud.Connection.DisposeAsync();
         await server.DisposeAsync();
         (ReplayDataManager.folderPath, ReplayDataManager.supportReplay) = replaySettings;

@@ -44,8 +44,8 @@ public static class ReplayDataManager
         : [.. Directory.GetDirectories(folderPath).Where(static folder => TimeOf(folder) != null).OrderDescending(StringComparer.Ordinal)];
 
     /// <summary>Returns the local time at which a replay was saved; null if the folder isn't a replay.</summary>
-    public static DateTime? TimeOf(string film) =>
-        Path.GetFileName(film) is { Length: > Seconds } name && long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)
+    public static DateTime? TimeOf(string folder) =>
+        Path.GetFileName(folder) is { Length: > Seconds } name && long.TryParse(name, NumberStyles.None, CultureInfo.InvariantCulture, out _)
             ? DateTimeUtil.Local(DateTimeOffset.FromUnixTimeSeconds(long.Parse(name.AsSpan(0, Seconds), CultureInfo.InvariantCulture)).UtcDateTime) : null;
 
     /// <summary>Saves a match that the player leaves. Does nothing if the match has been saved already, or has never begun.</summary>

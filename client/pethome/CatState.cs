@@ -7,7 +7,7 @@ public sealed record CatState(string Mood, List<string> Lacks, string? Wish)
     /// <summary>A cat with less pocket money than this asks for more.</summary>
     const int EnoughMoney = 200;
 
-    /// <summary>When each cat last asked for more pocket money, by cat ID. It doesn't ask all the time.</summary>
+    /// <summary>When each cat last asked for more pocket money, by cat ID, so that it doesn't ask all the time.</summary>
     public sealed class Memory : Dictionary<int, long>;
 
     public static CatState Of(PetCatInfo cat, PetFood? food, Memory catMoneyStateRefreshTime, long now, Random chance)

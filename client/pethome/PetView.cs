@@ -2,7 +2,7 @@ namespace Velmora.Client.PetHome;
 
 /// <summary>
 /// The pet home: a room and its cats. All changes here are deeds, see <see cref="Household"/>: this page sends them and shows the results. While it
-/// is open, it reloads once a minute what time has changed.
+/// is open, it asks the server once a minute what has changed over time.
 /// </summary>
 public sealed class PetView()
     : Panel("pethome", opens: static sounds => sounds.PlayCommonButtonClick(), closes: static sounds => sounds.PlayCommonButtonClick())
@@ -106,10 +106,10 @@ public sealed class PetView()
     /// <summary>Updates the number of books that the player can afford.</summary>
     public void UpdateCatAvatarItem() => catAvatars.Refresh();
 
-    internal void ShowInfo(PetCat who, int level, CatState state)
+    internal void ShowInfo(PetCat cat, int level, CatState state)
     {
         catMask.Visible = true;
-        petInfoView.Show(who, level, state);
+        petInfoView.Show(cat, level, state);
     }
 
     public void OnHideAllCatGrowthBar()

@@ -18,7 +18,8 @@ public sealed class RewardsAtHome(Node home) : Component
     string day = "";
 
     /// <summary>
-    /// The <see cref="Almanac.Turns"/> at a request that got no answer. The next turn asks again whether the reward has been claimed.
+    /// Set if the server hasn't said whether the reward has been claimed: the value of <see cref="Almanac.Turns"/> at that time. The client asks
+    /// again when it increases.
     /// </summary>
     int? unanswered;
 

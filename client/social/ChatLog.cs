@@ -8,8 +8,8 @@ public readonly record struct ChatLine(FriendRecord Sender, string Text, long Ti
 }
 
 /// <summary>
-/// The messages in the chat rooms and with each friend since the menu opened, oldest first. Messages from
-/// blocked players are left out, and private ones from strangers.
+/// The messages in the chat rooms and with each friend since the menu opened, oldest first. Messages from blocked players and private messages from
+/// strangers are left out.
 /// </summary>
 public sealed class ChatLog
 {

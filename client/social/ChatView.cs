@@ -176,7 +176,7 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         friendContent.Refresh();
     }
 
-    void ShowDetails(FriendRecord who) => Of<PlayerDetails>(Scene).Show(who.User.Id, who.User.Avatar, who.User.Nickname, level: null);
+    void ShowDetails(FriendRecord player) => Of<PlayerDetails>(Scene).Show(player.User.Id, player.User.Avatar, player.User.Nickname, level: null);
 
     // ---- messages
 
@@ -267,10 +267,10 @@ public sealed partial class ChatView() : Panel("chat", "ChatView", opens: static
         if (HomeLine is not { } label) return;
         string tag = ChatRoom.Of(talk) is { } open
             ? $"<color=#5ABA55>[{MenuManager.Localization(open.Tag)}]</color>" : $"<color=#F9D70E>[{MenuManager.Localization("好友1")}]</color>";
-        string who = line.Sender.User.Nickname;
-        for (int name = who.Length, most = ChatItem.Fitting(line.Text); ; )
+        string nickname = line.Sender.User.Nickname;
+        for (int name = nickname.Length, most = ChatItem.Fitting(line.Text); ; )
         {
-            label.Text = tag + Typed.Line(who, name) + ":" + Typed.Line(line.Text, most);
+            label.Text = tag + Typed.Line(nickname, name) + ":" + Typed.Line(line.Text, most);
             if (label.Measure()) return;
             if (name > ShortName) name--;
             else if ((most -= 2) < ShortName) return;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Social;
 
-/// <summary>All friends, with those first who can play now, and ways to find new ones.</summary>
+/// <summary>All friends, those who can play now first, and ways to find new ones.</summary>
 public sealed class FriendsView() : Panel("friends", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     const float UpdateInterval = 1;

@@ -51,14 +51,14 @@ public sealed partial class GameTests
 
     /// <summary>
     /// The player has chatted, invited a friend and opened many pages. All of that must disappear with the player.
-    /// Data of a single player belong into a <see cref="PerPlayer{T}"/>.
+    /// Data of a single player belong in a <see cref="PerPlayer{T}"/>.
     /// </summary>
     [Fact, Trait("Needs", "server")]
     public void Signing_out_leaves_no_data_for_the_next_player() => Device.Play(async device =>
     {
-        const string said = "Miaumiau";
+        const string message = "Miaumiau";
         var (_, friend) = await device.Befriend();
-        string who = UserManager.Instance.ObjectId;
+        string accountId = UserManager.Instance.ObjectId;
         device.Show(new MainMenu());
         var home = device.Screen.App.Scenes.All[^1];
         foreach (string table in (string[])["friends", "chat", "profile", "rankings", "pass", "history", "mail"])
@@ -69,16 +69,16 @@ public sealed partial class GameTests
         }
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => device.IsShown("chatInputField"));
-        MenuManager.Instance.Say(said);
-        GameLobby.Instance.Say(said);
+        MenuManager.Instance.Say(message);
+        GameLobby.Instance.Say(message);
         GameLobby.Instance.Team.Invite(TapFriendsAPI.Instance.GetFriendInfo(friend.Id)!);
         await device.Until(static () => MenuManager.Instance.RoomTalk.Count > 0);
-        Assert.NotEmpty(Traces.Of(Game.Current, who));
-        Assert.NotEmpty(Traces.Of(Game.Current, said));
+        Assert.NotEmpty(Traces.Of(Game.Current, accountId));
+        Assert.NotEmpty(Traces.Of(Game.Current, message));
 
         await LoginManager.Instance!.Logout(device.Screen.App);
         device.Screen.Run(1, .05f);
-        string[] left = [.. Traces.Of(Game.Current, who, said, friend.Id)];
+        string[] left = [.. Traces.Of(Game.Current, accountId, message, friend.Id)];
         Assert.True(left.Length == 0, string.Join('\n', left));
     });
 

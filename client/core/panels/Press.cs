@@ -14,7 +14,7 @@ public static class Press
     public static void OnPress(this ScrollList rows, Func<int, Task> work, string? widget = null) =>
         rows.OnTap(entry => _ = Run(rows.Scene?.App, isBusy => rows.Hold(entry, widget, isBusy), () => work(entry)), widget);
 
-    /// <param name="pressed">the button to disable while the action runs; not a container, because its children would stay enabled</param>
+    /// <param name="pressed">the button to disable while the action runs; not a container, because that would disable its children, too</param>
     public static Task Run(Widget pressed, Func<Task> work) => Run(pressed.Scene?.App, isBusy => pressed.Busy = isBusy, work);
 
     /// <summary>Runs the action for an answer to a question. The question has closed already, so nothing needs to be disabled.</summary>

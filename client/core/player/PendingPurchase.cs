@@ -28,7 +28,7 @@ public static class PendingPurchase
                 (Account, value == null ? null : UserManager.Instance.ObjectId)])
                 if (text == null) device.Value?.Delete(key);
                 else device.Value?.SetText(key, text);
-            device.Value?.Save();                              // the payment may take place in the next second, and the client may crash after it
+            device.Value?.Save();                              // the client may crash right after the payment
         }
     }
 }

@@ -12,7 +12,7 @@ public partial class TapDataStorage
     /// <summary>Predicts the result of a match from what this device knows.</summary>
     public MatchGains Foresee(MatchResult result) => Settlement.Book(Copy(Settlement.Classes), result, Player.ObjectId);
 
-    /// <summary>Seconds for which the player can't search for a match if they decline this one.</summary>
+    /// <summary>Seconds for which the player can't search for a match after declining this one.</summary>
     public int PriceOfNotComing => Suspension.Begin(Copy([Suspension.Class]));
 
     /// <summary>Shows the suspension of a player who wasn't ready for a match. The server applies it itself, a moment later.</summary>
@@ -28,7 +28,7 @@ public partial class TapDataStorage
     /// <summary>Rows that are shared by all players, such as the ranks, have no copy in the player's own rows.</summary>
     Row[] Copy(string name) => Everybodys(name).ToArray() is { Length: > 0 } shared ? shared : [Own(name)?.Copy() ?? Row.Empty(name)];
 
-    /// <summary>Adds coins to the pot of a ladder match.</summary>
+    /// <summary>Adds tickets to the pot of a ladder match.</summary>
     public async Task<Outcome> Raise(string match, int amount) => (await Do(new Raise(match, amount), Account.Class)).Outcome;
 
     /// <summary>Requests the result of a match until the server has decided on it.</summary>

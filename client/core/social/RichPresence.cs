@@ -36,11 +36,11 @@ public partial class TapFriendsAPI
     /// <summary>Sends one change at a time, because friends only see the latest.</summary>
     async Task Send(SetPresence change)
     {
-        string who = Player.ObjectId;
+        string accountId = Player.ObjectId;
         await sendLock.WaitAsync();
         try
         {
-            if (who == Player.ObjectId) await Ask(change);
+            if (accountId == Player.ObjectId) await Ask(change);
         }
         finally { sendLock.Release(); }
     }
@@ -97,12 +97,12 @@ public partial class TapFriendsAPI
     public void AddFriendStatusChangedDelegate(Action<FriendRecord, Dictionary<string, string>> onRichPresenceChanged) =>
         Cloud.Connection.Hear<FriendNotice>(notice =>
         {
-            var who = notice.Who;
-            if (notice.Event == FriendEvent.RequestCame) AddRequest(who.User);
+            var friend = notice.Who;
+            if (notice.Event == FriendEvent.RequestCame) AddRequest(friend.User);
             if (notice.Event is FriendEvent.RequestCame or FriendEvent.RequestDeclined) return;
-            EndRequest(who.User.Id);
-            friends.Value.Hear(who.User.Id, notice.Event == FriendEvent.Ended ? null : who);
-            if (notice.Event == FriendEvent.Presence) onRichPresenceChanged(who, who.RichPresence ?? []);
+            EndRequest(friend.User.Id);
+            friends.Value.Hear(friend.User.Id, notice.Event == FriendEvent.Ended ? null : friend);
+            if (notice.Event == FriendEvent.Presence) onRichPresenceChanged(friend, friend.RichPresence ?? []);
         });
 
     public void RemoveFriendStatusChangedDelegate() => Cloud.Connection.Ignore<FriendNotice>();

@@ -167,5 +167,5 @@ public sealed class TapChatAPI
     }
 
     /// <summary>Returns null if the sender's account no longer exists.</summary>
-    static FriendRecord? Sender(ChatMessage message) => message.Writer is { } who ? new(who, true, null) : null;
+    static FriendRecord? Sender(ChatMessage message) => message.Writer is { } writer ? new(writer, true, null) : null;
 }

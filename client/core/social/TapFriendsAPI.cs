@@ -26,7 +26,7 @@ public sealed partial class TapFriendsAPI
         if (then != null) await then();
     }
 
-    /// <summary>Loads all pages: only the last one isn't full.</summary>
+    /// <summary>Loads page after page, until one isn't full.</summary>
     static async Task<FriendRecord[]?> AskAll(Func<int, IRequest<FriendRecord[]>> page)
     {
         var all = new List<FriendRecord>();

@@ -44,7 +44,7 @@ static unsafe partial class RuleNumbers
 
     public static string? Find(string name) => all.TryGetValue(name, out var number) ? Numbers.Exact(number()) : null;
 
-    /// <summary>Checks that no text contains a number of the rules.</summary>
+    /// <summary>Checks that texts refer to numbers of the rules by name instead of repeating them.</summary>
     /// <param name="data">the root folder of the data</param>
     /// <returns>one line per error with file, line and fix</returns>
     public static IEnumerable<string> Check(string data)

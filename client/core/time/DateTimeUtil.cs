@@ -14,7 +14,7 @@ public static class DateTimeUtil
 
     static readonly PerGame<TimeProvider> own = new(static () => SteadyClock.Own);
 
-    /// <summary>The server's time, and the time stamp of this device's monotonic clock when it arrived.</summary>
+    /// <summary>The server's time, and the timestamp of this device's monotonic clock when it arrived.</summary>
     static readonly PerGame<(DateTime Now, long At)?> serverTime = new();
 
     /// <summary>The clock that is used until the server has sent its time. Tests set their own.</summary>

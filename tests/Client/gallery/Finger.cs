@@ -21,7 +21,7 @@ sealed class Finger(TestScene test, string table, Finger? before)
 
     /// <summary>For each button, the button that was pressed last when this one became reachable.</summary>
     readonly Dictionary<string, string> openers = [];
-    int heard = test.Heard.Count, tapped;
+    int messagesSeen = test.Heard.Count, tapped;
     Scene scene = null!;
 
     /// <summary>The button that was pressed last: a button of the page itself, or one in the window that it has opened.</summary>
@@ -250,9 +250,9 @@ sealed class Finger(TestScene test, string table, Finger? before)
     /// <summary>Returns whether the player sees a new message, or that something is on its way.</summary>
     bool IsTold()
     {
-        int before = heard;
-        heard = test.Heard.Count;
-        return heard > before || Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
+        int before = messagesSeen;
+        messagesSeen = test.Heard.Count;
+        return messagesSeen > before || Outbox.Instance.Waiting.Count > 0 || TapDataStorage.Instance.HasUnheard
             || test.App.Scenes.All.Any(static scene => scene.Root.Seek("unanswered") is { IsShown: true });
     }
 

@@ -72,8 +72,8 @@ public sealed class ReplayTests : IDisposable
     [Fact]
     public void Newest_fifty_replays_are_kept()
     {
-        string NameOf(int film) => Path.Combine(ReplayDataManager.folderPath, $"{1_700_000_000_000 + film}");
-        for (int film = 0; film < 60; film++) Directory.CreateDirectory(NameOf(film));
+        string NameOf(int number) => Path.Combine(ReplayDataManager.folderPath, $"{1_700_000_000_000 + number}");
+        for (int number = 0; number < 60; number++) Directory.CreateDirectory(NameOf(number));
         string others = Directory.CreateDirectory(Path.Combine(ReplayDataManager.folderPath, "mine")).FullName;
         PlayAndLeave(20);
         string[] left = ReplayDataManager.Films;

@@ -25,10 +25,10 @@ public sealed class UnlockingTests
         Assert.Equal((1, false), (unlocked, player.unlockHero[locked[1].Key]));
 
         int left = player.Coin;
-        var road = Cloud.Connection;
+        var connection = Cloud.Connection;
         await using (var nowhere = Cloud.Connection = new(new Uri("http://127.0.0.1:1/")))
             await Unlocking.CoinUnlock(test.Scene, locked[2], () => unlocked++);
-        Cloud.Connection = road;
+        Cloud.Connection = connection;
         Assert.Equal((1, left, false), (unlocked, player.Coin, player.unlockHero[locked[2].Key]));
     });
 
@@ -57,13 +57,13 @@ public sealed class UnlockingTests
         page.Show(GameData.Heroes.First(static hero => hero.Price is { Coins: > 0 } && !UserManager.Instance.unlockHero.GetValueOrDefault(hero.HeroName)));
         int Lights() => CountRays(page.Widgets);
         int before = Lights();
-        var road = new TaskCompletionSource();
-        device.Delay = asked => asked.Name == nameof(Buy) ? road.Task : Task.CompletedTask;
+        var answer = new TaskCompletionSource();
+        device.Delay = asked => asked.Name == nameof(Buy) ? answer.Task : Task.CompletedTask;
         await device.Press("unlockHeroBtn");
         await device.Press("coinBtn");
         device.Press(Key.Escape);
         device.Press(Key.C);                                    // the player looks at the next hero before the answer arrives
-        road.SetResult();
+        answer.SetResult();
         await device.Until(() => device.HasRead("解锁成功"));
         Assert.Equal(before, Lights());
 

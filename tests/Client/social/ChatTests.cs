@@ -234,8 +234,8 @@ public sealed class ChatTests
     [Fact]
     public void Chat_requests_the_rank_of_a_stranger_only_once_and_never_the_name() => Device.Play(async device =>
     {
-        var (road, user) = await device.Server.Enter();
-        var stranger = new ChatClient(road);
+        var (connection, user) = await device.Server.Enter();
+        var stranger = new ChatClient(connection);
         var room = await stranger.MakeRoom(ChatRoom.World.Name);
         device.Screen.Root.Attach(new MenuManager());
         var chat = Panel.Of<ChatView>(device.Screen.Scene);

@@ -50,13 +50,13 @@ public sealed class FriendsTests
     [Fact]
     public void Friends_card_follows_changes_of_the_status() => Device.Play(async device =>
     {
-        var (road, friend) = await device.Befriend();
+        var (connection, friend) = await device.Befriend();
         device.Show(new MainMenu());
         var card = Panel.Of<PlayerDetails>(device.Screen.App.Scenes.All[^1]);
         card.ShowCard(friend.Id, "", "Mimi", new(900, 500));
-        foreach (var (said, read) in ((string?, string)[])[("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"), ("匹配中", "匹配中"), (null, "在线")])
+        foreach (var (status, read) in ((string?, string)[])[("匹配&" + DateTimeUtil.GetSecondsTimestamp(), "1分钟"), ("匹配中", "匹配中"), (null, "在线")])
         {
-            await road.Ask(new SetPresence(Online: true, Keys: new() { ["status"] = said }));
+            await connection.Ask(new SetPresence(Online: true, Keys: new() { ["status"] = status }));
             await device.Until(() => card.Widgets.Find<Widget>("cardStateTxt").Text.Contains(read));
         }
     });
@@ -86,7 +86,7 @@ public sealed class FriendsTests
     [Fact]
     public void Players_are_found_by_name_and_by_the_id_in_their_settings() => Device.Play(async device =>
     {
-        var (road, user) = await device.Server.Enter();
+        var (connection, user) = await device.Server.Enter();
         await device.Server.Give(user.Id, (Person person) => person.nickname = "Mimi");
         device.Show(new MainMenu());
         var page = Panel.Of<FriendsView>(device.Screen.App.Scenes.All[^1]);
@@ -102,7 +102,7 @@ public sealed class FriendsTests
             device.Screen.Run(.5f, .05f);
         }
         FriendRequest[] asked = [];
-        await Wait.Until(async () => (asked = await road.Ask(new ListFriendRequests(0, 9))).Length > 0);
+        await Wait.Until(async () => (asked = await connection.Ask(new ListFriendRequests(0, 9))).Length > 0);
         Assert.Equal(UserManager.Instance.ObjectId, Assert.Single(asked).From.Id);
     });
 
@@ -137,8 +137,8 @@ public sealed class FriendsTests
 
         async Task<string> Ask()
         {
-            var (road, user) = await device.Server.Enter();
-            await road.Ask(new AskFriendship(Id: UserManager.Instance.ObjectId));
+            var (connection, user) = await device.Server.Enter();
+            await connection.Ask(new AskFriendship(Id: UserManager.Instance.ObjectId));
             return user.Nickname;
         }
     });
@@ -149,9 +149,9 @@ public sealed class FriendsTests
         (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
         device.Show(new MainMenu());
         await device.Until(static () => LoginManager.Record.IsCompleted && UserManager.Instance.friendInfos.Count == 4);
-        foreach (var (road, _) in friends)
+        foreach (var (connection, _) in friends)
         {
-            await road.Ask(new SetPresence(true, new() { ["inviteable"] = $"room{road.Id}/{UserManager.Instance.ObjectId}/0" }));
+            await connection.Ask(new SetPresence(true, new() { ["inviteable"] = $"room{connection.Id}/{UserManager.Instance.ObjectId}/0" }));
             await device.Until(() => device.IsShown("invitation"));
         }
         string[] declined = new string[4];

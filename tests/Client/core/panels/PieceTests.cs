@@ -78,15 +78,15 @@ public sealed class PieceTests : IDisposable
     [InlineData(3, "long")]
     public void Press_of_more_than_half_a_second_is_a_long_press(int quarters, string expected)
     {
-        var heard = new List<string>();
+        var events = new List<string>();
         var press = Button("board").Attach(new InputHandler());
-        press.onClick += () => heard.Add("click");
-        press.onLongPress += () => heard.Add("long");
+        press.onClick += () => events.Add("click");
+        press.onLongPress += () => events.Add("long");
         test.App.Update(0);
         test.App.Stage.Pointer(0, Phase.Down, press.Node.Place.Middle);
         for (int i = 0; i < quarters; i++) test.App.Update(.25f);
         test.App.Stage.Pointer(0, Phase.Up, press.Node.Place.Middle);
-        Assert.Equal([expected], heard);
+        Assert.Equal([expected], events);
     }
 
     [Fact]
