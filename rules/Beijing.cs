@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Rules;
 
-/// <summary>Days and weeks of the game are counted by the clock there.</summary>
+/// <summary>Converts between UTC and the time in Beijing, by which the game counts days and weeks.</summary>
 public static class Beijing
 {
     static readonly TimeSpan ahead = TimeSpan.FromHours(8);
@@ -10,12 +10,12 @@ public static class Beijing
     public static DateTime Time(DateTime utc) => utc + ahead;
     public static DateTime Utc(DateTime time) => time - ahead;
 
-    /// <summary>Since 1970, on that clock.</summary>
+    /// <summary>Returns the seconds since 1970 on Beijing's clock: Unix time plus eight hours.</summary>
     public static long Seconds(DateTime time) => (long)Math.Round((time - DateTime.UnixEpoch).TotalSeconds);
 
     const string Format = "yyyy/MM/dd";
 
-    /// <summary>A day as records keep it.</summary>
+    /// <summary>Formats a day as rows store it, such as 2027/01/31.</summary>
     public static string Day(DateTime time) => time.ToString(Format, CultureInfo.InvariantCulture);
 
     public static DateTime Date(string day) => DateTime.ParseExact(day, Format, CultureInfo.InvariantCulture);

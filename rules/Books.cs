@@ -1,43 +1,45 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// A player's rows for the time of one deed, the rows of everybody, and the server's time and chance. What is set in his rows
-/// is written when the deed is done: all of it, or nothing.
+/// What a player action works with: the player's rows, the rows that all players share, the time, and random
+/// numbers. Changes are saved together when the action succeeds, or not at all.
 /// </summary>
-/// <param name="now">world time</param>
+/// <param name="now">the server's time, in UTC</param>
 public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
 {
     readonly ILookup<string, Row> rows = rows.ToLookup(static row => row.Class);
 
     public DateTime Now => now;
 
-    /// <summary>The wall clock of Beijing.</summary>
+    /// <summary>The current time in Beijing.</summary>
     public DateTime Today => Beijing.Time(now);
 
     public Random Chance => chance;
 
     public Account Account => Own<Account>();
 
-    /// <summary>A row of a class that the deed has named. One that he hasn't yet is empty, and made when something is set in it.</summary>
+    /// <summary>
+    /// A row of a class that the action has declared. If the player doesn't have it yet, it is empty, and is created when a field is set.
+    /// </summary>
     public Row this[string className] => rows[className].First();
 
-    /// <summary>What such a row holds. What is changed there is written when the deed is done.</summary>
+    /// <summary>The content of such a row. Changes are saved when the action succeeds.</summary>
     public T Own<T>() where T : class, IRow, new() => this[T.Class].As<T>();
 
-    /// <summary>What everybody has of a kind, when there are several rows of it.</summary>
+    /// <summary>All shared rows of a class that has several.</summary>
     public IEnumerable<T> All<T>() where T : class, IRow, new() => rows[T.Class].Select(static row => row.As<T>());
 
     public IEnumerable<Row> Changed => rows.SelectMany(static rows => rows).Where(static row => row.Changed.Count > 0);
 
-    /// <summary>Takes what something costs: <c>Books.Pay(ref books.Account.coin, 300)</c></summary>
+    /// <summary>Charges a price: <c>Books.Pay(ref books.Account.coin, 300)</c></summary>
     public static void Pay(ref int balance, int price)
     {
         if (price < 0) throw new ArgumentOutOfRangeException(nameof(price));
-        if (balance < price) throw new CloudException(Refused.TooLittle, "there is too little of it");
+        if (balance < price) throw new CloudException(Refused.TooLittle, "the balance is too low");
         balance -= price;
     }
 
-    /// <returns>what he has got: coins in place of a look that he had before</returns>
+    /// <returns>what the player really gets: coins instead of a hero or skin that they already have</returns>
     public Gift Give(Gift gift)
     {
         if (gift.IsLook && Owns(gift.Key)) gift = gift.InPlace;
@@ -58,10 +60,10 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
         return gift;
     }
 
-    /// <param name="look">as "圣女" or "圣女_1"</param>
+    /// <param name="look">the key of a hero or skin, such as "圣女" or "圣女_1"</param>
     public bool Owns(string look) => Owns(look.Contains('_') ? GiftKind.Skin : GiftKind.Hero, look);
 
-    /// <summary>Heroes without a price belong to everybody.</summary>
+    /// <summary>Heroes without a price belong to all players.</summary>
     public bool Owns(GiftKind kind, string key) => kind switch
     {
         GiftKind.Hero => Account.unlockHero.GetValueOrDefault(key) || !Own<Prices>().heroPrice.ContainsKey(key),

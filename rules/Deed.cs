@@ -3,16 +3,16 @@ using System.Text.Json.Serialization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Something that a player does with what he owns. It says only what he does; what that costs and brings is reckoned from his
-/// rows, by the server for good, and by his own game to show it beforehand.
+/// An action that changes what a player owns. It only says what the player does. Costs and rewards are calculated from the player's rows: by the
+/// server to save them, and by the client to show them in advance.
 /// </summary>
-/// <param name="Classes">of rows that it needs beside the account: his own rows, and those of everybody</param>
+/// <param name="Classes">classes of the rows that the action needs besides the account and the prices: the player's own, and shared ones</param>
 public abstract record Deed<T>([property: JsonIgnore] params string[] Classes) : IChange<Done<T>>
 {
-    /// <summary>Changes the books, and says what came of it.</summary>
-    /// <exception cref="CloudException">It isn't to be had, or not any more. Then nothing has changed.</exception>
+    /// <summary>Changes the player's rows and returns the result.</summary>
+    /// <exception cref="CloudException">The action isn't possible, or not any more. Nothing has changed.</exception>
     public abstract T Do(Books books);
 }
 
-/// <param name="Rows">those that were changed, as they are now</param>
+/// <param name="Rows">the changed rows, as they are now</param>
 public sealed record Done<T>(T Got, RowData[] Rows);

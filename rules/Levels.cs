@@ -1,11 +1,11 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's level, from 1 to 99, and what each of them needs.</summary>
+/// <summary>Player levels from 1 to 99, and the experience that each one requires.</summary>
 public static class Levels
 {
     public const int Highest = 99;
 
-    /// <summary>From the last one on all need the same.</summary>
+    /// <summary>Experience from each level to the next. Levels beyond the last entry require the same as that.</summary>
     static readonly int[] needs =
     [
         100, 300, 500, 1000, 1500, 2000, 2500, 3000, 3500, 4000, 5000, 6000, 7000, 8000, 10000, 12000,
@@ -14,7 +14,9 @@ public static class Levels
 
     public static int Need(int level) => needs[Math.Clamp(level, 1, needs.Length) - 1];
 
-    /// <summary>One gain can lift him by several levels. What is left counts for the next one, and the last one is full at the most.</summary>
+    /// <summary>
+    /// Converts experience into levels, possibly several at once. The rest counts towards the next level. At the last level it can only fill the bar.
+    /// </summary>
     public static (int Level, int Xp) After(int level, int xp)
     {
         level = Math.Clamp(level, 1, Highest);

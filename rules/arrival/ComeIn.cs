@@ -1,21 +1,21 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// A player is here: asked at the start until it is answered, and at each midnight. It makes what he hasn't yet, brings his
-/// letters, and can be asked as often as one likes.
+/// Loads the player's data. Sent when the client starts, until it succeeds, and at each midnight. It also
+/// creates missing rows and delivers mail, and can be repeated without harm.
 /// </summary>
 public sealed record ComeIn : IRequest<Arrival>;
 
-/// <summary>All that his game needs to know of him, and of what things cost.</summary>
-/// <param name="Now">world time</param>
-/// <param name="Own">his rows, one of each class that he has</param>
-/// <param name="Everybodys">prices, ranks, presents</param>
+/// <summary>What the client needs to know about the player, and about prices.</summary>
+/// <param name="Now">the server's time, in UTC</param>
+/// <param name="Own">the player's rows, one of each class</param>
+/// <param name="Everybodys">shared rows, such as prices, ranks and rewards</param>
 public sealed record Arrival(DateTime Now, RowData[] Own, RowData[] Everybodys);
 
-/// <summary>What every player has from his first visit on.</summary>
+/// <summary>The rows that every player has from the first visit on.</summary>
 public static class FirstRows
 {
-    const int GearPages = 3, WithdrawnPiece = 1000;
+    const int FreeSets = 3, WithdrawnPiece = 1000;
 
     public static readonly string[] Classes =
         [Experience.Class, Credit.Class, Battles.Class, Gear.Class, Custom.Class, Permissions.Class,
@@ -44,11 +44,13 @@ public static class FirstRows
         }
     }
 
-    /// <summary>Gear with a piece that has been withdrawn from the game starts anew. Pages without a name are called by their number.</summary>
+    /// <summary>
+    /// Adds the free heirloom sets. Rows with a piece that has been withdrawn from the game are reset first. Sets without a name are shown by number.
+    /// </summary>
     static void Equip(Gear gear, string name)
     {
         if (gear.infos.Exists(static piece => piece.id == WithdrawnPiece)) (gear.infos, gear.inheritPageInfos) = ([], []);
-        while (gear.inheritPageInfos.Count < GearPages) gear.inheritPageInfos.Add(InheritPage.Empty);
+        while (gear.inheritPageInfos.Count < FreeSets) gear.inheritPageInfos.Add(InheritPage.Empty);
         if (gear.userName == "") gear.userName = name;
     }
 }

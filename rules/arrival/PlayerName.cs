@@ -4,30 +4,30 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Rules;
 
-/// <summary>What a player can be called.</summary>
+/// <summary>The rules for player names.</summary>
 public static partial class PlayerName
 {
-    const int Widest = 18, MostMarks = 2, Joiner = 0x200D, InColour = 0xFE0F;
+    const int MaxWidth = 18, MaxMarks = 2, Joiner = 0x200D, EmojiSelector = 0xFE0F;
 
-    /// <summary>Letters that show nothing, though they count as some.</summary>
+    /// <summary>Characters that look empty, although Unicode counts them as letters or symbols.</summary>
     static readonly int[] empty = [0x115F, 0x1160, 0x2800, 0x3164, 0xFFA0, 0xFFFC];
 
-    /// <summary>Marks that only say how the letter before is meant.</summary>
+    /// <summary>Returns whether a mark is invisible itself and only changes the character before it.</summary>
     static bool IsHidden(int mark) =>
-        mark is 0x34F or 0x17B4 or 0x17B5 or >= 0x180B and <= 0x180F or >= 0xFE00 and <= InColour or >= 0xE0100 and <= 0xE01EF;
+        mark is 0x34F or 0x17B4 or 0x17B5 or >= 0x180B and <= 0x180F or >= 0xFE00 and <= EmojiSelector or >= 0xE0100 and <= 0xE01EF;
 
-    /// <summary>The accents of <see cref="BadWords.Accented"/>.</summary>
+    /// <summary>The combining accent of each letter in <see cref="BadWords.Accented"/>.</summary>
     const string Accents = "\u0301\u0300\u0302\u0303\u0308\u030A\u0301\u0300\u0302\u0308\u0301\u0300\u0302\u0308"
         + "\u0301\u0300\u0302\u0303\u0308\u0301\u0300\u0302\u0308\u0303\u0327";
 
-    /// <summary>Each is one letter where others write several.</summary>
+    /// <summary>Roman numerals, which Unicode also has as single characters, in the order of their code points.</summary>
     static readonly string[] numerals = "i ii iii iv v vi vii viii ix x xi xii l c d m".Split(' ');
 
     public static string Cut(string? name) => Fit(name).Trim();
 
     /// <summary>
-    /// As much of a name as there is room for, also while it is typed: a space at its end may be followed by a word. Characters are two wide,
-    /// capitals one and a half, all others one.
+    /// Returns as much of a name as fits. It can be used while the name is being typed, because it keeps a space at the end. Chinese characters are
+    /// two units wide, capitals one and a half, and others one for each UTF-16 code unit.
     /// </summary>
     public static string Fit(string? name)
     {
@@ -35,21 +35,21 @@ public static partial class PlayerName
         float width = 0;
         foreach (var rune in (name ?? "").EnumerateRunes())
         {
-            if (width >= Widest) break;
+            if (width >= MaxWidth) break;
             kept.Append(rune);
             width += rune.Value switch { >= 0x4E00 and <= 0x9FBB => 2, >= 'A' and <= 'Z' => 1.5f, _ => rune.Utf16SequenceLength };
         }
         return kept.ToString();
     }
 
-    /// <summary>One letter that all can read is enough.</summary>
+    /// <summary>Returns whether the name contains a Chinese character, a Latin letter or a digit, which all players can read.</summary>
     public static bool IsReadable(string name) => Letter().IsMatch(name);
 
     /// <summary>
-    /// Names are seen as they are written: no letter in them is invisible, turns others around or buries them, and none makes a name that
-    /// looks like somebody else's.
+    /// Checks that a name shows what it contains. It must have no invisible characters, none that reverse the text,
+    /// no piles of accents, and no letters that only look like Latin ones.
     /// </summary>
-    /// <returns>what the player reads; null: nothing is wrong with it</returns>
+    /// <returns>the message for the player, or null if the name is valid</returns>
     public static string? Fault(string name)
     {
         Rune[] all = [.. name.EnumerateRunes()];
@@ -60,10 +60,10 @@ public static partial class PlayerName
             bool isMark = kind is UnicodeCategory.NonSpacingMark or UnicodeCategory.EnclosingMark;
             marks = isMark ? marks + 1 : 0;
             if (kind is UnicodeCategory.SpaceSeparator && all[i].Value != ' ') return "昵称里的空格太宽或看不见，请换成普通空格";
-            // a black cat is a cat joined to black
+            // joined emoji, such as the black cat, which is a cat and a black square
             bool isSeen = all[i].Value == Joiner ? i > 0 && i + 1 < all.Length && Rune.GetUnicodeCategory(all[i + 1]) == UnicodeCategory.OtherSymbol
-                : all[i].Value == InColour ? i > 0 && Rune.GetUnicodeCategory(all[i - 1]) == UnicodeCategory.OtherSymbol
-                : isMark ? i > 0 && marks <= MostMarks && !IsHidden(all[i].Value)
+                : all[i].Value == EmojiSelector ? i > 0 && Rune.GetUnicodeCategory(all[i - 1]) == UnicodeCategory.OtherSymbol
+                : isMark ? i > 0 && marks <= MaxMarks && !IsHidden(all[i].Value)
                 : kind is not (UnicodeCategory.Control or UnicodeCategory.Format or UnicodeCategory.LineSeparator or UnicodeCategory.ParagraphSeparator
                     or UnicodeCategory.PrivateUse or UnicodeCategory.OtherNotAssigned or UnicodeCategory.Surrogate)
                     && !empty.Contains(all[i].Value);
@@ -72,7 +72,7 @@ public static partial class PlayerName
         return Word().Matches(name).Any(static word => Pretends(word.Value)) ? "昵称里有容易看错的字母，请换一个" : null;
     }
 
-    /// <summary>What others see of a name: all that are drawn alike have the same look, and it is one name.</summary>
+    /// <summary>Returns a form of the name that is the same for all names that look alike. Only one player can have such a name.</summary>
     public static string Look(string name)
     {
         var look = new StringBuilder();
@@ -87,7 +87,7 @@ public static partial class PlayerName
         return look.ToString();
     }
 
-    /// <summary>Some write a letter with its accent as two; null: these are two.</summary>
+    /// <summary>Returns the single character for a letter and the combining accent after it, or null if there is none.</summary>
     static char? WithAccent(StringBuilder before, int mark)
     {
         for (int i = 0; before.Length > 0 && i < Accents.Length; i++)
@@ -95,26 +95,29 @@ public static partial class PlayerName
         return null;
     }
 
-    /// <summary>It looks like one of Latin letters: those of other alphabets stand among these, or nothing shows whose they are.</summary>
+    /// <summary>
+    /// Returns whether letters of another alphabet pass for Latin ones. They do if they are mixed with Latin
+    /// letters, or if no other letter of the word reveals its alphabet.
+    /// </summary>
     static bool Pretends(string word) => Alike().IsMatch(word) && (Latin().IsMatch(word) || !Unlike().IsMatch(word));
 
     [GeneratedRegex("[\u4E00-\u9FA5\u3400-\u4DffA-Za-z0-9]")] private static partial Regex Letter();
     [GeneratedRegex("[A-Za-z]")] private static partial Regex Latin();
 
-    /// <summary>Letters, also those of two characters.</summary>
+    /// <summary>Letters, including those that take two UTF-16 code units.</summary>
     [GeneratedRegex(@"[\p{L}\p{M}\p{Cs}]+")] private static partial Regex Word();
 
-    /// <summary>Cyrillic, Greek and Armenian ones, and two of those that tell how a word is spoken.</summary>
+    /// <summary>Cyrillic, Greek, Armenian and two phonetic letters that look like Latin ones.</summary>
     const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧհոսցօՍՕɑɡ";
 
-    /// <summary>With whole alphabets that look so, small capitals, joined and wide letters, and those of formulas.</summary>
+    /// <summary>The same, with whole alphabets that look like Latin, small capitals, ligatures, and full-width and mathematical letters.</summary>
     [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u1D00-\u1D7F\u2100-\u214F\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF"
         + @"\uFB00-\uFB06\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]
     private static partial Regex Alike();
 
-    /// <summary>A capital I among small letters, and a line.</summary>
+    /// <summary>A capital I next to a small letter, or a vertical bar: both look like a small L.</summary>
     [GeneratedRegex(@"(?<=\p{L})I(?=\p{Ll})|(?<=\p{Ll})I|\|")] private static partial Regex LikeSmallL();
 
-    /// <summary>The others of the first two alphabets.</summary>
+    /// <summary>Greek and Cyrillic letters that don't look like Latin ones.</summary>
     [GeneratedRegex("[\u0370-\u052F-[" + LikeLatin + "]]")] private static partial Regex Unlike();
 }

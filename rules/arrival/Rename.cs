@@ -1,19 +1,19 @@
 namespace Velmora.Rules;
 
-/// <summary>Another name. The first change is free.</summary>
-/// <param name="Price">that he was shown, in vouchers</param>
+/// <summary>Changes the player's name. The first change is free.</summary>
+/// <param name="Price">the price in vouchers that the player saw</param>
 public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price) : IChange<Done<bool>>
 {
     public const int Cost = 99;
 
     public static readonly string[] Classes = [PlayerRank.Class, Person.Class];
 
-    /// <summary>Nobody else is called so.</summary>
+    /// <summary>The caller has made sure that no other player has the name.</summary>
     public bool Do(Books books)
     {
         var account = books.Account;
         int price = account.changeNameCount < account.freeChangeNameCount ? 0 : Cost;
-        if (price != Price) throw new CloudException(Refused.Changed, "this has another price");
+        if (price != Price) throw new CloudException(Refused.Changed, "the price has changed");
         Books.Pay(ref account.voucher, price);
         account.changeNameCount++;
         account.userName = Name;
@@ -23,5 +23,5 @@ public sealed record Rename([Most(100)] string Name, [Most(1_000_000)] int Price
     }
 }
 
-/// <summary>Whether somebody else is called so, or by a name that looks the same.</summary>
+/// <summary>Asks whether another player has this name, or one that looks the same.</summary>
 public sealed record IsNameTaken([Most(100)] string Name) : IRequest<bool>;

@@ -1,23 +1,26 @@
 namespace Velmora.Rules;
 
-/// <summary>In this order they come on the way. It is agreed on: a new one goes to the end, and has its row in <see cref="TreasureChestInfo"/>.</summary>
+/// <summary>
+/// The chests, in the order in which players reach them. Their numbers are fixed, so a new chest goes to
+/// the end. It also needs an entry in <see cref="TreasureChestInfo"/>.
+/// </summary>
 public enum TreasureChestType { Common, Rare, Epic, Legendary, Stellar }
 
-/// <summary>What lies in a chest. Parts of heirlooms come by quality: plain ones, rare ones, epic ones.</summary>
-/// <param name="name">a term of the texts</param>
-/// <param name="cashRange">the fewest tickets and the most, in steps of ten</param>
-/// <param name="cardCounts">how many parts of each quality</param>
-/// <param name="cardStacks">of how many different pieces these are</param>
-/// <param name="countRange">how many parts one piece can have, at least and at most</param>
+/// <summary>The content of a chest: tickets, and heirloom parts of three qualities (common, rare and epic).</summary>
+/// <param name="name">key of its name in the texts</param>
+/// <param name="cashRange">minimum and maximum number of tickets, in steps of ten</param>
+/// <param name="cardCounts">number of parts, by quality</param>
+/// <param name="cardStacks">number of different pieces that these parts belong to, by quality</param>
+/// <param name="countRange">minimum and maximum number of parts for one piece, by quality</param>
 public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardCounts, int[] cardStacks, (int Least, int Most)[] countRange)
 {
-    /// <summary>So many small ones lead to it; 0: it isn't on the way.</summary>
+    /// <summary>Number of small chests that a player opens before this big one; 0 if it isn't part of the sequence.</summary>
     public int After { get; init; }
 
     public static readonly string[] Qualities = ["普通", "稀有", "史诗"];
 
-#pragma warning disable CS8524        // numbers without a name are no chests; a chest without its row doesn't compile
-    /// <param name="count">so many small ones at once; big ones come one by one</param>
+#pragma warning disable CS8524        // the compiler still reports a chest without an entry (CS8509), but not numbers without a name
+    /// <param name="count">number of small chests that are opened at once; always 1 for big ones</param>
     public static TreasureChestInfo Of(TreasureChestType type, int count = 1) => type switch
     {
         TreasureChestType.Common => new("普通宝箱", [20 * count, 40 * count], [9 * count, count, 0], [count + 1, (count + 1) / 2, 0], count switch
@@ -35,35 +38,35 @@ public sealed record TreasureChestInfo(string name, int[] cashRange, int[] cardC
 #pragma warning restore CS8524
 }
 
-/// <summary>Where a player stands with his chests: thirty keys open a small one, and some of these the next big one.</summary>
-/// <param name="Stage">at which of <see cref="Way"/> he is, and how many small ones he has opened for it</param>
+/// <summary>A player's progress with chests. Thirty keys open a small chest, and several small chests lead to the next big one.</summary>
+/// <param name="Stage">index in <see cref="Way"/>; <c>Opened</c> counts the small chests opened since the last big one</param>
 public readonly record struct ChestStage(int Keys, int Stage, int Opened)
 {
     public const int KeysOfChest = 30;
 
-    /// <summary>The big ones. Behind the last one it begins anew.</summary>
+    /// <summary>The big chests in their order. After the last one, the sequence starts again.</summary>
     public static readonly TreasureChestType[] Way = [.. Enum.GetValues<TreasureChestType>().Where(static type => TreasureChestInfo.Of(type).After > 0)];
 
     public static ChestStage Of(Gear gear) => new(gear.keyCount, Math.Clamp(gear.chestIndex, 0, Way.Length - 1), gear.openChestCount);
 
     public TreasureChestType Big => Way[Stage];
 
-    /// <summary>Which one is opened now.</summary>
+    /// <summary>The type of chest that the player opens next.</summary>
     public TreasureChestType Next => IsFull ? Big : TreasureChestType.Common;
     public int Need => TreasureChestInfo.Of(Big).After;
     public bool IsFull => Opened >= Need;
 
-    /// <summary>Small chests that keys and stage allow.</summary>
+    /// <summary>Number of small chests that the player can open now, limited by keys and by the next big chest.</summary>
     public int Openable => Math.Max(0, Math.Min(Keys / KeysOfChest, Need - Opened));
 }
 
-/// <param name="Parts">of heirlooms, by piece</param>
+/// <param name="Parts">heirloom parts, by piece</param>
 public sealed record ChestGift(int Tickets, ChestPart[] Parts);
 
 public sealed record ChestPart(int Id, int Count);
 
-/// <summary>All small chests that can be opened, or the big one of a full stage.</summary>
-/// <param name="Stage">as he sees it, and how many he has opened in it</param>
+/// <summary>Opens all small chests for which there are keys, or the big one if it is next.</summary>
+/// <param name="Stage">the stage and the number of opened chests that the player saw</param>
 public sealed record OpenChests([Most(1_000_000)] int Stage, [Most(1_000_000)] int Opened) : Deed<ChestGift>(Gear.Class)
 {
     const int TicketStep = 10;
@@ -72,9 +75,9 @@ public sealed record OpenChests([Most(1_000_000)] int Stage, [Most(1_000_000)] i
     {
         var gear = books.Own<Gear>();
         var now = ChestStage.Of(gear);
-        if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(Refused.Already, "he has opened chests elsewhere");
+        if ((now.Stage, now.Opened) != (Stage, Opened)) throw new CloudException(Refused.Already, "chests have been opened on another device");
         int count = now.IsFull ? 1 : now.Openable;
-        if (count == 0) throw new CloudException(Refused.TooLittle, "there are too few keys");
+        if (count == 0) throw new CloudException(Refused.TooLittle, "not enough keys");
         var info = TreasureChestInfo.Of(now.Next, count);
         var got = new ChestGift(TicketStep * books.Chance.Next(info.cashRange[0] / TicketStep, info.cashRange[1] / TicketStep + 1), Roll(info, books.Chance));
         if (!now.IsFull) gear.keyCount -= count * ChestStage.KeysOfChest;
@@ -95,7 +98,7 @@ public sealed record OpenChests([Most(1_000_000)] int Stage, [Most(1_000_000)] i
         return [.. all];
     }
 
-    /// <summary>Different pieces by chance, each with its least number of parts; the others go wherever there is room.</summary>
+    /// <summary>Draws random pieces. Each gets the minimum number of parts, and the rest is spread at random up to the maximum.</summary>
     static IEnumerable<ChestPart> Roll(int cardCount, int cardStacking, (int Least, int Most) range, int[] pieces, Random chance)
     {
         chance.Shuffle(pieces);

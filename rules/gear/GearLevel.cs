@@ -2,17 +2,17 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>How a piece of heirlooms rises: the parts that it takes come from chests, and the work costs tickets or vouchers.</summary>
+/// <summary>The cost of upgrading heirlooms: parts, which come from chests, and tickets or vouchers.</summary>
 public static class GearLevel
 {
     public const int Highest = 9, TicketsPerVoucher = 10;
 
     static readonly int[] debris = [1, 5, 10, 20, 30, 50, 80, 120, 160, 200], cash = [40, 60, 100, 160, 240, 360, 520, 720, 1000];
 
-    /// <summary>What a piece needs to leave a level.</summary>
+    /// <summary>Returns the number of parts that a piece needs for the next level.</summary>
     public static int GetUpgradeDebris(int level) => level >= 0 && level < debris.Length ? debris[level] : 99999;
 
-    /// <summary>What that costs in tickets. Finer pieces cost more.</summary>
+    /// <summary>Returns the price of that upgrade in tickets. Better pieces cost more.</summary>
     public static int GetUpgradeCash(int level, InheritQuality quality) =>
         (level >= 1 && level <= cash.Length ? cash[level - 1] : 999999) * quality switch { InheritQuality.Rare => 2, InheritQuality.Epic => 4, _ => 1 };
 

@@ -3,17 +3,17 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>What heirlooms add to the hero who wears them.</summary>
+/// <summary>The attributes that heirlooms give a hero.</summary>
 public static class Heirlooms
 {
     public const int Places = 9;
 
-    /// <summary>One for each place: a piece's number says where it stands, and how fine it is.</summary>
-    /// <param name="quality">from 1, the plainest</param>
+    /// <summary>Returns the IDs of a quality's pieces, one for each place. An ID is 100 times the place, plus the quality.</summary>
+    /// <param name="quality">from 1, the lowest</param>
     public static int[] OfQuality(int quality) => [.. Enumerable.Range(1, Places).Select(place => 100 * place + quality)];
 
-    /// <summary>Better pieces count more. Places without a piece that the player owns add nothing.</summary>
-    /// <returns>the level of the set</returns>
+    /// <summary>Adds up the attributes of a set. Pieces that the player doesn't own are ignored.</summary>
+    /// <returns>the level of the set: the sum of its pieces' levels, weighted by quality</returns>
     public static int Sum(IReadOnlyList<int> ids, IReadOnlyCollection<InheritInfo> owned,
         IReadOnlyDictionary<int, InheritInfoAsset> pieces, out List<AttributeInfo> totals)
     {
@@ -30,7 +30,7 @@ public static class Heirlooms
         return level;
     }
 
-    /// <summary>All fifteen: what the set doesn't give is 0.</summary>
+    /// <summary>Returns the player with all fifteen attributes set. Those that the heirlooms don't raise are 0.</summary>
     public static RuntimePlayer Wear(RuntimePlayer player, IReadOnlyList<AttributeInfo> totals)
     {
         Fp Of(AttributeType type) => totals.FirstOrDefault(t => t.Type == type)?.Value ?? 0;

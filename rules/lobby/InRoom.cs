@@ -2,97 +2,100 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>Where a wish for a side comes from; <see cref="SetTeam"/>: it has its answer.</summary>
+/// <summary>When a player asks for a side. <see cref="SetTeam"/> marks the server's response.</summary>
 public enum TeamSelectEntrance { OnJoin, OnEnter, SwitchTeam, SetTeam }
 
-/// <summary>What a room says of itself.</summary>
+/// <summary>The properties of a room.</summary>
 public static class InRoom
 {
-    // By these rooms are listed, so their names are short.
+    // Rooms are listed by these properties, so their names are short.
     public static readonly Key<MatchModeType> Mode = Key.One<MatchModeType>("C0");
-    /// <summary>Of the build.</summary>
+    /// <summary>Release channel of the build.</summary>
     public static readonly Key<int> Channel = Key.Number("C1");
-    /// <summary>Six digits; anything else: all may enter. Only who is inside sees them.</summary>
+    /// <summary>Access code with six digits; any other value if everybody can enter. Only players in the room see it.</summary>
     public static readonly Key<string> Lock = Key.Text("C2");
     public const int KeyLength = 6;
-    const string Locked = "key ";
-    /// <summary>Of the game: players of different ones never share a match.</summary>
+    const string CodePrefix = "key ";
+    /// <summary>Version of the game. Players with different versions never share a match.</summary>
     public static readonly Key<string> Version = Key.Text("C3");
     public static readonly Key<bool> HasBegun = Key.Bit("C4");
-    /// <summary>From 1 to 4, of a search: players of like experience meet.</summary>
+    /// <summary>Experience level of a search, from 1 to 4, which brings players of similar experience together.</summary>
     public static readonly Key<int> Level = Key.Number("C5");
 
     public static readonly Key<string> Title = Key.Text("ROOM_NAME");
     public static readonly Key<long> Begun = Key.Time("GAME_START_TIME");
-    /// <summary>What it is for, if it isn't for a match.</summary>
+    /// <summary>Purpose of the room, if it isn't for a match.</summary>
     public static readonly Key<string> Kind = Key.Text("ROOM-TYPE");
     public const string OfFriends = "TeamRoom";
     public static readonly Key<int> Seed = Key.Number("seed");
     public static readonly Key<bool> HasBots = Key.Bit("fillai"), AreClones = Key.Bit("isClone");
 
-    /// <summary>The friends of this room look for a match: who they are, and who leads them. The leader says that they do, the room the rest.</summary>
+    /// <summary>
+    /// Whether the friends in this room are searching for a match. The leader starts the search; the server adds the players and their leader.
+    /// </summary>
     public static readonly Key<bool> IsSearching = Key.Flag("IsStartMatching");
     public static readonly Key<string[]> LineUp = Key.Ids("matchAllPlayerInfo");
     public static readonly Key<string> Leader = Key.Text("leaderUserId");
-    /// <summary>It grows with each search: nobody ends the next one for the last.</summary>
+    /// <summary>Increases with each search, so that a late request for the last search can't end the next one.</summary>
     public static readonly Key<long> SearchNumber = Key.Time("searchNumber");
-    /// <summary>Who has left this search: it is over for his friends.</summary>
+    /// <summary>Players who have left this search. It also ends for their friends.</summary>
     public static readonly Key<string[]> Stopped = Key.Ids("searchStopped");
-    /// <summary>The match of this room doesn't wait for somebody, who looks for another one with his friends.</summary>
+    /// <summary>Players for whom the match doesn't wait, because they are searching for another one with their friends.</summary>
     public static readonly Key<string[]> Elsewhere = Key.Ids("searchElsewhere");
-    /// <summary>They weren't ready for the last match, and may only come back when they are called. Who leads the room says it.</summary>
+    /// <summary>Players who weren't ready for the last match. They can only return when they are invited. Set by the leader.</summary>
     public static readonly Key<string[]> SentOut = Key.Ids("kickPlayers");
-    /// <summary>Who is called into a room of friends: anybody in it says so, and the room alone remembers it.</summary>
+    /// <summary>Players who are invited to a room of friends. Any member can set it, and only the server remembers it.</summary>
     public static readonly Key<string[]> Invited = Key.Ids("invited");
     public static readonly Key<string>[] Seats = [Key.Text("player1"), Key.Text("player2"), Key.Text("player3")];
 
-    /// <summary>People on each side.</summary>
+    /// <summary>Number of players on each side.</summary>
     public static readonly Key<int>[] OnSide = [Key.Number("playerCountTeamA"), Key.Number("playerCountTeamB")];
 
-    /// <summary>What others see before they enter.</summary>
+    /// <summary>The properties that players see before they enter.</summary>
     public static readonly string[] ShownInList = [Mode.Name, Channel.Name, Title.Name, Lock.Name, Version.Name, Begun.Name, HasBegun.Name];
 
     /// <summary>
-    /// Of a room that isn't open to all. Nobody can guess it, so nobody is there before its player: whoever opens a room leads it.
+    /// Returns a name for a private room. Nobody can guess it, so the player who opens the room is the first to enter, and leads it.
     /// </summary>
     public static string NewName() => $"{Guid.NewGuid()}";
     public static bool IsHidden(string? room) => Guid.TryParse(room, out _);
 
-    /// <summary>A room with a key is called after it: whoever has the key finds it, and nobody else.</summary>
-    public static string NameBy(string key) => Locked + key;
-    public static bool IsNamedByKey(string room) => room.StartsWith(Locked, StringComparison.Ordinal);
+    /// <summary>Returns the name of a room with an access code. It contains the code, so only players who know the code find the room.</summary>
+    public static string NameBy(string key) => CodePrefix + key;
+    public static bool IsNamedByKey(string room) => room.StartsWith(CodePrefix, StringComparison.Ordinal);
     public static bool IsLocked(Properties room) => room.Get(Lock).Length == KeyLength;
 
     public static Key<int> SideOf(string player) => Key.Number(player + "_team", missing: -1);
     public static Key<int> HeroOf(string player) => Key.Number("bp-" + player, missing: -1);
 }
 
-/// <summary>What somebody in a room says of himself, or is told.</summary>
+/// <summary>The properties of a player in a room.</summary>
 public static class InPlayer
 {
-    /// <summary>What he says with his other changes; "-1": nothing.</summary>
+    /// <summary>The message that the player sends with the other changes; "-1" for none.</summary>
     public static readonly Key<string> Message = Key.Text("callbackMethod");
 
-    /// <summary>0 and 1 play against each other.</summary>
+    /// <summary>The player's side: 0 and 1 play against each other.</summary>
     public static readonly Key<int> Side = Key.Number("team"), WantedSide = Key.Number("init_select_team");
     public static readonly Key<TeamSelectEntrance> Entrance = Key.One("select_entrance", missing: TeamSelectEntrance.SetTeam);
 
-    /// <summary>The side of who only looks on.</summary>
+    /// <summary>The side of spectators.</summary>
     public const int Watches = 2;
 
     public static readonly Key<int> Played = Key.Number("total_field"), Rank = Key.Number("qualifying_level"), LadderScore = Key.Number("ladder_score");
-    /// <summary>He is suspended until then, in Unix seconds; and how reliable he is.</summary>
+    /// <summary>End of the player's suspension, in Unix seconds.</summary>
     public static readonly Key<long> WaitsUntil = Key.Time("waits_until");
+    /// <summary>The player's credit: how reliable they are.</summary>
     public static readonly Key<int> Credit = Key.Number("credit_score", missing: 100);
 
-    /// <summary>Why the friends of this room can't search now, to all of them: an account, a slash, and what hinders him.</summary>
+    /// <summary>Why the friends in this room can't search now: a player's account ID, a slash, and the reason. Sent to all members.</summary>
     public static readonly Key<string> Hinders = Key.Text("hinders");
 
     public static readonly Key<string> Face = Key.Text("avatr_url");
 
-    /// <summary>The hero that he would like, and the one that he may have.</summary>
+    /// <summary>The hero that the player wants, and the hero that the player gets.</summary>
     public static readonly Key<int> WantedHero = Key.Number("chose", missing: -1), Hero = Key.Number("confirmChose", missing: -1);
-    /// <summary>He wants that hero for good; he has him for good.</summary>
+    /// <summary>Whether the player has locked in the choice, and whether it has been confirmed.</summary>
     public static readonly Key<bool> IsSure = Key.Flag("isLock"), IsLocked = Key.Flag("lock");
 
     public static readonly Key<string> SaysChoosing = Key.Text("character_selection_chat_content"), Says = Key.Text("chat_content");

@@ -1,25 +1,25 @@
 namespace Velmora.Rules;
 
-/// <summary>A property of a room, or of a player in it: under which name all know it, and what kind of thing it says.</summary>
-/// <param name="Read">gets null where there is none</param>
+/// <summary>A property of a room or of a player in it: its name, and how its value is read and written.</summary>
+/// <param name="Read">gets null if the property is missing</param>
 public sealed record Key<T>(string Name, Func<object?, T> Read, Func<T, object> Write);
 
 public static class Key
 {
     public static Key<bool> Flag(string name) => new(name, static value => value is true, static value => value);
 
-    /// <summary>Yes or no for searches, which compare numbers.</summary>
+    /// <summary>A boolean for searches, which can only compare numbers.</summary>
     public static Key<bool> Bit(string name) => new(name, static value => value is 1 or 1L, static value => value ? 1 : 0);
 
     public static Key<int> Number(string name, int missing = 0) =>
         new(name, value => value switch { int n => n, long n => (int)Math.Clamp(n, int.MinValue, int.MaxValue), _ => missing }, static value => value);
 
-    /// <summary>In Unix milliseconds; 0: it hasn't come yet.</summary>
+    /// <summary>A time in Unix milliseconds; 0 if it hasn't been set.</summary>
     public static Key<long> Time(string name) => new(name, static value => value switch { int n => n, long n => n, _ => 0 }, static value => value);
 
     public static Key<string> Text(string name) => new(name, static value => value as string ?? "", static value => value);
 
-    /// <summary>Accounts, as a rule.</summary>
+    /// <summary>A list of IDs, usually of accounts.</summary>
     public static Key<string[]> Ids(string name, char between = '&') =>
         new(name, value => (value as string ?? "").Split(between, StringSplitOptions.RemoveEmptyEntries), value => string.Join(between, value));
 

@@ -1,8 +1,8 @@
 namespace Velmora.Rules;
 
-// Players whom operators have put into a list, by their ids.
+// Roles that operators give to players, as lists of account IDs.
 
-/// <summary>Who keeps order in the chat.</summary>
+/// <summary>Players who moderate the chat.</summary>
 public sealed class Helpers : IRow
 {
     public static string Class => "ChatManageForm";
@@ -10,7 +10,9 @@ public sealed class Helpers : IRow
     public List<string> administrators = [];
 }
 
-/// <summary>Who starts a match without waiting for others, and whom searches keep apart.</summary>
+/// <summary>
+/// Testers, who can start a match without waiting for others, and streamers ("anchors"), whose matches players of any experience can join.
+/// </summary>
 public sealed class Testers : IRow
 {
     public static string Class => "TestUserForm";
