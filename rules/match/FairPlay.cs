@@ -2,43 +2,43 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>How somebody behaved, as the match has shown it.</summary>
+/// <summary>How a player behaved, according to the match itself.</summary>
 public sealed record Conduct(HeroResult Hero, bool WasIdle, bool Fed, bool PlayedBadly, bool Swore);
 
-/// <summary>What a match shows of how its players behaved, and what that costs them when somebody complains.</summary>
+/// <summary>Finds misconduct in the data of a match, and determines how much credit it costs.</summary>
 public static class FairPlay
 {
-    /// <summary>What somebody can be accused of. The last one the player explains himself.</summary>
+    /// <summary>What a player can be reported for. The last reason needs an explanation.</summary>
     public static readonly string[] Reasons = ["挂机，长时间无操作", "故意多次送死，消极比赛", "辱骂、广告等违规言论", "其他行为"];
 
-    /// <summary>With it everybody begins, and nobody has more.</summary>
+    /// <summary>The credit of a new player, which is also the maximum.</summary>
     public const int FullCredit = 100;
-    const int Curses = 3, FewestDeaths = 7, Idle = 10, Feeding = 5, Swearing = 2;
+    const int MaxInsults = 3, MinDeaths = 7, IdleCut = 10, FeedingCut = 5, SwearingCut = 2;
 
     public static string ModeText(MatchModeType mode) => MatchMode.Of(mode).Gate?.Name ?? "";
 
-    /// <param name="curses">masked words by the player's id</param>
+    /// <param name="curses">number of insulting messages, by player ID</param>
     public static Conduct[] Watch(MatchScores scores, IReadOnlyDictionary<string, int> curses) =>
         [.. scores.Heroes.Select(hero => Watch(scores, hero, curses.GetValueOrDefault(hero.UserId)))];
 
     public static Conduct Watch(MatchScores scores, HeroResult hero, int curses) => new(hero,
-        WasIdle: Prizes.IsHangUp(scores.GameTime, hero.Did.HangUpTime), Fed: hero.Did.Deaths >= FewestDeaths && DeathShare(scores, hero) >= .55f,
-        PlayedBadly: hero.Score <= Mean(scores, hero) - 2.4f, Swore: curses > Curses);
+        WasIdle: Prizes.IsHangUp(scores.GameTime, hero.Did.HangUpTime), Fed: hero.Did.Deaths >= MinDeaths && DeathShare(scores, hero) >= .55f,
+        PlayedBadly: hero.Score <= Mean(scores, hero) - 2.4f, Swore: curses > MaxInsults);
 
-    /// <summary>What costs him credit though nobody complains.</summary>
+    /// <summary>Returns the misconduct that costs credit even if nobody reports it.</summary>
     public static IEnumerable<(string Reason, int Cut)> Faults(Conduct seen)
     {
-        if (seen.WasIdle) yield return (Reasons[0], Idle);
-        if (seen is { Fed: true, PlayedBadly: true }) yield return (Reasons[1], Feeding);
-        if (seen.Swore) yield return (Reasons[2], Swearing);
+        if (seen.WasIdle) yield return (Reasons[0], IdleCut);
+        if (seen is { Fed: true, PlayedBadly: true }) yield return (Reasons[1], FeedingCut);
+        if (seen.Swore) yield return (Reasons[2], SwearingCut);
     }
 
     static float Mean(MatchScores scores, HeroResult hero) => scores.Team(hero.Team).Sum(static mate => mate.Score) / scores.TeamSize;
 
-    /// <summary>How many of the foes' kills were his deaths.</summary>
+    /// <summary>Returns the share of the opponents' kills that were deaths of this hero.</summary>
     static float DeathShare(MatchScores scores, HeroResult hero) => (float)hero.Did.Deaths / scores.Kills[1 - hero.Team];
 
-    /// <param name="isSingle">he is the only one who complains</param>
+    /// <param name="isSingle">whether only one player has reported the hero</param>
     public static int GetLowRatingScore(MatchScores scores, HeroResult hero, bool isSingle)
     {
         float below = Mean(scores, hero);
@@ -59,8 +59,10 @@ public static class FairPlay
         return isSingle ? single : several;
     }
 
-    /// <summary>What of a report the match has shown, and the credit that each reason costs. Whatever was ticked, all of them are looked at.</summary>
-    /// <param name="isSingle">he is the only one who complains</param>
+    /// <summary>
+    /// Returns the reasons that the match confirms, with the credit that each one costs. All reasons are checked, whichever the reporter chose.
+    /// </summary>
+    /// <param name="isSingle">whether only one player has reported the hero</param>
     public static (string Reason, int Cut)[] Proven(MatchScores scores, Conduct seen, bool isSingle)
     {
         var all = new List<(string, int)>();
@@ -73,11 +75,13 @@ public static class FairPlay
     }
 }
 
-/// <summary>Reports what somebody has done in a match. It is heard; what it costs him is what the match itself has shown.</summary>
-/// <param name="Match">its id</param>
-/// <param name="Player">who has done it</param>
-/// <param name="Reasons">which of <see cref="FairPlay.Reasons"/></param>
-/// <param name="Words">his own, for the last of them</param>
+/// <summary>
+/// Reports a player's behaviour in a match. Every report is accepted, but only misconduct that the match itself shows costs credit.
+/// </summary>
+/// <param name="Match">the match ID</param>
+/// <param name="Player">ID of the reported player</param>
+/// <param name="Reasons">indices of <see cref="FairPlay.Reasons"/></param>
+/// <param name="Words">the reporter's explanation of the last reason</param>
 public sealed record Accuse([Most(Most.Id)] string Match, [Most(Most.Id)] string Player, [Most(20, Each = 100)] int[] Reasons, [Most(1000)] string Words)
     : IPosted<bool>
 {

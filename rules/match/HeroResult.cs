@@ -3,25 +3,25 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>What a hero has done in a match, apart from its frame: that is gone when answers of the server come.</summary>
-/// <param name="Info">tells the hero, whatever he wore</param>
-/// <param name="Worn">the prototype that he came as: a hero, or one of his skins</param>
-/// <param name="Items">what he carries, place by place; 0: nothing</param>
-/// <param name="Raise">what his player has put into the pot of a ladder match</param>
-/// <param name="IsRemote">he fights at a distance</param>
+/// <summary>What a hero has done in a match. It doesn't need the match's frame, which is gone when the server's responses arrive.</summary>
+/// <param name="Info">identifies the hero, whatever skin it wears</param>
+/// <param name="Worn">the prototype that was played: the hero itself, or one of its skins</param>
+/// <param name="Items">the equipment by slot; 0 for an empty slot</param>
+/// <param name="Raise">the tickets that the player has added to the pot of a ladder match</param>
+/// <param name="IsRemote">whether the hero fights at a distance</param>
 public sealed record HeroResult(EntityRef Hero, int Team, string Nickname, string UserId, long Info, long Worn,
     int Level, Score Did, Fp TotalCoins, Fp Raise, int[] Items, bool IsRemote)
 {
-    /// <summary>How good he was; see <see cref="MatchScores.GetMvpScore"/>.</summary>
+    /// <summary>The rating of the hero's performance; see <see cref="MatchScores.GetMvpScore"/>.</summary>
     public float Score { get; internal set; }
 
-    /// <summary>The hero's, for tasks; 0: nobody has asked.</summary>
+    /// <summary>The hero's role, for tasks; 0 if it isn't known.</summary>
     public HeroType Role { get; init; }
 
-    /// <summary>The house puts so many tickets into a ladder match's pot, for everybody.</summary>
+    /// <summary>Tickets that the game adds to the pot of a ladder match for each player.</summary>
     public const int FromHouse = 100;
 
-    /// <summary>What stands for his player in the pot.</summary>
+    /// <summary>All tickets in the pot for this player: the game's and their own.</summary>
     public int Stake => FromHouse + Raise.FloorToInt;
 
     public static unsafe HeroResult Of(Frame frame, EntityRef hero)

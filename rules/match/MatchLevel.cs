@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>How far a player has come, from 1 to 4: players of like experience meet. It never falls.</summary>
+/// <summary>A player's experience, from 1 to 4. Players of similar experience are matched with each other. The level never falls.</summary>
 public static class MatchLevel
 {
     public const int Highest = 4;
@@ -10,8 +10,10 @@ public static class MatchLevel
 
     public static bool IsRookie(int played) => played < RookieMatches;
 
-    /// <summary>Counts a match that has been settled: three wins in a row lift a player one level.</summary>
-    /// <param name="countsRow">the first matches make no row of wins, nor do those that weren't played</param>
+    /// <summary>Counts a settled match. Three wins in a row raise the level by one.</summary>
+    /// <param name="countsRow">
+    /// whether a win extends the winning streak: it doesn't in a player's first matches, or if the match wasn't really played
+    /// </param>
     public static void Count(MatchData statistics, bool isWon, bool countsRow = true)
     {
         int level = Math.Max(Of(statistics.Played), statistics.level);

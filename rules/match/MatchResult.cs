@@ -4,29 +4,31 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>How a match ended: all that its players get and lose follows from this.</summary>
-/// <param name="Match">its id</param>
-/// <param name="Winner">the team</param>
-/// <param name="Kills">of both teams</param>
-/// <param name="Seats">of the people in it; bots have none</param>
+/// <summary>The result of a match. Everything that its players win and lose follows from it.</summary>
+/// <param name="Match">the match ID</param>
+/// <param name="Winner">the winning team</param>
+/// <param name="Kills">by team</param>
+/// <param name="Seats">the human players; bots have no seat</param>
 public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, int Winner, int[] Kills, HeroResult[] Heroes, Seat[] Seats) : IRow
 {
     public static string Class => "_Result";
 
-    /// <summary>That each team has felled.</summary>
+    /// <summary>Towers that each team has destroyed.</summary>
     public int[] Towers { get; init; } = [0, 0];
 
-    /// <summary>Both teams were full: otherwise it was no match, and pays nothing.</summary>
+    /// <summary>Whether both teams were full. Otherwise the match doesn't count, and pays nothing.</summary>
     [JsonIgnore] public bool IsFull => Heroes.Length == 2 * MatchMode.Of(Mode).TeamSize;
 
     public Seat? SeatOf(string player) => Array.Find(Seats, seat => seat.Player == player);
 
-    /// <summary>As this player sees it. What was paid counts in the pot, and not what somebody's ticks say.</summary>
+    /// <summary>
+    /// Returns the scores from this player's point of view. The pot only contains tickets that were really paid, whatever the match input says.
+    /// </summary>
     public MatchScores ScoresOf(string player) =>
         new(Heroes.Select(hero => hero with { Raise = SeatOf(hero.UserId)?.Raised ?? 0 }), Winner, Array.Find(Heroes, hero => hero.UserId == player)?.Hero
             ?? default) { GameTime = GameTime, Kills = Kills, Towers = Towers, Mode = Mode, TeamSize = MatchMode.Of(Mode).TeamSize };
 
-    /// <summary>Bots had their hands, and it was nobody's fault.</summary>
+    /// <summary>Returns the result without idle times, for a match in which bots took over through no fault of the players.</summary>
     public MatchResult WithoutIdling() => this with { Heroes = [.. Heroes.Select(static hero => hero with { Did = hero.Did with { HangUpTime = 0 } })] };
 
     public static MatchResult Of(Frame frame, string match, int winner, Seat[] seats)
@@ -38,10 +40,10 @@ public sealed record MatchResult(string Match, MatchModeType Mode, Fp GameTime, 
     }
 }
 
-/// <summary>What the ticks of a match say of one of its players, and his hero doesn't.</summary>
-/// <param name="Player">his account</param>
-/// <param name="WasReady">he confirmed in time; if anybody didn't, there was no match</param>
-/// <param name="SawEnd">he was there to the last tick; else he has left</param>
-/// <param name="Curses">messages that were meant to hurt</param>
-/// <param name="Raised">tickets that he paid into the pot of a ladder match</param>
+/// <summary>What the recorded ticks of a match tell about a player, and the hero's result doesn't.</summary>
+/// <param name="Player">the account ID</param>
+/// <param name="WasReady">whether the player confirmed in time; if anybody didn't, there was no match</param>
+/// <param name="SawEnd">whether the player stayed until the last tick</param>
+/// <param name="Curses">number of insulting messages</param>
+/// <param name="Raised">tickets that the player paid into the pot of a ladder match</param>
 public sealed record Seat(string Player, bool WasReady, bool SawEnd, bool CameWithFriends, int Curses, int Raised);

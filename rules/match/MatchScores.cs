@@ -4,15 +4,15 @@ using Velmora.Engine;
 namespace Velmora.Rules;
 
 /// <summary>
-/// How good everybody was in a match, and what follows from it. All machines have to come to the same numbers, so they reckon
-/// in single precision, in this order.
+/// Rates the heroes of a match, and calculates what follows from their ratings. All machines must get the same
+/// numbers, so everything is calculated in single precision and in this order.
 /// </summary>
 public sealed partial class MatchScores
 {
     const int NoRank = 3;
 
-    /// <param name="winTeam">-1: nobody has won yet</param>
-    /// <param name="own">the hero of who looks; none: he only watches</param>
+    /// <param name="winTeam">-1 if no team has won yet</param>
+    /// <param name="own">the viewer's hero; none for spectators</param>
     public MatchScores(IEnumerable<HeroResult> heroes, int winTeam, EntityRef own = default)
     {
         (Heroes, WinTeam) = ([.. heroes], winTeam);
@@ -20,7 +20,7 @@ public sealed partial class MatchScores
         Own = Array.Find(Heroes, hero => hero.Hero == own);
     }
 
-    /// <summary>In the order of the match, which is the same for everybody.</summary>
+    /// <summary>In the order of the match, which is the same on all machines.</summary>
     public HeroResult[] Heroes { get; }
     public HeroResult? Own { get; }
     public int WinTeam { get; }
@@ -28,21 +28,21 @@ public sealed partial class MatchScores
     public Fp GameTime { get; init; }
     public int Seconds => GameTime.FloorToInt;
 
-    /// <summary>Kills of both teams.</summary>
+    /// <summary>Kills by team.</summary>
     public int[] Kills { get; init; } = [0, 0];
 
-    /// <summary>That each team has felled, whoever struck last.</summary>
+    /// <summary>Towers that each team has destroyed, whichever unit struck last.</summary>
     public int[] Towers { get; init; } = [0, 0];
     public MatchModeType Mode { get; init; }
     public int TeamSize { get; init; } = 3;
 
-    /// <summary>Whoever gives up at once hasn't played: no pot is divided, nobody climbs.</summary>
+    /// <summary>Whether the match lasted long enough to count. After an early surrender, nobody gets the pot or climbs the ladder.</summary>
     public bool IsPlayed => Prizes.IsCounted(GameTime, idle: 0);
 
-    /// <summary>Nor does who only stood around.</summary>
+    /// <summary>Returns whether the match counts for this hero. It doesn't if the player was idle for too long.</summary>
     public bool HasPlayed(HeroResult hero) => Prizes.IsCounted(GameTime, hero.Did.HangUpTime);
 
-    /// <summary>What the match adds to his score on the ladder.</summary>
+    /// <summary>Returns how the match changes the player's ladder score.</summary>
     public int GetLadderChange(HeroResult hero)
     {
         if (!IsPlayed) return 0;
@@ -65,8 +65,8 @@ public sealed partial class MatchScores
     public IEnumerable<HeroResult> Team(int team) => Heroes.Where(hero => hero.Team == team);
 
     /// <summary>
-    /// Above 13 he carried his team, below 6 it carried him. Shares of the team's damage count, kills and deaths, and who wins gets
-    /// one more.
+    /// Rates a hero. Above 13 the hero carried its team, below 6 the team carried the hero. Kills, deaths, control and the
+    /// hero's share of the team's damage count, and winners get an extra point.
     /// </summary>
     float GetMvpScore(HeroResult hero)
     {
@@ -80,19 +80,19 @@ public sealed partial class MatchScores
         return score <= 0 ? 0 : score;
     }
 
-    /// <summary>More counts for more, and a larger share of the team's even more: two thirds are the most.</summary>
+    /// <summary>Returns the points for damage. They grow with the damage itself, and with its share of the team's total, up to two thirds.</summary>
     static float Part(float own, int team)
     {
         float angle = team > 0 && own / team >= 0 ? (Math.Min(own / team, .6666667f) * 270 - 90) * .017453292f : -1.5707964f;
         return (.3f * (float)Math.Sin(angle) + 1) * (own > 0 ? 3.2f * (float)Math.Log(own, 80000) : 0);
     }
 
-    /// <summary>From 1 on; equals share a rank, and who has done nothing is the last.</summary>
+    /// <summary>Returns the hero's place in the team, from 1. Equal ratings share a place, and heroes rated 0 are always last.</summary>
     public int GetScoreRanking(HeroResult hero) => hero.Score == 0 ? NoRank : 1 + Team(hero.Team).Count(mate => mate.Score > hero.Score);
 
     public bool IsBest(HeroResult hero) => GetScoreRanking(hero) == 1;
 
-    /// <summary>The one of his side who wears the medal: the first of the best. Null: nobody has done anything.</summary>
+    /// <summary>Returns the hero of a team that gets the medal: the first one with the highest rating. Null if all are rated 0.</summary>
     public HeroResult? GetMvp(int team)
     {
         HeroResult? best = null;
@@ -101,16 +101,16 @@ public sealed partial class MatchScores
         return best;
     }
 
-    // ---- the own hero among his team
+    // ---- the viewer's own hero, compared with its team
 
     public bool IsWin => Own?.Team == WinTeam;
     public float GetLocalScore() => Own?.Score ?? 0;
     public int GetLocalScoreRanking() => Own == null ? NoRank : GetScoreRanking(Own);
 
-    /// <summary>Of the whole team.</summary>
+    /// <summary>Returns the average rating of the whole team.</summary>
     public float GetTeamAverageScore() => GetTeamAverageScore(isContainSelf: true, out _);
 
-    /// <returns>no number when nobody is left: no comparison with it holds</returns>
+    /// <returns>NaN if there are no team mates, so that every comparison with it is false</returns>
     public float GetTeamAverageScore(bool isContainSelf, out float minScore)
     {
         minScore = 10;
@@ -127,7 +127,7 @@ public sealed partial class MatchScores
 
     public bool IsScoreImpunity() => Own != null && IsScoreImpunity(Own);
 
-    /// <summary>He has lost, but by far not through his own fault: the ladder takes nothing from him.</summary>
+    /// <summary>Returns whether a defeat costs the player no ladder score, because they played far better than their team.</summary>
     public bool IsScoreImpunity(HeroResult hero)
     {
         if (hero.Team == WinTeam || !IsBest(hero)) return false;

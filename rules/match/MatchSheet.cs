@@ -2,12 +2,12 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>The match as its row in the records has it.</summary>
+// The match as it is stored in players' records.
 public sealed partial class MatchScores
 {
     public string KillScore => $"{Kills[0]}/{Kills[1]}";
 
-    /// <summary>What others read of a team.</summary>
+    /// <summary>Returns the results of a team for a record, as text.</summary>
     public string ResultOf(int team) => PlayerInfo.Join(Team(team).Select(GetPlayerInfo));
 
     public PlayerInfo GetPlayerInfo(HeroResult hero)
@@ -24,7 +24,7 @@ public sealed partial class MatchScores
         return info;
     }
 
-    /// <summary>A number of his, and which share it is of his team's.</summary>
+    /// <summary>Returns one of the hero's numbers, and its share of the team's total.</summary>
     (int, float) InTeam(HeroResult hero, Func<HeroResult, Fp> number)
     {
         int all = Team(hero.Team).Sum(mate => number(mate).FloorToInt);

@@ -4,10 +4,15 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>What tasks and the season hear of a match. Most of it counts only when he was really there.</summary>
+/// <summary>
+/// Adds the progress of a match to the player's daily tasks and season pass. Most of it only counts if the player took part properly.
+/// </summary>
 public static class MatchTasks
 {
-    /// <summary>What a match adds to the daily tasks that wait for an action. What a <see cref="Score"/> counts needs no line: its name is one.</summary>
+    /// <summary>
+    /// What a match adds to daily tasks with an action of their own. The fields of <see
+    /// cref="Score"/> need no entry, because their names are actions, too.
+    /// </summary>
     static readonly Dictionary<string, Func<MatchScores, Seat?, int>> daily = new()
     {
         [TaskConstants.DAILY_KILL_ASSIST_30] = static (scores, _) => Helped(scores),
@@ -18,9 +23,9 @@ public static class MatchTasks
         [TaskConstants.DAILY_WINNER_MVP_1] = static (scores, _) => IsCounted(scores) && scores.IsWin && scores.GetLocalScoreRanking() == 1 ? 1 : 0
     };
 
-    static readonly Dictionary<string, FieldInfo> counts = typeof(Score).GetFields().ToDictionary(static field => field.Name);
+    static readonly Dictionary<string, FieldInfo> scoreFields = typeof(Score).GetFields().ToDictionary(static field => field.Name);
 
-    /// <summary>The season's task for who plays heroes of a role.</summary>
+    /// <summary>The season's task for playing heroes of each role.</summary>
     static readonly Dictionary<HeroType, string> roles = new()
     {
         [HeroType.Tank] = BattlePassTaskConst.TANK_5, [HeroType.Warriors] = BattlePassTaskConst.WARRIOR_5,
@@ -28,8 +33,8 @@ public static class MatchTasks
         [HeroType.Mage] = BattlePassTaskConst.MAGE_5, [HeroType.Shooter] = BattlePassTaskConst.SHOOTER_5
     };
 
-    /// <summary>A task that waits for anything else can't be done.</summary>
-    public static IReadOnlyCollection<string> Actions => [.. daily.Keys, .. counts.Keys];
+    /// <summary>All actions that daily tasks can wait for.</summary>
+    public static IReadOnlyCollection<string> Actions => [.. daily.Keys, .. scoreFields.Keys];
 
     static int Count(FieldInfo field, Score did) => field.GetValue(did) is Fp number ? number.FloorToInt : Convert.ToInt32(field.GetValue(did));
 
@@ -44,7 +49,7 @@ public static class MatchTasks
         if (MatchMode.Of(scores.Mode).IsForRank) season.Action(BattlePassTaskConst.RANKED_LADDER_10, 1);
         if (IsCounted(scores))
         {
-            foreach (var (action, field) in counts) tasks.Act(action, Count(field, own.Did));
+            foreach (var (action, field) in scoreFields) tasks.Act(action, Count(field, own.Did));
             if (scores.IsWin) season.Action(BattlePassTaskConst.WIN_5, 1);
             if (roles.TryGetValue(own.Role, out var role)) season.Action(role, 1);
             season.Action(BattlePassTaskConst.GAME_1, 1);

@@ -2,7 +2,7 @@ using System.Text.Json;
 
 namespace Velmora.Rules;
 
-/// <summary>One player's result, as a match's row keeps it.</summary>
+/// <summary>A player's result, as stored in the record of a match.</summary>
 public sealed class PlayerInfo
 {
     public string userName = "";
@@ -15,13 +15,13 @@ public sealed class PlayerInfo
     public float damagePercentVal, sufferDamagePercentVal, coinPercentVal;
     public int level;
 
-    // The common way of writing JSON carries a plus as a number, so it never looks like the mark between two players.
+    // The default encoder escapes plus signs in texts, so they can't be mistaken for the separator between two players.
     static readonly JsonSerializerOptions json = new() { IncludeFields = true };
 
-    /// <summary>A team as one text: a plus before each player.</summary>
+    /// <summary>Joins the players of a team to one text, with a plus before each.</summary>
     public static string Join(IEnumerable<PlayerInfo> team) => string.Concat(team.Select(player => "+" + JsonSerializer.Serialize(player, json)));
 
-    /// <summary>Another player's program wrote it: what can't be read is left out.</summary>
+    /// <summary>Reads the players of a team. Entries that can't be read are left out, because they may come from another player's client.</summary>
     public static List<PlayerInfo> Split(string team) => [.. team.Split('+', StringSplitOptions.RemoveEmptyEntries).Select(Read).OfType<PlayerInfo>()];
 
     static PlayerInfo? Read(string player)

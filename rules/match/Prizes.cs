@@ -3,38 +3,42 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>What a match brings its player, by fixed rules.</summary>
+/// <summary>The rewards of a match, by fixed rules.</summary>
 public static class Prizes
 {
-    /// <summary>Seconds: who plays for so long gets all, and who has chosen his foes all that is for how good he was.</summary>
-    const int Full = 900, Proven = 600;
+    /// <summary>
+    /// Seconds that a match must last for the full reward, and for the full bonus for performance if the players chose their opponents.
+    /// </summary>
+    const int FullRewardSeconds = 900, FullBonusSeconds = 600;
 
-    /// <summary>So many seconds a match has to last to count.</summary>
+    /// <summary>A match must last longer than this to count, in seconds.</summary>
     public const int Counted = 180;
 
-    /// <summary>Just below a third.</summary>
+    /// <summary>Just below a third, as a fixed-point number.</summary>
     const long LongestIdleShare = 21845;
     static readonly Fp longestIdle = 90;
 
-    /// <summary>The lesson's.</summary>
+    /// <summary>The reward of the tutorial.</summary>
     public static readonly (int Coin, int Xp) Lesson = (50, 50);
 
-    /// <summary>He was there: only then a match counts for his rank's tickets, and for tasks.</summary>
+    /// <summary>Returns whether a match counts for rank tickets and tasks: it lasted long enough, and the player wasn't idle for too long.</summary>
     public static bool IsCounted(Fp gameTime, Fp idle) => gameTime > Counted && Fp.SafeDiv(idle, gameTime).Raw <= LongestIdleShare && idle <= longestIdle;
 
-    /// <summary>He stood around for too long. The first two minutes are forgiven.</summary>
+    /// <summary>Returns whether the player was idle for too long. In the first two minutes, only the total time matters.</summary>
     public static bool IsHangUp(Fp gameTime, Fp idle) => gameTime > 120 && Fp.SafeDiv(idle, gameTime).Raw > LongestIdleShare || idle > longestIdle;
 
-    /// <summary>By that a match gives him neither coins nor experience.</summary>
+    /// <summary>Returns whether the player was idle for so long that the match gives neither coins nor experience.</summary>
     public static bool WasAway(int seconds, Fp idle) => seconds >= 121 && idle.Raw / seconds > LongestIdleShare || idle > longestIdle;
 
-    /// <param name="foes">guests could let each other win, one short match after the other: that brings no more than a long one</param>
-    /// <returns>no experience for who stood around, and no coins</returns>
+    /// <param name="foes">
+    /// in rooms, players could let each other win one short match after the other, so these don't give more than a long one
+    /// </param>
+    /// <returns>no coins for idle players, and null for their experience</returns>
     public static (int Coin, int? Xp) OfMatch(int seconds, bool isWin, Fp idle, float score, Foes foes = Foes.Strangers)
     {
         if (WasAway(seconds, idle)) return (0, null);
-        if (foes == Foes.Guests) score *= Math.Min(1, (float)seconds / Proven);
-        var (coin, xp) = (seconds >= Full, isWin) switch
+        if (foes == Foes.Guests) score *= Math.Min(1, (float)seconds / FullBonusSeconds);
+        var (coin, xp) = (seconds >= FullRewardSeconds, isWin) switch
         {
             (true, true) => (90, Round(score * 10) + 90),
             (true, false) => (75, Round(score * 10) + 75),
@@ -44,9 +48,9 @@ public static class Prizes
         return (coin + Round(score * 3), seconds < 60 ? 0 : xp);
     }
 
-    /// <param name="rank">in his team</param>
-    /// <param name="mean">of his mates, who also had this lowest score</param>
-    /// <param name="isFirstWin">of this day</param>
+    /// <param name="rank">the place in the team</param>
+    /// <param name="mean">average rating of the team mates; <c>lowest</c> is their lowest one</param>
+    /// <param name="isFirstWin">whether it is the player's first win of the day</param>
     public static int Keys(bool isWin, float score, int rank, float mean, float lowest, bool isFirstWin)
     {
         int bonus = score switch { < 8 => 0, < 9 => 1, < 11 => 2, < 13 => 3, _ => 4 };
@@ -54,14 +58,14 @@ public static class Prizes
         return bonus + 5 + (rank == 1 && score >= 6 && (score >= mean + 2.8f || score >= lowest + 3.5f) ? 10 : 0);
     }
 
-    /// <summary>Tickets of a ranked match.</summary>
+    /// <summary>Returns the tickets for a ranked match.</summary>
     public static int RankedCash(int level, bool isWin)
     {
         int tier = level switch { <= 3 => 1, <= 6 => 2, <= 10 => 3, <= 14 => 4, <= 19 => 5, <= 24 => 6, _ => 7 };
         return (50 + 10 * tier) / (isWin ? 1 : 2);
     }
 
-    /// <summary>What a ladder match adds to the score. The best of a team gets one more, if he was good.</summary>
+    /// <summary>Returns how a match changes the ladder score. The best hero of a team gets one point more if it played well.</summary>
     public static int LadderScore(float score, bool isBest, bool isWin)
     {
         int change = isWin
@@ -70,6 +74,6 @@ public static class Prizes
         return isBest && score >= (isWin ? 8 : 6) ? change + 1 : change;
     }
 
-    /// <summary>Halves go to the even neighbour.</summary>
+    /// <summary>Rounds halves to the nearest even number.</summary>
     static int Round(float number) => (int)Math.Round((double)number);
 }

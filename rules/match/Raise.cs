@@ -1,5 +1,5 @@
 namespace Velmora.Rules;
 
-/// <summary>Puts more of his tickets into the pot of a ladder match. What was paid so counts there, and nothing else that anybody says.</summary>
-/// <param name="Match">its id</param>
+/// <summary>Adds tickets to the pot of a ladder match. Only tickets that were paid this way count.</summary>
+/// <param name="Match">the match ID</param>
 public sealed record Raise([Most(Most.Id)] string Match, [Most(1_000_000)] int Amount) : IChange<Done<bool>>;

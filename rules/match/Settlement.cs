@@ -2,18 +2,20 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>What a match has brought its player. Null: this match doesn't give it.</summary>
-/// <param name="HasLeft">He wasn't there at its end, be it that only his line was away: it gives him nothing, and he bears what became of it.</param>
+/// <summary>What a match has brought its player. Null for what it doesn't give.</summary>
+/// <param name="HasLeft">
+/// whether the player wasn't there at the end, even if only the connection was lost. The match then gives no rewards, but a defeat counts
+/// </param>
 public sealed record MatchGains(int? Coin = null, int? Xp = null, int? Keys = null, int? Cash = null, int? LadderScore = null, RankChange? Rank = null,
     bool HasLeft = false) : IRow
 {
     public static string Class => "_Settled";
 }
 
-/// <summary>Books a match for one of its players: all that it gives, and what it says of him from now on.</summary>
+/// <summary>Books the rewards and the consequences of a match for one of its players.</summary>
 public static class Settlement
 {
-    const int RowsFrom = 4;
+    const int StreaksFromMatch = 4;
 
     public static readonly string[] Classes =
         [Experience.Class, Battles.Class, Gear.Class, PlayerRank.Class, Credit.Class, Tier.Class, Person.Class, SeasonPass.Class, .. DailyTasks.Classes];
@@ -22,15 +24,15 @@ public static class Settlement
     {
         var (scores, gains, seat) = (result.ScoresOf(player), MatchMode.Of(result.Mode).Gains, result.SeatOf(player));
         bool isMatch = scores.Own != null && result.IsFull, hasLeft = seat is { SawEnd: false };
-        // A match that doesn't count gives back what was paid for it. Who has stayed finds it in his part of the pot.
+        // A match that doesn't count refunds the player's tickets. Players who stayed get them back as their share of the pot.
         if (!isMatch || hasLeft && !scores.IsPlayed) books.Give(new(GiftKind.Tickets, seat?.Raised ?? 0));
         if (!isMatch) return new();
-        if (!hasLeft) return Stay(books, scores, gains, seat);
-        // Where nobody was left, bots have won: else whoever begins match after match and goes would climb by luck.
-        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : Leave(books, scores, gains) with { HasLeft = true };
+        if (!hasLeft) return SettleStayed(books, scores, gains, seat);
+        // If all players have left, bots have won. That mustn't count, or players could climb by starting one match after the other and leaving.
+        return scores.IsWin && !result.Seats.Any(static other => other.SawEnd) ? new() : SettleLeft(books, scores, gains) with { HasLeft = true };
     }
 
-    static MatchGains Stay(Books books, MatchScores scores, Gains gains, Seat? seat)
+    static MatchGains SettleStayed(Books books, MatchScores scores, Gains gains, Seat? seat)
     {
         var all = new MatchGains();
         if (!gains.HasFlag(Gains.Match)) return all;
@@ -38,20 +40,20 @@ public static class Settlement
         bool isCounted = Prizes.IsCounted(scores.GameTime, idle);
         var (coin, xp) = Prizes.OfMatch(scores.Seconds, scores.IsWin, idle, scores.GetLocalScore(), MatchMode.Of(scores.Mode).Foes);
         all = all with { Coin = books.Give(new(GiftKind.Coins, coin)).Count, Xp = xp == null ? null : books.Give(new(GiftKind.Xp, xp.Value)).Count };
-        Meet(books.Own<Battles>(), gains, books.Now);
+        NoteMatchTookPlace(books.Own<Battles>(), gains, books.Now);
         Count(books.Own<Battles>(), scores.IsWin, isCounted);
         if (gains.HasFlag(Gains.Stakes))
         {
             if (scores.IsPlayed) all = all with { LadderScore = scores.IsScoreImpunity() ? 0 : Climb(books.Own<Person>(), scores) };
             all = all with { Cash = scores.GetTickets(scores.Own) };
-            // Raises were paid when they were made, so they come back with it.
+            // The player's own tickets were paid when they were added to the pot, so they are returned as well.
             books.Give(new(GiftKind.Tickets, Math.Max(scores.Own.Raise.FloorToInt + all.Cash.Value, 0)));
         }
         if (gains.HasFlag(Gains.Tickets))
         {
             var rank = books.Own<PlayerRank>().Rank;
             all = all with { Cash = books.Give(new(GiftKind.Tickets, isCounted ? Prizes.RankedCash(rank.Level, scores.IsWin) : 0)).Count,
-                Rank = isCounted || !scores.IsWin ? Move(books, rank, scores) : null };
+                Rank = isCounted || !scores.IsWin ? MoveRank(books, rank, scores) : null };
         }
         if (gains.HasFlag(Gains.Open)) MatchTasks.Tell(books, scores, seat);
         if (gains.HasFlag(Gains.Open) && scores.GameTime >= Prizes.Counted) all = all with { Keys = GiveKeys(books, scores) };
@@ -59,36 +61,36 @@ public static class Settlement
         return all;
     }
 
-    /// <summary>Who has left before the end gets nothing, and still bears what became of it.</summary>
-    static MatchGains Leave(Books books, MatchScores scores, Gains gains)
+    /// <summary>Settles the match for a player who left early: without rewards, but with its consequences.</summary>
+    static MatchGains SettleLeft(Books books, MatchScores scores, Gains gains)
     {
         if (!gains.HasFlag(Gains.Open)) return new();
         var battles = books.Own<Battles>();
-        Meet(battles, gains, books.Now);
-        // It moves how good he is, and not how much he has played.
+        NoteMatchTookPlace(battles, gains, books.Now);
+        // This affects the player's experience level, but not the number of matches.
         MatchLevel.Count(battles.matchData, scores.IsWin, countsRow: scores.HasPlayed(scores.Own!));
         if (gains.HasFlag(Gains.Stakes)) return new(LadderScore: Climb(books.Own<Person>(), scores));
         if (!gains.HasFlag(Gains.Tickets) || scores.IsWin && !scores.HasPlayed(scores.Own!)) return new();
-        // Unless he climbs by it: else he would be a newcomer on every step, and meet bots alone.
+        // A win that raises the rank also counts as a match. Otherwise the player would still be a newcomer at every rank, and only meet bots.
         if (scores.IsWin) battles.totalField = ++battles.matchData.totalField;
         var rank = books.Own<PlayerRank>().Rank;
         Write(books, RankRules.AfterRestart(rank, scores.IsWin, level => Tier.Of(Ranks(books), level)));
         return new();
     }
 
-    /// <summary>This match wasn't called off, whoever has stayed in it.</summary>
-    static void Meet(Battles battles, Gains gains, DateTime now)
+    /// <summary>Notes that this match wasn't called off, even if the player has left it.</summary>
+    static void NoteMatchTookPlace(Battles battles, Gains gains, DateTime now)
     {
         if (battles.IsLetDown && gains.HasFlag(Gains.Tickets)) battles.letDown = Beijing.Day(now);
         battles.calledOff = 0;
     }
 
-    /// <summary>By these numbers players of like experience meet.</summary>
+    /// <summary>Counts the match for the player's experience, by which players are matched.</summary>
     static void Count(Battles battles, bool isWin, bool isPlayed)
     {
         battles.totalField = ++battles.matchData.totalField;
         if (!isPlayed) battles.matchData.unplayed++;
-        MatchLevel.Count(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= RowsFrom);
+        MatchLevel.Count(battles.matchData, isWin, countsRow: isPlayed && battles.matchData.Played >= StreaksFromMatch);
     }
 
     static int Climb(Person player, MatchScores scores)
@@ -100,7 +102,7 @@ public static class Settlement
         return change;
     }
 
-    static RankChange? Move(Books books, Rank rank, MatchScores scores)
+    static RankChange? MoveRank(Books books, Rank rank, MatchScores scores)
     {
         if (Tier.Of(Ranks(books), rank.Level) is not { } tier) return null;
         var change = RankRules.AfterMatch(rank, tier, scores.IsWin, wins => RankRules.GetIntegral(scores, wins));
@@ -117,7 +119,7 @@ public static class Settlement
         if (own.seasonCompetition == "") own.seasonCompetition = Rank.Season;
     }
 
-    /// <summary>The first victory of a day brings more.</summary>
+    /// <summary>Adds chest keys. The first win of a day brings more.</summary>
     static int GiveKeys(Books books, MatchScores scores)
     {
         var (battles, today) = (books.Own<Battles>(), Beijing.Day(books.Now));
@@ -129,7 +131,7 @@ public static class Settlement
         return keys;
     }
 
-    /// <summary>Who has played properly is trusted a little more: nobody whom this match has cost credit.</summary>
+    /// <summary>Raises the credit of a player who behaved well. Players whom this match costs credit get none.</summary>
     static void Trust(Credit credit, MatchScores scores, Seat? seat, DateTime now)
     {
         if (credit.creditScore >= FairPlay.FullCredit
@@ -141,7 +143,7 @@ public static class Settlement
 }
 
 /// <summary>
-/// What a match that has ended brought this player. The server books it by itself, once, so it can be asked as often as one likes.
+/// Asks what a finished match has brought this player. The server settles each match by itself, and only once, so this can be repeated.
 /// </summary>
-/// <param name="Match">its id</param>
+/// <param name="Match">the match ID</param>
 public sealed record EndMatch([Most(Most.Id)] string Match) : IRequest<Done<MatchGains>>;

@@ -2,17 +2,15 @@ using Velmora.Running;
 
 namespace Velmora.Rules;
 
-/// <summary>
-/// Who gets what of a ladder match's pot. Winners double their stakes at most, the best loser gets a fifth back, and what is
-/// less than ten goes to the best of a side. Where nobody has played, everybody has his raises back, and who stood around gets no
-/// more than that. All machines have to split it alike, so this is reckoned in single precision.
-/// </summary>
+// Divides the pot of a ladder match. Winners get at most twice their stake, and the best loser gets a fifth back. Remainders below ten go to the best
+// hero of each side. If the match wasn't really played, all players get their own tickets back, and players who were idle never get more than that.
+// All machines must get the same result, so everything is calculated in single precision.
 public sealed partial class MatchScores
 {
-    /// <summary>The share of his stake that the best loser gets back.</summary>
+    /// <summary>The share of the stake that the best loser gets back.</summary>
     public const float Comfort = .2f;
 
-    /// <summary>What he gets out of the pot, less what he has put in.</summary>
+    /// <summary>Returns what the player gets from the pot, minus the stake.</summary>
     public int GetCashIncome(HeroResult hero)
     {
         int raised = hero.Raise.FloorToInt;
@@ -41,7 +39,9 @@ public sealed partial class MatchScores
         static float Exact(HeroResult player) => 100 + player.Raise.ToFloat();
     }
 
-    /// <summary>What the match changes in his purse: what he gets, less what he has raised. The rest of his stake was the house's.</summary>
+    /// <summary>
+    /// Returns how the pot changes the player's balance, apart from the tickets that the player has added. The game paid the rest of the stake.
+    /// </summary>
     public int GetTickets(HeroResult hero) => GetCashIncome(hero) + HeroResult.FromHouse;
 
     public int GetLocalInvestmentCash() => Own?.Stake ?? 0;

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's name and face, his balances, what is unlocked, which presents he has had.</summary>
+/// <summary>A player's name, avatar, balances, unlocked items and claimed rewards.</summary>
 public sealed class Account : IRow
 {
     public static string Class => "UserForm";
@@ -8,25 +8,25 @@ public sealed class Account : IRow
     public string userId = "", userName = "", userAvatar = "", recordId = "";
     public int changeNameCount, freeChangeNameCount;
 
-    /// <summary>Coins, tickets, vouchers.</summary>
+    /// <summary>The balances of coins, tickets and vouchers.</summary>
     public int coin, cash, voucher;
 
-    /// <summary>By the hero's name, by "圣女_1", by the emoticon's.</summary>
+    /// <summary>By the hero's name, by the skin's such as "圣女_1", and by the emoticon's.</summary>
     public Dictionary<string, bool> unlockHero = [], unlockSkins = [], unlockEmoticon = [];
 
-    /// <summary>Which look a hero wears; 0: his own.</summary>
+    /// <summary>The skin that each hero wears; 0 for none.</summary>
     public Dictionary<string, int> skinsIndex = [];
 
-    /// <summary>Presents for each day: see <see cref="SignInDays"/>.</summary>
+    /// <summary>The progress of the daily sign-in rewards; see <see cref="SignInDays"/>.</summary>
     public bool isfirstWeekRewards;
     public int signInDay, firstWeekRewardsSignInDay;
     public string signInTime = "", dailyGiftPackDate = "";
 
-    /// <summary>Everybody's presents that he has had, as "&amp;ID&amp;ID".</summary>
+    /// <summary>IDs of the mail to all players that this one has received, such as "&amp;ID&amp;ID".</summary>
     public string receivedRewardIds = "";
     public bool isCompletedNoviceGuidance, isBuyNoviceGiftPack;
 
-    /// <summary>Who asks for the starter pack's money, and since when: see <see cref="BeginPack"/>.</summary>
+    /// <summary>The current payment attempt for the starter pack, and when it began; see <see cref="BeginPack"/>.</summary>
     public string packAttempt = "";
     public DateTime packAttemptTime;
 }

@@ -2,7 +2,7 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
-/// <summary>How many matches a player has behind him, and how well they went: by that players of like experience meet.</summary>
+/// <summary>The number and the results of a player's matches. They determine with whom the player is matched.</summary>
 public sealed class Battles : IRow
 {
     public static string Class => "BattleData";
@@ -10,34 +10,34 @@ public sealed class Battles : IRow
     public int totalField;
     public MatchData matchData = new();
 
-    /// <summary>The day of his last first victory: it brings more keys.</summary>
+    /// <summary>Day of the last win. The first win of a day brings more keys.</summary>
     public string lastWin = "";
 
-    /// <summary>All in which he had a seat, also those that he has left.</summary>
+    /// <summary>Number of matches in which the player had a seat, including those that the player left.</summary>
     [JsonIgnore] public int Begun => Math.Max(totalField, matchData.win + matchData.fail);
 
-    /// <summary>Matches in a row that were found for him and called off by others.</summary>
+    /// <summary>Number of matches in a row that were found for the player and then called off by others.</summary>
     public int calledOff;
 
-    /// <summary>He waits for nobody any more: bots play the next one with him.</summary>
+    /// <summary>Whether the player's next match is filled with bots instead of waiting for others.</summary>
     [JsonIgnore] public bool IsLetDown => calledOff >= 2;
 
-    /// <summary>The day on which bots last played for his rank because of that.</summary>
+    /// <summary>The day on which bots last filled one of the player's ranked matches because of that.</summary>
     public string letDown = "";
 }
 
-/// <summary>See <see cref="MatchLevel"/>.</summary>
+/// <summary>Match statistics, from which the <see cref="MatchLevel"/> follows.</summary>
 public sealed class MatchData
 {
-    /// <summary>Matches, his level, victories, defeats, and victories in a row.</summary>
+    /// <summary>The number of matches, the experience level, wins, defeats, and wins in a row.</summary>
     public int totalField, level, win, fail, winRepeatedly;
 
-    /// <summary>Matches that were given up at once, or in which he stood around: nobody learns by them.</summary>
+    /// <summary>Number of matches that were given up at once, or in which the player was idle. They don't add experience.</summary>
     public int unplayed;
 
-    /// <summary>His experience.</summary>
+    /// <summary>Number of matches that count as experience.</summary>
     [JsonIgnore] public int Played => totalField - unplayed;
 
-    /// <summary>As what he looks for others: old rows have no level.</summary>
+    /// <summary>The experience level for matchmaking. Old rows have none.</summary>
     [JsonIgnore] public int Skill => level > 0 ? level : 2;
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>Whether a player has been to the community's pages.</summary>
+/// <summary>Whether a player has visited the community's pages.</summary>
 public sealed class Community : IRow
 {
     public static string Class => "ShareForm";

@@ -1,32 +1,32 @@
 namespace Velmora.Rules;
 
-/// <summary>How far others can rely on a player.</summary>
+/// <summary>A player's credit: how reliable they are in matches.</summary>
 public sealed class Credit : IRow
 {
     public static string Class => "CreditScoreForm";
 
     public string userName = "";
 
-    /// <summary>What he has, and all that he has ever lost.</summary>
+    /// <summary>The credit, and the total that the player has ever lost.</summary>
     public int creditScore = FairPlay.FullCredit, deducted;
 
-    /// <summary>From when on quiet hours bring some back, though not all of it. By world time.</summary>
+    /// <summary>The time from which credit returns by itself, up to <see cref="MostForgiven"/>. In UTC; not set if none returns.</summary>
     public DateTime quietSince;
 
     public const int MostForgiven = 90, HoursOfPoint = 2;
 
-    /// <summary>What he has by now.</summary>
+    /// <summary>Returns the credit including what time has restored.</summary>
     public int At(DateTime now) =>
         quietSince == default || creditScore >= MostForgiven
             ? creditScore : Math.Min(creditScore + Math.Max((int)(now - quietSince).TotalHours / HoursOfPoint, 0), MostForgiven);
 
-    /// <summary>He gains some, or loses it.</summary>
-    /// <param name="by">0: only what time has given back is written down</param>
+    /// <summary>Adds credit, or takes it away.</summary>
+    /// <param name="by">0 only saves what time has restored</param>
     public void Change(int by, DateTime now)
     {
         int had = At(now), back = had - creditScore;
         creditScore = Math.Clamp(had + by, 0, FairPlay.FullCredit);
-        // Whoever's clock was ahead waits no longer than others.
+        // A time in the future comes from a wrong clock. Start from now, so that the player doesn't wait longer than others.
         quietSince = creditScore >= MostForgiven ? default : quietSince == default || quietSince > now ? now : quietSince.AddHours(back * HoursOfPoint);
     }
 }

@@ -1,16 +1,16 @@
 namespace Velmora.Rules;
 
-/// <summary>What a player has set up for himself. It comes along to each of his devices.</summary>
+/// <summary>A player's own settings. They are the same on all of the player's devices.</summary>
 public sealed class Custom : IRow
 {
     public static string Class => "CustomForm";
 
-    /// <summary>His item builds, by the hero's name.</summary>
+    /// <summary>Equipment builds, by the hero's name.</summary>
     public Dictionary<string, string> preparation = [];
 
-    /// <summary>Where the buttons of a match lie, by the button's name.</summary>
+    /// <summary>Positions of the buttons in a match, by the button's name.</summary>
     public Dictionary<string, string> customLayout = [];
 
-    /// <summary>Settings that are numbers. This version leaves them to the device and keeps what others have written here.</summary>
+    /// <summary>Numeric settings. This version keeps them on the device, and leaves those that other versions have saved here.</summary>
     public Dictionary<string, float> internalSetting = [];
 }

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's level, from 1 to 99, and how far he is on the way to the next one: see <see cref="Levels"/>.</summary>
+/// <summary>A player's level, from 1 to 99, and the experience towards the next one; see <see cref="Levels"/>.</summary>
 public sealed class Experience : IRow
 {
     public static string Class => "PlayerXpForm";

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's heirlooms, the sets that he has made of them, and the chests in which they are found.</summary>
+/// <summary>A player's heirlooms, the sets made of them, and the progress with the chests that contain them.</summary>
 public sealed class Gear : IRow
 {
     public static string Class => "InheritForm";
@@ -9,20 +9,20 @@ public sealed class Gear : IRow
     public List<InheritInfo> infos = [];
     public List<InheritPage> inheritPageInfos = [];
 
-    /// <summary>Keys that he has, which stage of chests he is at, and how many small ones he has opened there.</summary>
+    /// <summary>The number of keys, the current stage of chests, and the number of small chests opened in that stage.</summary>
     public int keyCount, chestIndex, openChestCount;
 }
 
-/// <summary>A piece that he has: its level, and the parts that he has of it for the next one.</summary>
+/// <summary>A piece that the player owns: its level, and the parts collected for the next one.</summary>
 public sealed class InheritInfo
 {
     public int id, level, debris;
 }
 
-/// <summary>A set of nine pieces; 0 is an empty place.</summary>
+/// <summary>A set of nine pieces; 0 for an empty place.</summary>
 public sealed class InheritPage
 {
-    /// <summary>Empty: it is called by its number.</summary>
+    /// <summary>If it is empty, the set is shown by number.</summary>
     [Most(100)] public string name = "";
     [Most(Heirlooms.Places, Each = 1_000_000)] public List<int> ids = [];
 

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>What operators give. It becomes a letter when the player next comes in.</summary>
+/// <summary>A reward from an operator. It becomes mail when the player next signs in.</summary>
 public abstract class Handout
 {
     public string title = "", describe = "";
@@ -21,6 +21,6 @@ public sealed class HandoutForPlayer : Handout, IRow
 {
     public static string Class => "RewardsPersonalForm";
 
-    /// <summary>He has got the letter.</summary>
+    /// <summary>Whether the player has received the mail.</summary>
     public bool isReceive;
 }

@@ -1,15 +1,15 @@
 namespace Velmora.Rules;
 
-/// <summary>With whom a player last looked for a match: they meet again in their room when it is over.</summary>
+/// <summary>The friends with whom a player last searched for a match. Afterwards they meet in their room again.</summary>
 public sealed class LastSearch : IRow
 {
     public static string Class => "MatchingForm";
 
-    /// <summary>Empty: he was alone.</summary>
+    /// <summary>Empty if the player searched alone.</summary>
     public string teamingRoomName = "";
     public bool isTeamMatching;
 
-    /// <summary>The ids of all, as "ID&amp;ID".</summary>
+    /// <summary>Account IDs of all players, such as "ID&amp;ID".</summary>
     public string matchAllPlayerInfo = "";
     public int modeType;
 }

@@ -1,16 +1,16 @@
 namespace Velmora.Rules;
 
-/// <summary>A player's monthly card. Times are Beijing's.</summary>
+/// <summary>A player's monthly card. Times are in Beijing time.</summary>
 public sealed class MonthlyCard : IRow
 {
     public static string Class => "MonthlyCardForm";
 
-    /// <summary>Null: he has never had one.</summary>
+    /// <summary>Null if the player has never had a card.</summary>
     public DateTime? startTime, endTime;
 
-    /// <summary>When the one before it ran out: what that gave can still be taken. Null: there was none.</summary>
+    /// <summary>End of the card before this one, whose rewards can still be claimed. Null if there was none.</summary>
     public DateTime? formerEnd;
 
-    /// <summary>The day on which he last took what it gives each day.</summary>
+    /// <summary>The day on which the player last claimed the daily reward.</summary>
     public string recentCollectionDate = "";
 }

@@ -1,17 +1,17 @@
 namespace Velmora.Rules;
 
-/// <summary>Until when a player is silent in the chat. Who keeps order there writes it.</summary>
+/// <summary>The time until which a player can't write in the chat. Set by moderators.</summary>
 public sealed class Mute : IRow
 {
     public static string Class => "ChatBannedForm";
 
-    /// <summary>For clocks that differ a little.</summary>
+    /// <summary>Allowed difference between two clocks.</summary>
     static readonly TimeSpan tolerance = TimeSpan.FromMinutes(1);
 
-    /// <summary>In Beijing; null: he never was.</summary>
+    /// <summary>In Beijing time; null if the player was never muted.</summary>
     public DateTime? endTime;
 
-    /// <summary>The same of a row. One that was written in the future comes from a wrong clock: nobody is silent until then.</summary>
-    /// <param name="now">world time</param>
+    /// <summary>Returns the end of the mute in a row. A row from the future was written with a wrong clock, and doesn't count.</summary>
+    /// <param name="now">the server's time, in UTC</param>
     public static DateTime EndOf(Row? row, DateTime now) => row != null && row.UpdatedAt <= now + tolerance ? row.As<Mute>().endTime ?? default : default;
 }

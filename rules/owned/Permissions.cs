@@ -1,10 +1,10 @@
 namespace Velmora.Rules;
 
-/// <summary>What a player lets others see.</summary>
+/// <summary>What a player allows others to see.</summary>
 public sealed class Permissions : IRow
 {
     public static string Class => "UserCustomPermissions";
 
-    /// <summary>Nobody else looks at his matches.</summary>
+    /// <summary>Whether the match history is hidden from other players.</summary>
     public bool hideRecord;
 }

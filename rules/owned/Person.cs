@@ -1,15 +1,15 @@
 namespace Velmora.Rules;
 
-/// <summary>What everybody sees of a player, and how he stands on the ladder.</summary>
+/// <summary>A player's public profile, and their results on the ladder.</summary>
 public sealed class Person : IRow
 {
     public static string Class => "_User";
 
     public string nickname = "", avatar = "", shortId = "", username = "";
 
-    /// <summary>He signs in by his device alone.</summary>
+    /// <summary>Whether the device itself is the player's only way to sign in.</summary>
     public bool isAnonymous;
 
-    /// <summary>On the ladder: points above those with which all begin, and matches. Null: he hasn't been there.</summary>
+    /// <summary>Points above the starting score, wins and defeats on the ladder. Null if the player has never played there.</summary>
     public int? score, win, fail;
 }

@@ -2,7 +2,7 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
-/// <summary>A player's pet home. His friends read there, too, what his cats tell.</summary>
+/// <summary>A player's pet home. Friends can read it, too, for the stories of the cats.</summary>
 public sealed class PetInfo : IRow
 {
     public static string Class => "PetForm";
@@ -12,22 +12,24 @@ public sealed class PetInfo : IRow
     public float homeGrowthValue;
     [JsonPropertyName("cats")] public List<PetCatInfo> petCatInfos = [];
 
-    /// <summary>All that his cats have found.</summary>
+    /// <summary>Everything that the cats have found.</summary>
     public List<PetCollectionInfo> collections = [];
 
-    /// <summary>Where the marker stands on the dice board, and for how much a card waits there to be drawn; 0: none does.</summary>
+    /// <summary>The marker's position on the dice board, and the stake of the card that the player can draw; 0 for none.</summary>
     public int dicePosition, draw;
 
-    /// <summary>Those that this version knows. Others stay in the record as they are.</summary>
+    /// <summary>The cats that this version knows. The row keeps the others unchanged.</summary>
     [JsonIgnore] public List<PetCatInfo> Cats => petCatInfos.FindAll(static cat => PetConfigInfo.OfGame.FindCatConfig(cat.id) != null);
 
     public void Mend() => PetTidy.Up(this);
 
-    /// <summary>What a newcomer finds: some money, and a happy cat.</summary>
+    /// <summary>Sets up the home of a new player: some money, and a happy cat.</summary>
     public void Begin(string name) => (userName, diamond, silverfish) = (name, 40, 500);
 }
 
-/// <summary>What his cats have told in months: long, and read by friends alone.</summary>
+/// <summary>
+/// The stories that the cats have told over months. They are apart from the rest, because they are long and only friends read them.
+/// </summary>
 public sealed class PetStories : IRow
 {
     public static string Class => PetInfo.Class;
@@ -42,7 +44,7 @@ public sealed class PetCatInfo
     public int emotion;
     public long emotionUpdateTime;
 
-    /// <summary>How she was when he was last away for long, and when that began.</summary>
+    /// <summary>The cat's mood before the player's last long absence, and when that began.</summary>
     public int emotionBefore;
     public long beforeTime;
     public int money, food;
@@ -51,7 +53,7 @@ public sealed class PetCatInfo
     public CatEventInfo goOutInfo = new(), foodInfo = new(), toyInfo = new();
 }
 
-/// <summary>What a cat is doing; id -1: nothing.</summary>
+/// <summary>An activity of a cat; the ID is -1 for none.</summary>
 public sealed class CatEventInfo
 {
     public int id = -1;

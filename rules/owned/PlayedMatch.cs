@@ -1,35 +1,35 @@
 namespace Velmora.Rules;
 
-/// <summary>A line in a player's history: how a match went for him.</summary>
+/// <summary>An entry in a player's match history.</summary>
 public sealed class PlayedMatch : IRow
 {
     public static string Class => "CompetitionRecordForm";
 
     public string userName = "";
 
-    /// <summary>Which <see cref="FinishedMatch"/> it was.</summary>
+    /// <summary>ID of the <see cref="FinishedMatch"/>.</summary>
     public string competitionInfoId = "";
     public long heroGuid;
 
-    /// <summary>The mode's name.</summary>
+    /// <summary>Name of the match mode.</summary>
     public string type = "";
     public int teamId, gameDuration;
 
-    /// <summary>False: nobody knows how it has ended, and it doesn't count.</summary>
+    /// <summary>False if the result is unknown. The match doesn't count then.</summary>
     public bool isFinish;
     public bool isWin, isMvp;
 
-    /// <summary>Kills, deaths and assists, with "/" between them; what he had bought, likewise.</summary>
+    /// <summary>Kills, deaths and assists, with "/" between them, and the equipment, likewise.</summary>
     public string kda = "", equipmentId = "";
     public float score;
 }
 
-/// <summary>How a match ended for all who played it. It belongs to nobody.</summary>
+/// <summary>The result of a match for all of its players. The row has no owner.</summary>
 public sealed class FinishedMatch : IRow
 {
     public static string Class => "CompetitionInfoForm";
 
-    /// <summary>Kills of both, with "/" between them; then each team, see <see cref="PlayerInfo.Split"/>.</summary>
+    /// <summary>The kills of both teams, with "/" between them, and the players of each team; see <see cref="PlayerInfo.Split"/>.</summary>
     public string totalScore = "", TeamA = "", TeamB = "";
     public int winTeam = -1, gameDuration;
 }

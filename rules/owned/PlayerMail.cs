@@ -1,23 +1,23 @@
 namespace Velmora.Rules;
 
-/// <summary>One of a player's letters. What is null isn't said in it.</summary>
+/// <summary>One of a player's mails. Null fields don't apply to it.</summary>
 public sealed class PlayerMail : IRow
 {
     public static string Class => "MailForm";
 
     public string title = "", content = "";
 
-    /// <summary>0: he hasn't read it, 1: he has, -2: he has thrown it away.</summary>
+    /// <summary>0 for unread, 1 for read, -2 for deleted.</summary>
     public int type;
 
-    /// <summary>What lies in it: see <see cref="TakeLetter.GiftIn"/>.</summary>
+    /// <summary>The attached reward; see <see cref="TakeLetter.GiftIn"/>.</summary>
     public int rewardType;
     public string rewardContent = "";
 
-    /// <summary>He has taken that.</summary>
+    /// <summary>Whether the player has claimed the reward.</summary>
     public bool isReceive;
 
-    /// <summary>In the answer to a report: which one it is, and what has come of it.</summary>
+    /// <summary>In a response to a player's report: which report it was, and its result.</summary>
     public string? key, gameMode, accusationType, targetName;
     public int? deductScore, deductTotalScore;
 }

@@ -2,7 +2,7 @@ using System.Text.Json.Serialization;
 
 namespace Velmora.Rules;
 
-/// <summary>Where a player stands among the ranks, and who he is there: rankings show it. Who hasn't played for it has no such row.</summary>
+/// <summary>A player's rank, with the name and avatar for leaderboards. Players who have never played a ranked match have no such row.</summary>
 public sealed class PlayerRank : IRow
 {
     public static string Class => "QualifyingForm";
@@ -10,7 +10,7 @@ public sealed class PlayerRank : IRow
     public string userId = "", userName = "", userAvatar = "", seasonCompetition = "";
     public int level = 1, stars = 1, integral, consecutiveWins, maxLevel = 1;
 
-    /// <summary>As rules reckon with it.</summary>
+    /// <summary>The rank in the form that the rules use.</summary>
     [JsonIgnore] public Rank Rank
     {
         get => new(level, stars, integral, consecutiveWins, maxLevel);

@@ -4,7 +4,7 @@ using Velmora.Running;
 
 namespace Velmora.Rules;
 
-/// <summary>A player's season: its level, what was claimed, and twelve weeks of tasks.</summary>
+/// <summary>A player's season pass: its level, the claimed rewards, and twelve weeks of tasks.</summary>
 public sealed class SeasonPass : IRow
 {
     public static string Class => "BattlePassForm";
@@ -12,26 +12,28 @@ public sealed class SeasonPass : IRow
     public const int maxLevel = 120, maxExp = 2000, weeklyTaskExpValue = 2000, dailyTaskExpValue = 300, canGainedMaxExp = 16000;
     public const int EliteExtraLevels = 30, SigninExp = 1000, EliteSigninExp = 3000, unitPrice = 20, ElitePrice = 488, EliteLevelsPrice = 988;
 
-    const int MostAhead = 2;
+    const int MaxFutureSeasons = 2;
 
     public int level = 1, exp;
     public bool isBuyElite;
     [ForPartners] public string seasonName => string.Format(CultureInfo.InvariantCulture, "S{0}赛季", seasonId);
 
-    /// <summary>The day of the last login that counted; empty: none in this season.</summary>
+    /// <summary>Day of the last login that counted; empty if there was none in this season.</summary>
     public string signinDate = "";
     public DateTime seasonStartTime, seasonEndTime;
     public List<int> receivedLevels = [], eliteReceivedLevels = [];
     [JsonPropertyName("tasks")] public List<WeeklyBattlePassTask> currentSeasonAllTasks = [];
 
-    /// <summary>His seasons that aren't on: the last one, whose presents may still wait, and those that a wrong clock has begun too early.</summary>
+    /// <summary>
+    /// Other seasons of the player: the last one, which may still have unclaimed rewards, and those that a wrong clock has begun too early.
+    /// </summary>
     public List<SeasonPass> others = [];
 
-    // ---- what follows from it
+    // ---- derived values
 
     [JsonIgnore] public int seasonId => seasonEndTime == default ? 1 : Season.Ending(seasonEndTime).Id;
 
-    /// <summary>The week that it is now, from 1.</summary>
+    /// <summary>The current week, from 1.</summary>
     [JsonIgnore] public int cycle = 1;
     [JsonIgnore] public DateTime thisWeekEndTime => seasonStartTime.AddDays(7 * cycle);
     [JsonIgnore] public WeeklyBattlePassTask currentWeeklyTasks => GetWeeklyTasks(cycle);
@@ -39,17 +41,17 @@ public sealed class SeasonPass : IRow
 
     public static SeasonPass Of(Books books) => books.Own<SeasonPass>().At(books.Now, books.Chance);
 
-    /// <summary>The one that he means, also when the next has begun meanwhile.</summary>
+    /// <summary>Returns the season that the player means, even if the next one has begun in the meantime.</summary>
     public static SeasonPass Of(Books books, int season) => Of(books).Numbered(season) ?? throw new CloudException(Refused.NotAvailable, "this season is over");
 
-    /// <returns>null: nothing is left of it</returns>
+    /// <returns>null if the season is no longer stored</returns>
     public SeasonPass? Numbered(int season) => seasonId == season ? this : others.Find(other => other.seasonId == season);
 
-    /// <summary>As it is now. When it is over a new one begins, with new tasks.</summary>
+    /// <summary>Brings the pass up to date. When a season is over, a new one begins with new tasks.</summary>
     public SeasonPass At(DateTime now, Random chance)
     {
         var season = Season.At(now);
-        if (seasonEndTime != season.End) Turn(season.End);
+        if (seasonEndTime != season.End) SwitchTo(season.End);
         (seasonStartTime, cycle) = (season.Start, season.WeekAt(now));
         foreach (var over in others.Where(other => other.seasonEndTime <= now))
             over.cycle = Season.Ending(over.seasonEndTime).WeekAt(over.seasonEndTime.AddTicks(-1));
@@ -58,24 +60,26 @@ public sealed class SeasonPass : IRow
         return this;
     }
 
-    /// <summary>Whoever's clock was wrong for a while finds each season as he left it.</summary>
-    void Turn(DateTime end)
+    /// <summary>
+    /// Switches to another season and keeps the current one. When a wrong clock is corrected, the player finds each season as it was.
+    /// </summary>
+    void SwitchTo(DateTime end)
     {
         var (left, next) = ((SeasonPass)MemberwiseClone(), others.Find(other => other.seasonEndTime == end) ?? new());
         left.others = [];
         if (left.seasonEndTime != default) others.Add(left);
         var kept = others.Where(other => other != next).OrderBy(static other => other.seasonEndTime).ToLookup(other => other.seasonEndTime < end);
-        others = [.. kept[true].TakeLast(1), .. kept[false].Take(MostAhead)];
+        others = [.. kept[true].TakeLast(1), .. kept[false].Take(MaxFutureSeasons)];
         (seasonEndTime, level, exp, isBuyElite, signinDate) = (end, next.level, next.exp, next.isBuyElite, next.signinDate);
         (receivedLevels, eliteReceivedLevels, currentSeasonAllTasks) = (next.receivedLevels, next.eliteReceivedLevels, next.currentSeasonAllTasks);
     }
 
-    /// <summary>So many levels come with the dearer elite pass.</summary>
+    /// <summary>Number of levels that come with the more expensive elite pass.</summary>
     [JsonIgnore] public int EliteLevels => Math.Min(EliteExtraLevels, maxLevel - level);
 
     // ---- tasks
 
-    /// <summary>One login a day counts, by world time.</summary>
+    /// <summary>Counts one login per day, in UTC.</summary>
     public void LogIn(DateTime now)
     {
         string today = Beijing.Day(now);
@@ -84,7 +88,7 @@ public sealed class SeasonPass : IRow
         signinDate = today;
     }
 
-    /// <summary>Something was done that this week's tasks may wait for.</summary>
+    /// <summary>Adds to the progress of this week's tasks that wait for the action.</summary>
     public void Action(string actionId, int increment)
     {
         var week = currentWeeklyTasks;
@@ -113,7 +117,7 @@ public sealed class SeasonPass : IRow
 
     public void AddExp(int gained) => (level, exp) = After(gained);
 
-    /// <summary>Level and experience after some more of it. Above the last level the rest goes on from the start.</summary>
+    /// <summary>Returns the level and experience after a gain. At the last level, the experience starts from 0 again and again.</summary>
     public (int Level, int Exp) After(int gained) => (Math.Min(level + (exp + gained) / maxExp, maxLevel), (exp + gained) % maxExp);
 
     // ---- rewards
@@ -122,11 +126,11 @@ public sealed class SeasonPass : IRow
 
     public bool IsClaimable(int of, bool isElite) => of >= 1 && of <= level && (!isElite || isBuyElite) && !Received(isElite).Contains(of);
 
-    /// <summary>So many levels have something for him; one with two open rewards counts once.</summary>
+    /// <summary>Number of levels with an unclaimed reward. A level with two of them counts once.</summary>
     [JsonIgnore] public int Waiting => Enumerable.Range(1, level).Count(of => IsClaimable(of, isElite: false) || IsClaimable(of, isElite: true));
 }
 
-/// <summary>A week of the season pass.</summary>
+/// <summary>The tasks of one week of the season pass.</summary>
 public sealed class WeeklyBattlePassTask
 {
     public List<BattlePassTaskInfo> taskInfos = [];

@@ -3,43 +3,48 @@ using System.Globalization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Who isn't ready for a match that was found for him waits before he looks for the next one: longer each time, until he has been
-/// good for a while.
+/// Keeps players who weren't ready for a match from searching for the next one. The suspension gets
+/// longer each time, until the player has behaved well for a while.
 /// </summary>
 public sealed class Suspension : IRow
 {
     public static string Class => "SuspensionForm";
 
+    // in seconds
     const int First = 60, LongerEachTime = 120, ForgivenAfter = 6 * 3600, Tolerance = 60;
 
     /// <summary>
-    /// So long he then meets only others who have spoilt a match: the first time for hardly more than one, from the third time on until he is forgiven.
+    /// How long after a suspension the player is only matched with others who have spoiled a match, in seconds, by the number of suspensions. The
+    /// first time it is hardly more than one match; from the third time on, it lasts until the player is forgiven.
     /// </summary>
     static readonly int[] apart = [600, 3600, ForgivenAfter];
 
     public string userName = "";
 
-    /// <summary>Seconds on Beijing's clock.</summary>
+    /// <summary>End of the suspension: seconds since 1970 on Beijing's clock.</summary>
     public string endSuspensionTime = "";
     public int suspensionCount;
 
-    /// <summary>Seconds; 0 or less: he may look for a match. One that would be longer than it was at first comes from a wrong clock.</summary>
-    /// <param name="today">in Beijing</param>
-    public long Left(DateTime today) => Until(today) is var left && IsRight(left) ? left : 0;
+    /// <summary>
+    /// Returns the remaining seconds; 0 or less if the player can search for a match. If more remains than the
+    /// suspension had at first, a clock was wrong, and it doesn't count.
+    /// </summary>
+    /// <param name="today">the current time in Beijing</param>
+    public long Left(DateTime today) => Until(today) is var left && IsPlausible(left) ? left : 0;
 
     long Until(DateTime today) =>
         (long.TryParse(endSuspensionTime, NumberStyles.None, CultureInfo.InvariantCulture, out long end) ? end : 0) - Beijing.Seconds(today);
 
-    bool IsRight(long left) => left <= Length(suspensionCount - 1) + Tolerance;
+    bool IsPlausible(long left) => left <= Length(suspensionCount - 1) + Tolerance;
 
-    /// <summary>He has spoilt matches lately, and meets his like.</summary>
+    /// <summary>Returns whether the player has spoiled matches lately, and is only matched with others who have.</summary>
     public bool IsApart(DateTime today) =>
-        suspensionCount > 0 && Until(today) is var left && IsRight(left) && -left < apart[Math.Min(suspensionCount, apart.Length) - 1];
+        suspensionCount > 0 && Until(today) is var left && IsPlausible(left) && -left < apart[Math.Min(suspensionCount, apart.Length) - 1];
 
     static int Length(int before) => First + Math.Max(before, 0) * LongerEachTime;
 
-    /// <summary>He wasn't ready.</summary>
-    /// <returns>for how many seconds he has to wait</returns>
+    /// <summary>Suspends a player who wasn't ready for a match.</summary>
+    /// <returns>the length of the suspension in seconds</returns>
     public static int Begin(Books books)
     {
         var own = books.Own<Suspension>();

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>How far a player has come with the tasks of a day: see <see cref="DailyTasks"/>.</summary>
+/// <summary>A player's progress with the tasks of a day; see <see cref="DailyTasks"/>.</summary>
 public sealed class TodaysTasks : IRow
 {
     public static string Class => "TaskForm";
@@ -8,11 +8,11 @@ public sealed class TodaysTasks : IRow
     public string day = "";
     public List<DailyChallenge> challenges = [];
 
-    /// <summary>The day on which he was here before: what he did there can still be taken.</summary>
+    /// <summary>The last day before this one on which the player was here. Its rewards can still be claimed.</summary>
     public string lastDay = "";
     public List<DailyChallenge> lastChallenges = [];
 
-    /// <summary>It is this day now. Whoever's clock was wrong for a while finds each as he left it.</summary>
+    /// <summary>Switches to another day. When a wrong clock is corrected, the player finds each day as it was.</summary>
     public TodaysTasks At(string today)
     {
         if (day == today) return this;
