@@ -2,28 +2,28 @@ using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Rules;
 
-/// <summary>What a roll was, where it led, and what it paid.</summary>
+/// <summary>The result of rolling the die: where the marker went, and what the player got.</summary>
 public sealed record DiceRoll(int Die, int Position, CardRarityEnum Kind, long Amount);
 
-/// <summary>A card that was drawn, and what it paid.</summary>
+/// <summary>A card that the player has drawn, and what it paid.</summary>
 public sealed record CardPrize(CardRarityEnum Kind, long Amount);
 
-/// <summary>The dice board: diamonds become fish.</summary>
+// The dice board, on which players turn diamonds into fish.
 public partial class Household
 {
-    /// <summary>What one may play for, and the diamonds that one has to have for it.</summary>
+    /// <summary>The stakes, and the number of diamonds that a player needs for each.</summary>
     static readonly (int Multiple, int Diamonds)[] multiples = [(1, 0), (2, 0), (3, 10), (5, 30), (10, 100), (20, 200)];
 
-    /// <summary>What the strip holds, and how often. Collection cards share the last part when they are unlocked.</summary>
+    /// <summary>The cards on the strip, and their weights. The unlocked collection cards share another part of the draw.</summary>
     static readonly (CardRarityEnum Kind, int Weight)[] prizes = [(GoldFishLot, 30), (GoldFishPlenty, 30), (SilverFish, 10), (Diamond, 10)];
     static readonly int[] collectWeights = [15, 25, 35, 15, 10];
     const int CollectShare = 10;
 
-    /// <summary>Costs as many diamonds as it counts for.</summary>
+    /// <summary>Rolls the die. The stake is paid in diamonds, and multiplies what the player gets.</summary>
     public DiceRoll Roll(int multiple)
     {
-        if (!Array.Exists(multiples, one => one.Multiple == multiple)) throw new CloudException(Refused.BadRequest, "nobody plays for that");
-        if (Info.diamond < multiple) throw new CloudException(Refused.TooLittle, "there are too few diamonds");
+        if (!Array.Exists(multiples, one => one.Multiple == multiple)) throw new CloudException(Refused.BadRequest, "there is no such stake");
+        if (Info.diamond < multiple) throw new CloudException(Refused.TooLittle, "not enough diamonds");
         int die = books.Chance.Next(1, 7);
         Info.dicePosition = DiceRuleManager.MoveDice(Info.dicePosition, die);
         var slot = DiceRuleManager.GetCurrentSlot(Info.dicePosition);
@@ -40,8 +40,8 @@ public partial class Household
         return diamonds >= multiples[next].Diamonds ? multiples[next].Multiple : 1;
     }
 
-    /// <summary>What the strip will stop at, or a card that passes.</summary>
-    /// <param name="unlocked">the rarities of collection cards that may come</param>
+    /// <summary>Returns a random card: the one at which the strip stops, or one that passes by.</summary>
+    /// <param name="unlocked">the rarities of collection cards that can appear</param>
     public static CardRarityEnum GetRandomRarity(bool[] unlocked, Random chance)
     {
         int all = collectWeights.Where((_, i) => unlocked[i]).Sum();
@@ -50,7 +50,7 @@ public partial class Household
         return Array.Find(open, card => (drawn -= card.Item2) < 0).Item1;
     }
 
-    /// <summary>Pays the card that will rest under the frame. It counts for as much as the roll that led there, but diamonds always once.</summary>
+    /// <summary>Pays the card at which the strip stops. The stake of the roll that led here multiplies it, except for diamonds.</summary>
     public CardPrize Draw(bool[] unlocked)
     {
         var kind = GetRandomRarity(unlocked, books.Chance);

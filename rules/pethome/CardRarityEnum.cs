@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>What a card of the board or of the strip shows.</summary>
+/// <summary>What a card on the dice board or on the strip shows.</summary>
 public enum CardRarityEnum
 {
     RandomDraw, Trap, Diamond, SilverFish, GoldFishLoss, GoldFishFew, GoldFishSome, GoldFishMany, GoldFishLot, GoldFishPlenty,

@@ -1,19 +1,19 @@
 namespace Velmora.Rules;
 
-/// <summary>What time does: bowls empty and yield diamonds, toys lift the mood, and it sinks by itself.</summary>
+// What time changes: bowls empty and yield diamonds, toys improve the mood, and the mood drifts.
 public partial class Household
 {
     const int Hour = 3600, HalfHour = 1800;
 
-    /// <summary>After so many seconds either he was away, or his clock is wrong.</summary>
+    /// <summary>Seconds after which a mood is remembered when the player returns, because the clock may be wrong.</summary>
     const int LongAway = 7 * 24 * Hour;
 
-    /// <summary>How a mood changes in half an hour, by how it is: one of these.</summary>
+    /// <summary>How a mood can change in half an hour, depending on its current value. One of the steps is drawn.</summary>
     static readonly (int UpTo, int[] Steps)[] drifts =
         [(30, [-2, -1, 0, 1]), (60, [-2, -1, 1]), (100, [-2, -1, -1, 1]), (200, [-3, -2, -1]), (int.MaxValue, [-4, -3, -2])];
 
-    /// <summary>Catches up with all that went on since anybody looked.</summary>
-    /// <param name="enters">he comes in: what has passed of a half hour counts for no mood</param>
+    /// <summary>Catches up with everything that has happened since the last call.</summary>
+    /// <param name="enters">whether the player has just arrived, which restarts the current half hour of mood drift</param>
     /// <returns>the diamonds that bowls have yielded</returns>
     public int Pass(bool enters)
     {
@@ -55,21 +55,21 @@ public partial class Household
     {
         foreach (var cat in Info.Cats)
         {
-            // The clock was ahead: she is again as she was before that.
+            // The clock was ahead. The cat is in the same mood again as before that.
             if (cat.emotionUpdateTime - now >= HalfHour)
                 (cat.emotion, cat.emotionUpdateTime) = cat.beforeTime is > 0 and var time && time <= now ? (cat.emotionBefore, time) : (cat.emotion, now);
-            // A mood that was never counted begins now, not in 1970.
+            // A mood without a time starts now, not in 1970.
             long steps = cat.emotionUpdateTime == 0 ? 0 : (now - cat.emotionUpdateTime) / HalfHour;
             if (steps == 0 && !enters) continue;
             if (steps * HalfHour > LongAway) (cat.emotionBefore, cat.beforeTime) = (cat.emotion, cat.emotionUpdateTime);
             int[] drift = Array.Find(drifts, drift => cat.emotion <= drift.UpTo).Steps;
-            // After so long a time she has reached the bottom whatever chance says.
+            // After that many steps, every mood has reached 0.
             for (long i = Math.Min(steps, 100_000); i > 0; i--) cat.emotion += drift[books.Chance.Next(drift.Length)];
             (cat.emotion, cat.emotionUpdateTime) = (Math.Max(cat.emotion, 0), now);
         }
     }
 
-    /// <summary>Something comes in even parts over some hours: how many of them since it was counted last.</summary>
+    /// <summary>Returns how many parts of an activity have passed since the last update. The parts are spread evenly over its hours.</summary>
     int Passed(CatEventInfo since, int hours, int parts)
     {
         long from = Math.Max(since.time, since.updateTime);
@@ -80,10 +80,10 @@ public partial class Household
     }
 
     /// <summary>
-    /// The clock has been put back, as it can be where the server is part of the game: what was begun goes on from where it was,
-    /// and nothing comes twice.
+    /// Moves an activity back if the clock was set back, which can happen if the client runs the server. The
+    /// activity continues from where it was, and nothing is paid twice.
     /// </summary>
-    /// <param name="wait">how far ahead it may begin</param>
+    /// <param name="wait">how far ahead the activity may begin, in seconds</param>
     void FollowClock(CatEventInfo begun, int wait = 0)
     {
         long ahead = Math.Max(begun.time - wait, begun.updateTime) - now;

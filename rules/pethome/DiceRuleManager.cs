@@ -2,7 +2,7 @@ using static Velmora.Rules.CardRarityEnum;
 
 namespace Velmora.Rules;
 
-/// <summary>The ring of the dice board.</summary>
+/// <summary>The squares of the dice board, which form a ring.</summary>
 public static class DiceRuleManager
 {
     static readonly WheelSlot few = new(GoldFishFew), some = new(GoldFishSome, 3), many = new(GoldFishMany, 8);
@@ -15,6 +15,6 @@ public static class DiceRuleManager
 
     public static WheelSlot GetCurrentSlot(int position) => wheelSlots[position];
 
-    /// <returns>where the marker is then</returns>
+    /// <returns>the marker's new position</returns>
     public static int MoveDice(int position, int die) => (position + die) % wheelSlots.Length;
 }

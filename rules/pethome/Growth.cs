@@ -1,20 +1,20 @@
 namespace Velmora.Rules;
 
-/// <summary>Cats grow by what they read, and the home grows with them.</summary>
+// Cats grow by reading, and the home grows with them.
 public partial class Household
 {
     public const int BookCount = 4, Stages = 3;
 
-    /// <summary>What a level brings, by the first stored level that brings it.</summary>
+    /// <summary>Diamonds for a new level, by the first level that brings them. Levels are stored from 0.</summary>
     static readonly (int From, int Diamonds)[] presents =
         [(300, 100), (200, 90), (150, 80), (100, 70), (50, 60), (40, 50), (30, 40), (20, 30), (10, 20), (0, 10)];
 
-    /// <summary>She reads a book one stage further.</summary>
-    /// <returns>the diamonds that she brings if that makes her grow up a level</returns>
+    /// <summary>Reads the next stage of a book.</summary>
+    /// <returns>the diamonds that the cat brings if it reaches a new level; otherwise 0</returns>
     public int Study(PetCatInfo cat, int book)
     {
-        if (Price(cat, book) is not { } price) throw new CloudException(Refused.NotAvailable, "she has read that");
-        if (Info.goldfish < price) throw new CloudException(Refused.TooLittle, "there are too few goldfish");
+        if (Price(cat, book) is not { } price) throw new CloudException(Refused.NotAvailable, "the cat has finished this book");
+        if (Info.goldfish < price) throw new CloudException(Refused.TooLittle, "not enough goldfish");
         float growth = PetConfigInfo.FindBookConfig(cat.level).stages[cat.bookStage[book]].values[book];
         Info.goldfish -= price;
         cat.bookStage[book]++;
@@ -23,16 +23,16 @@ public partial class Household
         return Grow(cat, growth);
     }
 
-    /// <summary>What the next stage of a book costs; null when it is finished.</summary>
+    /// <summary>Returns the price of a book's next stage, or null if the book is finished.</summary>
     public static int? Price(PetCatInfo cat, int book) =>
         PetConfigInfo.FindBookConfig(cat.level).stages.ElementAtOrDefault(cat.bookStage[book]) is { } stage ? (int)MathF.Round(stage.prices[book]) : null;
 
-    /// <summary>How many of her books so many goldfish could pay.</summary>
+    /// <summary>Returns how many of the cat's books have a next stage that costs no more than this.</summary>
     public static int AffordableBooks(PetCatInfo cat, int goldfish) => Enumerable.Range(0, BookCount).Count(book => Price(cat, book) <= goldfish);
 
     /// <summary>
-    /// The level is done when its books are. Their growth makes just as much, but sums of fractions end a hair below that,
-    /// depending on their order, and then there would be nothing left to read.
+    /// Ends the level when its books are finished. Their growth adds up to the level's, but because of rounding the sum can be slightly lower,
+    /// depending on the order. Then there would be nothing left to read.
     /// </summary>
     int Grow(PetCatInfo cat, float growth)
     {

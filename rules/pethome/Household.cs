@@ -1,7 +1,7 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// A pet home at one moment, and its rules. Deeds let something happen there:
+/// The rules of the pet home, applied to a player's home at one moment. Player actions use them like this:
 /// <code>
 /// public override int Do(Books books) => Household.In(books, home => home.Feed(home.Cat(id), food));
 /// </code>
@@ -26,12 +26,12 @@ public sealed partial class Household
 
     public static T In<T>(Books books, Func<Household, T> happens) => happens(new(books));
 
-    public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id) ?? throw new CloudException(Refused.BadRequest, "he has no such cat");
+    public PetCatInfo Cat(int id) => Info.Cats.Find(cat => cat.id == id) ?? throw new CloudException(Refused.BadRequest, "the player has no such cat");
 
-    // ---- what silverfish buy
+    // ---- what players buy with silverfish
 
-    /// <summary>What was still in the bowl is gone, but not what it has yielded until now.</summary>
-    /// <returns>that</returns>
+    /// <summary>Fills a bowl. The old content is lost, but not the diamonds that it has yielded.</summary>
+    /// <returns>these diamonds</returns>
     public int Feed(PetCatInfo cat, PetFood food)
     {
         int came = FoodStep();
@@ -55,10 +55,10 @@ public sealed partial class Household
 
     void Pay(int silverfish)
     {
-        if (Info.silverfish < silverfish) throw new CloudException(Refused.TooLittle, "there are too few silverfish");
+        if (Info.silverfish < silverfish) throw new CloudException(Refused.TooLittle, "not enough silverfish");
         Info.silverfish -= silverfish;
     }
 
-    /// <summary>A balance after a change: never below nothing, and never beyond what it can hold.</summary>
+    /// <summary>Returns a balance after a change. It never falls below 0, and never overflows.</summary>
     static int Sum(int balance, long change) => (int)Math.Clamp(balance + change, 0, int.MaxValue);
 }

@@ -1,26 +1,28 @@
 namespace Velmora.Rules;
 
-/// <summary>
-/// Cats go out by themselves: a trip is planned, she leaves, and hours later she is back with a letter. The next trip is
-/// planned when that is opened; until then she stays at home, and the letter with her.
-/// </summary>
+// Cats go out on their own. A trip is planned, the cat leaves, and hours later it is back with a letter. The next trip is planned when the player
+// opens the letter; until then, the cat stays at home.
 public partial class Household
 {
+    // the shortest trip in seconds, and the range of minutes until a planned trip begins
     const int Shortest = 3 * Hour, EarliestStart = 10, LatestStart = 59;
 
-    /// <summary>As many failed checks as no trip has: she is back, and her letter waits.</summary>
+    /// <summary>
+    /// The <see cref="CatEventInfo.count"/> of a cat that is back with a letter. Before that, it counts the
+    /// times that the cat wasn't back yet, which never reach this number.
+    /// </summary>
     public const int Back = 100;
 
-    /// <summary>Characters of a row that are left for stories: months of them. Its oldest ones make room for new ones.</summary>
+    /// <summary>Maximum number of characters for stories in a row, enough for months. The oldest ones make room for new ones.</summary>
     const int RoomForStories = 40_000;
 
-    /// <param name="since">when the player came in: nobody comes or goes while he looks</param>
+    /// <param name="since">when the player arrived: cats don't come or go while the player watches</param>
     public static bool IsAtHome(PetCatInfo cat, long since) =>
         cat.toyInfo.id < 0 && (cat.goOutInfo.id < 0 || cat.goOutInfo.count == Back || cat.goOutInfo.time >= since);
 
     public static bool HasLetter(PetCatInfo cat) => cat.toyInfo.id < 0 && cat.goOutInfo is { id: >= 0, count: Back };
 
-    /// <summary>Who was out may be back, and who has nothing to do makes plans.</summary>
+    /// <summary>Brings cats back whose trip is over, and plans trips for cats that have nothing to do.</summary>
     public void LookForCats()
     {
         foreach (var cat in Info.Cats)
@@ -42,7 +44,7 @@ public partial class Household
     CatEventInfo Plan(PetCatInfo cat) => Tables.GetGoOutEvent(cat, books.Chance) is { } trip
         ? new() { id = trip.id, time = now + books.Chance.Next(EarliestStart, LatestStart + 1) * 60 } : new();
 
-    /// <summary>She tells where she has been, and gives what she brought.</summary>
+    /// <summary>Opens a cat's letter: returns its story, and gives the player what the cat has brought.</summary>
     public PetMeowFriendCircleInfo OpenLetter(PetCatInfo cat)
     {
         var trip = Tables.FindGoOutEventConfig(cat.goOutInfo.id)!;
@@ -59,7 +61,7 @@ public partial class Household
         return story;
     }
 
-    /// <summary>The better one of two stays.</summary>
+    /// <summary>Adds a thing to the collection. If the player has one already, the more valuable one is kept.</summary>
     void Keep(CollectionDefine thing, PetMeowFriendCircleInfo story)
     {
         int value = story.collectionValue = books.Chance.Next(thing.minValue, thing.maxValue);
@@ -75,7 +77,7 @@ public partial class Household
         }
     }
 
-    /// <summary>Friends read it in his row.</summary>
+    /// <summary>Saves a story in the player's row, where friends can read it.</summary>
     void Tell(PetMeowFriendCircleInfo story)
     {
         var stories = books.Own<PetStories>().meowFriendCircles;

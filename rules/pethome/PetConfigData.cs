@@ -1,174 +1,174 @@
 namespace Velmora.Rules;
 
-/// <summary>What <c>data/pethome/pethome.json</c> holds: whom one can live with, and all they eat, play and do.</summary>
+/// <summary>The content of <c>data/pethome/pethome.json</c>: the cats, and everything that they eat, play with and do.</summary>
 public sealed class PetConfigData
 {
-    /// <summary>Whom one can live with.</summary>
+    /// <summary>The cats that can live in the home.</summary>
     public List<PetCat> cats = [];
 
-    /// <summary>What they eat, the free one first.</summary>
+    /// <summary>What cats eat. The free food comes first.</summary>
     public List<PetFood> foods = [];
 
-    /// <summary>What they play with.</summary>
+    /// <summary>What cats play with.</summary>
     public List<PetToy> toys = [];
 
-    /// <summary>Where they go by themselves. New ones stand at the end.</summary>
+    /// <summary>Where cats go on their own. New outings go to the end.</summary>
     public List<PetEvent> events = [];
 
-    /// <summary>What they say now and then.</summary>
+    /// <summary>What cats say now and then.</summary>
     public List<PetChatBubblel> chatBubblels = [];
 
-    /// <summary>What a player can give them for their way.</summary>
+    /// <summary>The amounts of pocket money that a player can give a cat.</summary>
     public List<PetPocketMoney> pocketMoney = [];
 
     /// <summary>How the home grows with its cats.</summary>
     public PetHomeGrowthValue homeGrowthValue = new();
 }
 
-/// <summary>Somebody to live with.</summary>
+/// <summary>A cat that can live in the home.</summary>
 public sealed class PetCat
 {
-    /// <summary>His place in the list, by which players keep him.</summary>
+    /// <summary>The cat's position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>A term of the texts.</summary>
+    /// <summary>Keys of the cat's name, gender and character in the texts.</summary>
     public string name = "", gender = "", character = "";
 }
 
-/// <summary>Yields between <see cref="minValue"/> and <see cref="maxValue"/> diamonds within its hours.</summary>
+/// <summary>Food for a cat. A full bowl yields diamonds while it lasts.</summary>
 public sealed class PetFood
 {
-    /// <summary>Its place in the list, by which players keep it.</summary>
+    /// <summary>Its position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>A term of the texts.</summary>
+    /// <summary>Keys of its name and description in the texts.</summary>
     public string name = "", describe = "";
 
     /// <summary>The number of its picture.</summary>
     public int iconIndex;
 
-    /// <summary>Diamonds that a full bowl brings, at least and at most.</summary>
+    /// <summary>Minimum and maximum number of diamonds that a full bowl yields.</summary>
     public int minValue, maxValue;
 
-    /// <summary>Hours for which a bowl lasts.</summary>
+    /// <summary>Hours for which a full bowl lasts.</summary>
     public int duration;
 
-    /// <summary>Silver fish that it costs.</summary>
+    /// <summary>Price in silverfish.</summary>
     public int price;
 }
 
-/// <summary>Lifts the mood by its value within its hours.</summary>
+/// <summary>A toy. It improves a cat's mood little by little.</summary>
 public sealed class PetToy
 {
-    /// <summary>Its place in the list, by which players keep it.</summary>
+    /// <summary>Its position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>A term of the texts.</summary>
+    /// <summary>Keys of its name and description in the texts.</summary>
     public string name = "", describe = "";
 
     /// <summary>The number of its picture.</summary>
     public int iconIndex;
 
-    /// <summary>By how much it lifts the mood.</summary>
+    /// <summary>How much the toy improves the mood in total.</summary>
     public int value;
 
-    /// <summary>Hours that it takes for that.</summary>
+    /// <summary>Hours for which a cat plays with it.</summary>
     public int duration;
 
-    /// <summary>What it costs of them.</summary>
+    /// <summary>Price in silverfish.</summary>
     public int silverFish;
 }
 
-/// <summary>Where a cat goes by herself, what she tells of it, and what she brings.</summary>
+/// <summary>An outing of a cat: where it goes, what it tells, and what it brings.</summary>
 public sealed class PetEvent
 {
-    /// <summary>Its place in the list, by which players keep it.</summary>
+    /// <summary>Its position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>Its picture's, <c>art/items/outing_NAME.svg</c>.</summary>
+    /// <summary>Name of its picture, <c>art/items/outing_NAME.svg</c>.</summary>
     public string name = "";
 
-    /// <summary>What she tells, and where she was: terms of the texts.</summary>
+    /// <summary>Keys of the story, and of the place, in the texts.</summary>
     public string content = "", location = "";
 
-    /// <summary>How often it is drawn, beside those of the others that she could go to.</summary>
+    /// <summary>How often this outing is drawn, compared with the others that are open to the cat.</summary>
     public int weight;
 
-    /// <summary>By how much it changes her mood, her purse, and the player's diamonds.</summary>
+    /// <summary>How the outing changes the cat's mood, its pocket money, and the player's diamonds.</summary>
     public int emotion, silverFish, diamond;
 
-    /// <summary>What she may find there.</summary>
+    /// <summary>What the cat can find there.</summary>
     public PetEventCollection collection = new();
 
-    /// <summary>She goes there only if all of them hold.</summary>
+    /// <summary>The cat only goes there if all of these conditions are met.</summary>
     public List<PetEventCondition> conditions = [];
 }
 
-/// <summary>A thing that may be found there.</summary>
+/// <summary>A thing that a cat can find on an outing.</summary>
 public sealed class PetEventCollection
 {
-    /// <summary>The thing's, in <c>collections.json</c>.</summary>
+    /// <summary>The thing's code in <c>collections.json</c>.</summary>
     public string code = "";
 
-    /// <summary>How likely, in percent, it is not found.</summary>
+    /// <summary>Probability in percent that the cat does not find it.</summary>
     public int probability;
 }
 
-/// <summary>Something about the cat; -1 asks for nothing.</summary>
+/// <summary>A condition about a cat. A value of -1 isn't checked.</summary>
 public sealed class PetEventCondition
 {
-    /// <summary>What it asks for: "CatId", "Food", "Money" or "Emotion".</summary>
+    /// <summary>What is checked: "CatId", "Food", "Money" or "Emotion".</summary>
     public string key = "";
 
-    /// <summary>Exactly so much, at least and at most so much.</summary>
+    /// <summary>The exact value, the minimum and the maximum.</summary>
     public int value = -1, minValue = -1, maxValue = -1;
 }
 
-/// <summary>What a cat says now and then.</summary>
+/// <summary>Something that a cat says now and then.</summary>
 public sealed class PetChatBubblel
 {
-    /// <summary>A term of the texts.</summary>
+    /// <summary>Key of the text.</summary>
     public string content = "";
 
-    /// <summary>She says it only if all of them hold.</summary>
+    /// <summary>The cat only says it if all of these conditions are met.</summary>
     public List<PetEventCondition> conditions = [];
 }
 
-/// <summary>Silver fish that a player gives her.</summary>
+/// <summary>Silverfish that a player can give a cat.</summary>
 public sealed class PetPocketMoney
 {
-    /// <summary>Its place in the list.</summary>
+    /// <summary>Its position in the list.</summary>
     public int id;
 
-    /// <summary>A term of the texts.</summary>
+    /// <summary>Key of its name in the texts.</summary>
     public string name = "";
 
-    /// <summary>How much; with 0 the player chooses.</summary>
+    /// <summary>The amount; 0 lets the player choose.</summary>
     public int value;
 
-    /// <summary>Between which amounts he does.</summary>
+    /// <summary>The range from which the player can choose.</summary>
     public int minValue, maxValue;
 }
 
-/// <summary>How the home grows with what its cats read.</summary>
+/// <summary>How the home grows when its cats read.</summary>
 public sealed class PetHomeGrowthValue
 {
-    /// <summary>The growth, counted from the beginning, that ends each level.</summary>
+    /// <summary>The growth that ends each level, counted from the beginning.</summary>
     public List<int> growthValue = [];
 
-    /// <summary>What comes into the room, the first one first.</summary>
+    /// <summary>The furniture, in the order in which it appears.</summary>
     public List<PetHomeUnlockContent> unlockContent = [];
 }
 
 /// <summary>A piece of furniture.</summary>
 public sealed class PetHomeUnlockContent
 {
-    /// <summary>The widget that is there from then on.</summary>
+    /// <summary>The widget that appears.</summary>
     public string name = "";
 
-    /// <summary>The growth from which on it is there.</summary>
+    /// <summary>The growth at which it appears.</summary>
     public int value;
 
-    /// <summary>What is said before, with the growth that is missing for {0}: a term of the texts.</summary>
+    /// <summary>Key of the text that is shown before that. {0} stands for the missing growth.</summary>
     public string tips = "";
 }

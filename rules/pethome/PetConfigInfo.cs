@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Rules;
 
-/// <summary>The tables of the pet home, and every question that is asked of them.</summary>
+/// <summary>The data tables of the pet home, and the functions that look something up in them.</summary>
 public sealed class PetConfigInfo
 {
     const int Any = -1;
@@ -11,13 +11,13 @@ public sealed class PetConfigInfo
     internal static readonly JsonSerializerOptions Json =
         new() { IncludeFields = true, AllowTrailingCommas = true, ReadCommentHandling = JsonCommentHandling.Skip };
 
-    /// <summary>The growth that each level of a cat takes. After the last one she has grown up.</summary>
+    /// <summary>The growth that each level of a cat requires. A cat that has completed the last one is grown up.</summary>
     public static readonly int[] catleveltier =
         [1000, 1200, 1400, 1700, 2000, 2800, 3200, 3600, 4000, 4500, 5000, 5500, 6000, 6600, 7200, 7800, 8500, 9200, 10000];
 
     static readonly string[] books = ["智慧之书", "知识之书", "探险之书", "命运之书"];
 
-    /// <summary>A book's share of its level, by stage. All together are the whole level.</summary>
+    /// <summary>Each book's share of the level's growth, by stage. All shares add up to 1.</summary>
     static readonly float[][] shares = [[.056f, .067f, .075f, .085f], [.066f, .076f, .09f, .1f], [.078f, .087f, .105f, .115f]];
 
     const int GoldfishForGrowth = 5;
@@ -29,7 +29,7 @@ public sealed class PetConfigInfo
         return info;
     });
 
-    /// <summary>The game's own tables.</summary>
+    /// <summary>The tables that the game uses.</summary>
     public static PetConfigInfo OfGame => ofGame.Value;
 
     public PetConfigData petConfigData { get; private set; } = new();
@@ -41,12 +41,12 @@ public sealed class PetConfigInfo
     public PetToy? FindToyConfig(int id) => petConfigData.toys.Find(toy => toy.id == id);
     public PetEvent? FindGoOutEventConfig(int id) => petConfigData.events.Find(outing => outing.id == id);
 
-    /// <summary>What there is to read in a level; a cat who has grown up has read it all.</summary>
+    /// <summary>Returns what a cat can read in a level; nothing for a cat that is grown up.</summary>
     public static PetBook FindBookConfig(int level) => new(level < 0 || level >= catleveltier.Length ? [] :
         [.. shares.Select(stage => new PetBookStage(books, [.. stage.Select(share => share * catleveltier[level])],
             [.. stage.Select(share => GoldfishForGrowth * catleveltier[level] * share)]))]);
 
-    /// <summary>The growth that ends a level; behind the last one still that of the last, so that her bar is full.</summary>
+    /// <summary>Returns the growth that ends a level. For grown-up cats it is that of the last level, so that their bar is full.</summary>
     public static int GetCatNextLevelXP(int level) => catleveltier[Math.Clamp(level, 0, catleveltier.Length - 1)];
 
     public static bool IsGrownUp(int level) => level >= catleveltier.Length;
@@ -63,7 +63,7 @@ public sealed class PetConfigInfo
         return true;
     }
 
-    /// <summary>Where a cat as she is now would go; null when there is nothing for her.</summary>
+    /// <summary>Returns a random outing that is open to the cat as it is now, or null if there is none.</summary>
     public PetEvent? GetGoOutEvent(PetCatInfo cat, Random chance)
     {
         var open = petConfigData.events.FindAll(outing => IsMeetConditions(outing.conditions, cat));
@@ -85,12 +85,12 @@ public sealed class PetConfigInfo
         return levels[Math.Clamp(homeLevel, 0, levels.Count - 1)];
     }
 
-    /// <summary>What the home grows into next; null when it has everything.</summary>
+    /// <summary>Returns the next piece of furniture, or null if the home has everything.</summary>
     public PetHomeUnlockContent? GetHomeUnlock(int growth) => petConfigData.homeGrowthValue.unlockContent.Find(content => content.value > growth);
 }
 
-/// <summary>The four books of a level.</summary>
+/// <summary>The four books of a level, by stage.</summary>
 public sealed record PetBook(PetBookStage[] stages);
 
-/// <summary>One reading of each: what they are called, the growth they give, and what they cost in goldfish.</summary>
+/// <summary>One stage of each book: the names, the growth that it gives, and the price in goldfish.</summary>
 public sealed record PetBookStage(string[] names, float[] values, float[] prices);

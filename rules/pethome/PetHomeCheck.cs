@@ -3,7 +3,7 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>Whether the tables of the pet home are complete, and whether nobody who lives by them gets stuck.</summary>
+/// <summary>Checks that the tables of the pet home are complete, and that no player gets stuck with them.</summary>
 public sealed class PetHomeCheck(DataFolder data)
 {
     const string File = "pethome/pethome.json", FindsFile = "pethome/collections.json", Furniture = "art/ui/petroom.svg";
@@ -11,8 +11,8 @@ public sealed class PetHomeCheck(DataFolder data)
 
     readonly DataNode table = data.Read(File), finds = data.Read(FindsFile);
 
-    /// <param name="root">the data folder, each file of which can be read</param>
-    /// <returns>a line for each breach, with file, line and mend</returns>
+    /// <param name="root">the data folder, all files of which must be readable</param>
+    /// <returns>one line for each error, with file, line and fix</returns>
     public static IReadOnlyList<string> Run(string root)
     {
         var data = new DataFolder(root);
@@ -36,12 +36,12 @@ public sealed class PetHomeCheck(DataFolder data)
             for (int i = 0; i < Items(list).Count; i++)
             {
                 var entry = Items(list)[i];
-                Need(Number(entry, "id") == i, entry, $"its id is its place in the list, {i}; new ones go to the end");
-                if (list is "foods" or "toys") Need(Number(entry, "iconIndex") == i, entry, $"its iconIndex is its place in the list, {i}");
+                Need(Number(entry, "id") == i, entry, $"the id must be {i}, its position in the list; add new entries at the end");
+                if (list is "foods" or "toys") Need(Number(entry, "iconIndex") == i, entry, $"the iconIndex must be {i}, its position in the list");
             }
         foreach (string list in (string[])["events", "chatBubblels"])
             Need(Items(list).Exists(static one => one["conditions"] is not { Items.Count: > 0 }), table[list] ?? table,
-                "one of these must ask for nothing, or some cats have none");
+                "at least one entry must have no conditions, or some cats have none");
         foreach (var cat in Items("cats")) data.Need(cat, $"art/puppets/pet_{Number(cat, "id")}.svg");
     }
 
@@ -50,20 +50,20 @@ public sealed class PetHomeCheck(DataFolder data)
         foreach (var food in Items("foods"))
         {
             Need(Number(food, "duration") >= 1 && Number(food, "minValue") is > 0 and var least && least <= Number(food, "maxValue"), food,
-                "a food lasts an hour at least, and yields from minValue, above 0, to maxValue");
+                "duration must be at least 1, minValue at least 1, and maxValue not less than minValue");
             data.Need(food, $"art/items/food_{Number(food, "iconIndex")}.svg");
             data.Need(food, $"art/items/food_{Number(food, "iconIndex")}_empty.svg");
         }
         foreach (var toy in Items("toys"))
         {
-            Need(Number(toy, "duration") >= 1, toy, "a toy lasts an hour at least");
+            Need(Number(toy, "duration") >= 1, toy, "duration must be at least 1");
             data.Need(toy, $"art/items/toy_{Number(toy, "iconIndex")}.svg");
         }
         Need(Items("foods").Exists(static food => Number(food, "price") == 0), table["foods"] ?? table,
-            "one food must be free, or an empty purse ends the game");
-        Need(Items("toys").Count == Toys, table["toys"] ?? table, $"the room has places for {Toys} toys");
+            "one food must have the price 0, or players without silverfish get stuck");
+        Need(Items("toys").Count == Toys, table["toys"] ?? table, $"there must be {Toys} toys, because the room has places for them");
         Need(Items("pocketMoney").Count(static gift => Number(gift, "value") == 0) == 1, table["pocketMoney"] ?? table,
-            "exactly one gift has the value 0: there the player chooses");
+            "exactly one entry must have the value 0, which lets the player choose");
     }
 
     void CheckOutings()
@@ -74,8 +74,9 @@ public sealed class PetHomeCheck(DataFolder data)
             int costs = -Number(trip, "silverFish"),
                 purse = trip["conditions"]?.Items.Where(static asked => asked["key"]?.Text == "Money").Select(static asked => Number(asked, "minValue"))
                     .DefaultIfEmpty().Max() ?? 0;
-            Need(costs <= 0 || purse >= dearest + costs, trip, $"it may empty her purse; ask for {dearest + costs} Money");
-            Need(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip, "a trip takes neither mood nor diamonds");
+            Need(costs <= 0 || purse >= dearest + costs, trip,
+                $"the outing may leave the cat without money; add the condition \"Money\" with a minValue of {dearest + costs}");
+            Need(Number(trip, "emotion") >= 0 && Number(trip, "diamond") >= 0, trip, "emotion and diamond must not be negative");
             Need(FindCodes().Contains(Code(trip)), trip, $"{FindsFile} has no \"{Code(trip)}\"");
             data.Need(trip, $"art/items/outing_{trip["name"]?.Text}.svg");
         }
@@ -87,10 +88,10 @@ public sealed class PetHomeCheck(DataFolder data)
         foreach (var find in finds["collectionDefines"]?.Items ?? [])
         {
             string code = find["code"]?.Text ?? "";
-            Need(found.Contains(code), find, $"no outing of {File} brings it");
-            Need(!FindCodes().Contains(code + "1"), find, $"\"{code}1\" names its dark picture, so nothing else may be called so");
-            Need(Number(find, "minValue") < Number(find, "maxValue"), find, "minValue lies below maxValue");
-            Need(Number(find, "rarity") is >= 1 and <= 5, find, "its rarity goes from 1 to 5");
+            Need(found.Contains(code), find, $"no outing in {File} brings this thing");
+            Need(!FindCodes().Contains(code + "1"), find, $"\"{code}1\" is the name of its dark picture, so no other thing can have this code");
+            Need(Number(find, "minValue") < Number(find, "maxValue"), find, "minValue must be less than maxValue");
+            Need(Number(find, "rarity") is >= 1 and <= 5, find, "rarity must be from 1 to 5");
             data.Need(find, $"art/items/find_{code}.svg");
             data.Need(find, $"art/items/find_{code}1.svg");
         }
@@ -101,31 +102,31 @@ public sealed class PetHomeCheck(DataFolder data)
         int studies = PetConfigInfo.catleveltier.Sum();
         string sheet = data.Has(Furniture) ? System.IO.File.ReadAllText(Path.Combine(data.Root, Furniture)) : "";
         var levels = table.Find("homeGrowthValue", "growthValue")?.Items ?? [];
-        Rising(levels, static level => Number(level));
+        NeedRising(levels, static level => Number(level));
         Need(levels is [.., var last] && Number(last) > studies, table["homeGrowthValue"] ?? table,
-            $"the last level ends beyond all that there is to read, {studies}");
+            $"the last level must end above {studies}, the growth of all books");
         for (int i = 0; i < levels.Count; i++) Need(sheet.Contains($"id=\"room_wall_{i + 1}\""), levels[i], $"{Furniture} has no room_wall_{i + 1}");
 
         var furniture = table.Find("homeGrowthValue", "unlockContent")?.Items ?? [];
-        Rising(furniture, static piece => Number(piece, "value"));
+        NeedRising(furniture, static piece => Number(piece, "value"));
         foreach (var piece in furniture)
         {
-            Need(Number(piece, "value") <= studies, piece, $"nobody grows beyond {studies}");
+            Need(Number(piece, "value") <= studies, piece, $"value must not exceed {studies}, the growth of all books");
             Need(sheet.Contains($"id=\"room_{piece["name"]?.Text}\""), piece, $"{Furniture} has no room_{piece["name"]?.Text}");
         }
     }
 
-    void Rising(List<DataNode> entries, Func<DataNode, int> value)
+    void NeedRising(List<DataNode> entries, Func<DataNode, int> value)
     {
-        for (int i = 1; i < entries.Count; i++) Need(value(entries[i - 1]) <= value(entries[i]), entries[i], "these stand in rising order");
+        for (int i = 1; i < entries.Count; i++) Need(value(entries[i - 1]) <= value(entries[i]), entries[i], "the values must be in ascending order");
     }
 
     HashSet<string> FindCodes() => codes ??= [.. (finds["collectionDefines"]?.Items ?? []).Select(static find => find["code"]?.Text ?? "")];
     HashSet<string>? codes;
 
-    void Need(bool isSo, DataNode at, string mend)
+    void Need(bool isSo, DataNode at, string fix)
     {
-        if (!isSo) data.Complain(at, mend);
+        if (!isSo) data.Complain(at, fix);
     }
 
     List<DataNode> Items(string list) => table[list]?.Items ?? throw new DataException($"{table}: the list \"{list}\" is missing");
@@ -133,5 +134,5 @@ public sealed class PetHomeCheck(DataFolder data)
     static string Code(DataNode trip) => trip.Find("collection", "code")?.Text ?? "";
     static int Number(DataNode at, string name) => at[name] is { } field ? Number(field) : 0;
     static int Number(DataNode at) =>
-        int.TryParse(at.Text, out int number) ? number : throw new DataException($"{at}: a whole number stands here, not \"{at.Text}\"");
+        int.TryParse(at.Text, out int number) ? number : throw new DataException($"{at}: expected a whole number, not \"{at.Text}\"");
 }

@@ -1,10 +1,10 @@
 namespace Velmora.Rules;
 
-/// <summary>Something written by another version, or when players still wrote these rows: what nobody knows counts as none.</summary>
+/// <summary>Repairs rows that another version has written, or that players could still write themselves. Invalid values count as missing.</summary>
 static class PetTidy
 {
-    /// <summary>No clock has ever shown that, and sums with it stay far from where numbers end.</summary>
-    const long Someday = 1L << 40;
+    /// <summary>No clock has ever shown this time, and sums with it can't overflow.</summary>
+    const long MaxTime = 1L << 40;
 
     static PetConfigInfo Tables => PetConfigInfo.OfGame;
 
@@ -35,5 +35,5 @@ static class PetTidy
     static float Growth(float growth) => float.IsFinite(growth) ? Math.Max(growth, 0) : 0;
 
     static CatEventInfo Known(CatEventInfo? doing, Func<CatEventInfo, bool> isKnown) =>
-        doing is { id: >= 0, count: >= 0, time: >= 0 and < Someday, updateTime: >= 0 and < Someday } && isKnown(doing) ? doing : new();
+        doing is { id: >= 0, count: >= 0, time: >= 0 and < MaxTime, updateTime: >= 0 and < MaxTime } && isKnown(doing) ? doing : new();
 }

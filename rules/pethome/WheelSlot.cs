@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>A square of the ring, and what landing there brings.</summary>
+/// <summary>A square of the dice board, and what the player gets there.</summary>
 public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier = 1)
 {
     const int Diamonds = 2, Silverfish = 100;
@@ -13,7 +13,7 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
         _ => GetRandomReward(CalculateRewardBase(homeLevel) * baseMultiplier, chance)
     };
 
-    /// <summary>Goldfish of one unit: more with every level of the home, in steps that grow smaller.</summary>
+    /// <summary>Returns the goldfish of one unit. They grow with each level of the home, by smaller and smaller factors.</summary>
     public static float CalculateRewardBase(int homeLevel) => homeLevel switch
     {
         < 10 => MathF.Pow(1.3f, homeLevel) * 100,
@@ -24,7 +24,7 @@ public sealed record WheelSlot(CardRarityEnum cardRarity, float baseMultiplier =
         _ => 3553730.3f
     };
 
-    /// <summary>A fifth more or less, rounded down to a number that is easy to read.</summary>
+    /// <summary>Returns up to a fifth more or less, rounded down to a number that is easy to read.</summary>
     public static int GetRandomReward(float expected, Random chance)
     {
         float drawn = expected * (.8f + .4f * chance.NextSingle());

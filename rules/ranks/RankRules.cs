@@ -2,18 +2,20 @@ using Velmora.Engine;
 
 namespace Velmora.Rules;
 
-/// <summary>How matches move a player among the ranks.</summary>
+/// <summary>How matches change a player's rank.</summary>
 public static class RankRules
 {
-    const int FirstFrom = 120;
+    const int IdleSeconds = 120;
     const long IdleShare = 21846;
 
-    /// <summary>Brave points of a match. Whoever stood around gets none, and nobody does who gave up at once.</summary>
-    /// <param name="consecutiveWins">with this one; 0 after a loss</param>
+    /// <summary>
+    /// Returns the brave points for a match. There are none for players who were idle for too long, or if the match ended very early.
+    /// </summary>
+    /// <param name="consecutiveWins">including this match; 0 after a defeat</param>
     public static int GetIntegral(MatchScores scores, int consecutiveWins)
     {
         Fp idle = scores.Own!.Did.HangUpTime;
-        if (!scores.IsPlayed || idle > FirstFrom || scores.GameTime > FirstFrom && (idle / scores.GameTime).Raw >= IdleShare) return 0;
+        if (!scores.IsPlayed || idle > IdleSeconds || scores.GameTime > IdleSeconds && (idle / scores.GameTime).Raw >= IdleShare) return 0;
         int place = scores.GetLocalScoreRanking(), points = place is >= 1 and <= 3 ? 11 - place : 5;
         points += consecutiveWins switch { <= 0 => 0, 1 => 3, 2 => 8, 3 => 13, 4 => 18, _ => 23 };
         if (scores.GetTeamAverageScore() is > 10 and var average) points += Math.Min(20, (int)((average - 10) * 4));
@@ -21,8 +23,8 @@ public static class RankRules
         return points;
     }
 
-    /// <param name="tier">of the level that he had in the match</param>
-    /// <param name="getIntegral">the match's points for so many wins in a row</param>
+    /// <param name="tier">for the level that the player had in the match</param>
+    /// <param name="getIntegral">returns the points of this match for a number of wins in a row</param>
     public static RankChange AfterMatch(Rank rank, Tier tier, bool isWin, Func<int, int> getIntegral) =>
         isWin ? Win(rank, tier, getIntegral) : Lose(rank, tier, getIntegral);
 
@@ -46,8 +48,10 @@ public static class RankRules
         return new(rank, now.With(rank.Level - 1, rank.Level switch { < 8 => 2, < 16 => 3, _ => 4 }), QualifyingAnimType.DemoteAnim, earned);
     }
 
-    /// <summary>A match that he left before its end moves stars alone: nobody saw how brave he was.</summary>
-    /// <returns>the same: nothing changes</returns>
+    /// <summary>
+    /// Returns the rank after a match that the player left early. It only changes stars, because brave points need the player's performance.
+    /// </summary>
+    /// <returns>the same rank if nothing changes</returns>
     public static Rank AfterRestart(Rank rank, bool isWin, Func<int, Tier?> tiers)
     {
         if (isWin)

@@ -2,11 +2,11 @@ using System.Globalization;
 
 namespace Velmora.Rules;
 
-/// <summary>Takes what lies in a letter.</summary>
-/// <param name="Id">the letter's</param>
+/// <summary>Claims the reward that is attached to a mail.</summary>
+/// <param name="Id">the mail's ID</param>
 public sealed record TakeLetter([Most(Most.Id)] string Id) : IChange<Done<Gift>>
 {
-    /// <returns>null: nothing that the game knows</returns>
+    /// <returns>null if it has no reward that this version knows</returns>
     public static Gift? GiftIn(PlayerMail letter) => letter.rewardType switch
     {
         1 or 4 => int.TryParse(letter.rewardContent, NumberStyles.None, CultureInfo.InvariantCulture, out int count) && count > 0

@@ -4,8 +4,8 @@ using System.Text.Json.Serialization;
 namespace Velmora.Rules;
 
 /// <summary>
-/// What coming back each day brings: seven special gifts first, and then coins, day after day, in rounds of seven. A day
-/// that was missed is still the next one. Days are those of Beijing.
+/// The daily rewards for signing in: seven special ones first, and then coins in rounds of seven days. A player
+/// who misses a day continues where they were. Days are in Beijing time.
 /// </summary>
 public sealed class SignInDays(Account account, DateTime since, SignInRewards rewards, DateTime today)
 {
@@ -18,16 +18,18 @@ public sealed class SignInDays(Account account, DateTime since, SignInRewards re
 
     public bool IsFirstWeek => account.isfirstWeekRewards;
 
-    /// <summary>Something was claimed today, of either kind.</summary>
+    /// <summary>Whether the player has claimed a reward today, of either kind.</summary>
     public bool IsClaimedToday => account.signInTime == Beijing.Day(today);
 
-    /// <summary>How many of the seven have been claimed.</summary>
+    /// <summary>Number of rewards that the player has claimed in this round.</summary>
     public int Claimed => IsFirstWeek ? account.firstWeekRewardsSignInDay : account.signInDay;
 
-    /// <summary>The day that can be claimed now, from 0; null: not today. Who is new needn't wait for tomorrow.</summary>
+    /// <summary>
+    /// The reward that the player can claim now, from 0; null if there is none today. New players can claim their first one at once.
+    /// </summary>
     public int? Next => !IsClaimedToday || IsFirstWeek && Claimed == 0 ? Claimed : null;
 
-    /// <summary>Null: the data say nothing that can be given.</summary>
+    /// <summary>Returns the reward of a day; null if the data contain none that is valid.</summary>
     public Gift? GiftOf(int day)
     {
         if (!IsFirstWeek) return new(GiftKind.Coins, rewards.Coins[day]);
@@ -36,7 +38,7 @@ public sealed class SignInDays(Account account, DateTime since, SignInRewards re
             : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(GiftKind.Coins, coins) : null;
     }
 
-    /// <summary>When the first week's gifts are on, in UTC; null once that is over. They can still be claimed then.</summary>
+    /// <summary>When the special rewards are announced, in UTC; null after that. They can still be claimed then.</summary>
     public (DateTime From, DateTime To)? Period
     {
         get
@@ -54,29 +56,29 @@ public sealed class SignInDays(Account account, DateTime since, SignInRewards re
     }
 }
 
-/// <summary>What each day brings. The list belongs to everybody.</summary>
+/// <summary>The rewards of each day. All players share this row.</summary>
 public sealed class SignInRewards : IRow
 {
     public static string Class => "SignInData";
 
-    /// <summary>As "英雄:虎妞&amp;金币:300&amp;皮肤:圣女_1".</summary>
+    /// <summary>The special rewards, such as "英雄:虎妞&amp;金币:300&amp;皮肤:圣女_1".</summary>
     public string firstWeekRewards = "";
 
-    /// <summary>Coins of each day after the first week.</summary>
+    /// <summary>Coins for each day after the first week.</summary>
     public int dayOne, dayTwo, dayThree, dayFourth, dayFive, daySix, daySeven;
 
     [JsonIgnore] public int[] Coins => [dayOne, dayTwo, dayThree, dayFourth, dayFive, daySix, daySeven];
 }
 
-/// <summary>Takes the present of a day.</summary>
+/// <summary>Claims the sign-in reward of a day.</summary>
 /// <param name="Day">from 0</param>
 public sealed record ClaimDay([Most(1_000_000)] int Day) : Deed<Gift>(SignInRewards.Class)
 {
     public override Gift Do(Books books)
     {
         var days = new SignInDays(books.Account, books[Account.Class].CreatedAt, books.Own<SignInRewards>(), books.Today);
-        if (days.Next != Day) throw new CloudException(Refused.Already, "this day's present isn't to be had any more, or not yet");
-        var gift = days.GiftOf(Day) ?? throw new CloudException(Refused.NotAvailable, "the data have no present for this day");
+        if (days.Next != Day) throw new CloudException(Refused.Already, "this day's reward can't be claimed now");
+        var gift = days.GiftOf(Day) ?? throw new CloudException(Refused.NotAvailable, "the data contain no reward for this day");
         days.Mark(Day + 1);
         return books.Give(gift);
     }

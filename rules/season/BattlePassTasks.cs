@@ -1,10 +1,10 @@
 namespace Velmora.Rules;
 
-/// <summary>A task of the season pass, as all seasons know it.</summary>
-/// <param name="content">a term of the texts</param>
+/// <summary>A task of the season pass. All seasons have the same ones.</summary>
+/// <param name="content">key of its text</param>
 public sealed record BattlePassTaskConfigInfo(string id, string content, int maxProgress);
 
-/// <summary>What players do that the season's tasks wait for.</summary>
+/// <summary>IDs of the season pass's tasks, which are also the actions that they wait for.</summary>
 public static class BattlePassTaskConst
 {
     public const string
@@ -13,13 +13,13 @@ public static class BattlePassTaskConst
         GAME_1 = "bpt101", OUTPUT_DAMAGE_60000 = "bpt102", DAMAGE_RECEIVED_60000 = "bpt103";
 }
 
-/// <summary>All tasks that a week can have, and the draw of a season's weeks.</summary>
+/// <summary>All tasks that a week can have, and the random choice for the weeks of a season.</summary>
 public static class BattlePassTasks
 {
     public const int Weeks = 12;
-    const int Weekly = 3;
+    const int TasksPerWeek = 3;
 
-    /// <summary>In a drawn week one of the role tasks stands for it.</summary>
+    /// <summary>Placeholder: if it is drawn, the week gets one of the role tasks.</summary>
     const string AnyRole = "bpt005";
 
     public static readonly IReadOnlyList<BattlePassTaskConfigInfo> weeklyTasks =
@@ -37,8 +37,8 @@ public static class BattlePassTasks
         new(BattlePassTaskConst.DAMAGE_RECEIVED_60000, "每承受英雄{0}点伤害", 60000)
     ];
 
-    /// <summary>Null: no task has this id.</summary>
-    /// <param name="isWeekly">it is done once a week; the others as often as one likes</param>
+    /// <summary>Returns a task, or null if the ID is unknown.</summary>
+    /// <param name="isWeekly">whether the task can be done once a week; the others can be repeated</param>
     public static BattlePassTaskConfigInfo? GetBattlePassTask(string id, out bool isWeekly)
     {
         var once = weeklyTasks.Concat(professionTasks).FirstOrDefault(task => task.id == id);
@@ -46,12 +46,12 @@ public static class BattlePassTasks
         return once ?? residentTasks.FirstOrDefault(task => task.id == id);
     }
 
-    /// <summary>A new season: three tasks for each week, and the ones that never end.</summary>
+    /// <summary>Returns the tasks of a new season: three drawn ones for each week, and those that can be repeated.</summary>
     public static List<WeeklyBattlePassTask> GetCurrentSeasonAllTasks(Random random) => [.. Enumerable.Range(0, Weeks).Select(_ => Week(random))];
 
     static WeeklyBattlePassTask Week(Random random)
     {
-        var drawn = GetRandomSelection(weeklyTasks, Weekly, random);
+        var drawn = GetRandomSelection(weeklyTasks, TasksPerWeek, random);
         if (drawn.RemoveAll(static task => task.id == AnyRole) > 0) drawn.AddRange(GetRandomSelection(professionTasks, 1, random));
         return new() { taskInfos = [.. drawn, .. GetRandomSelection(residentTasks, residentTasks.Count, random)] };
     }

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>A season of the pass: three months, by world time.</summary>
+/// <summary>A season of the season pass. It lasts three months, in UTC.</summary>
 /// <param name="Id">from 1</param>
 public readonly record struct Season(int Id, DateTime Start, DateTime End)
 {
@@ -8,7 +8,7 @@ public readonly record struct Season(int Id, DateTime Start, DateTime End)
 
     static readonly DateTime first = new(2024, 8, 15, 0, 0, 0, DateTimeKind.Utc);
 
-    /// <summary>Before the first season it is the first already.</summary>
+    /// <summary>Returns the current season. Before the first one has begun, it is the first one, too.</summary>
     public static Season At(DateTime now)
     {
         int id = 1;
@@ -16,9 +16,9 @@ public readonly record struct Season(int Id, DateTime Start, DateTime End)
         return new(id, first.AddMonths((id - 1) * Months), first.AddMonths(id * Months));
     }
 
-    /// <summary>By when it ends: what records keep.</summary>
+    /// <summary>Returns the season with this end, which is how players' rows identify it.</summary>
     public static Season Ending(DateTime end) => At(end.AddTicks(-1));
 
-    /// <summary>From 1. The last days of a season are its thirteenth and fourteenth week.</summary>
+    /// <summary>Returns the week, from 1. The last days of a season can be its 13th and 14th week.</summary>
     public int WeekAt(DateTime now) => (int)(now - Start).TotalDays / 7 + 1;
 }

@@ -1,10 +1,10 @@
 namespace Velmora.Rules;
 
-// Each names its season: the next one may have begun before the server hears of it.
+// All of these name their season, because the next one may have begun before the server receives the request.
 
-/// <summary>Takes what levels of a season give.</summary>
-/// <param name="Levels">of what everybody gets</param>
-/// <param name="Elite">of what the elite pass adds. The hero chest isn't among them: see <see cref="ChooseHero"/></param>
+/// <summary>Claims the rewards of season pass levels.</summary>
+/// <param name="Levels">levels of the free rewards</param>
+/// <param name="Elite">levels of the elite rewards. The hero chest isn't one of them: see <see cref="ChooseHero"/></param>
 public sealed record ClaimLevels([Most(1000)] int Season,
     [Most(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Levels, [Most(SeasonPass.maxLevel, Each = SeasonPass.maxLevel)] int[] Elite)
     : Deed<Gift[]>(SeasonPass.Class, BattlePassRewardConfig.Class, Experience.Class)
@@ -18,19 +18,19 @@ public sealed record ClaimLevels([Most(1000)] int Season,
             got.Add(books.Give(config.GiftOf(reward, Season)));
             pass.Received(isElite).Add(level);
         }
-        if (got.Count == 0) throw new CloudException(Refused.Already, "nothing of this is open");
+        if (got.Count == 0) throw new CloudException(Refused.Already, "none of these rewards can be claimed");
         return [.. got.GroupBy(static gift => (gift.Kind, gift.Key))
             .Select(static alike => alike.First() with { Count = alike.Sum(static gift => gift.Count) })];
     }
 }
 
-/// <summary>Takes one thing out of the season's hero chest.</summary>
-/// <param name="Name">of a hero; empty: coins</param>
+/// <summary>Claims one reward from the season's hero chest.</summary>
+/// <param name="Name">the hero's name; empty for coins</param>
 public sealed record ChooseHero([Most(1000)] int Season, [Most(Most.Id)] string Name) : Deed<Gift>(SeasonPass.Class, BattlePassRewardConfig.Class)
 {
     public const int Coins = 3000;
 
-    /// <summary>What lies in it.</summary>
+    /// <summary>The heroes in the chest.</summary>
     public static readonly string[] Heroes = ["仙龙", "小胖", "幽影", "悟空", "戒灵", "花木兰"];
 
     public override Gift Do(Books books)
@@ -45,13 +45,13 @@ public sealed record ChooseHero([Most(1000)] int Season, [Most(Most.Id)] string 
     }
 }
 
-/// <summary>Once a week for nothing; with the elite pass it is worth more.</summary>
+/// <summary>Claims the free experience of the week. The elite pass increases it.</summary>
 public sealed record SignInWeek([Most(1000)] int Season) : Deed<int>(SeasonPass.Class)
 {
     public override int Do(Books books)
     {
         var pass = SeasonPass.Of(books, Season);
-        if (pass.currentWeeklyTasks.isSignin) throw new CloudException(Refused.Already, "he has signed in this week");
+        if (pass.currentWeeklyTasks.isSignin) throw new CloudException(Refused.Already, "this week's experience has been claimed");
         int worth = pass.isBuyElite ? SeasonPass.EliteSigninExp : SeasonPass.SigninExp;
         pass.currentWeeklyTasks.isSignin = true;
         pass.AddExp(worth);
@@ -59,16 +59,16 @@ public sealed record SignInWeek([Most(1000)] int Season) : Deed<int>(SeasonPass.
     }
 }
 
-/// <param name="Price">the higher one brings levels, too</param>
+/// <param name="Price">the higher price includes levels</param>
 public sealed record BuyElite([Most(1000)] int Season, [Most(1_000_000)] int Price) : Deed<bool>(SeasonPass.Class)
 {
     public override bool Do(Books books)
     {
         if (Price is not (SeasonPass.ElitePrice or SeasonPass.EliteLevelsPrice)) throw new CloudException(Refused.BadRequest, "the pass has no such price");
         var pass = SeasonPass.Of(books, Season);
-        if (pass.isBuyElite) throw new CloudException(Refused.Already, "he has the elite pass");
+        if (pass.isBuyElite) throw new CloudException(Refused.Already, "the player already has the elite pass");
         Books.Pay(ref books.Account.voucher, Price);
-        // Who has signed in this week before gets what it would have been worth.
+        // Add what this week's claim would have brought with the elite pass.
         if (pass.currentWeeklyTasks.isSignin) pass.AddExp(SeasonPass.EliteSigninExp - SeasonPass.SigninExp);
         if (Price == SeasonPass.EliteLevelsPrice) pass.level += pass.EliteLevels;
         pass.isBuyElite = true;
@@ -76,17 +76,17 @@ public sealed record BuyElite([Most(1000)] int Season, [Most(1_000_000)] int Pri
     }
 }
 
-/// <param name="From">the level that he saw</param>
-/// <param name="Price">for all of them, as he saw it</param>
+/// <param name="From">the level that the player saw</param>
+/// <param name="Price">the price for all levels that the player saw</param>
 public sealed record BuyLevels([Most(1000)] int Season, [Most(1_000_000)] int From, [Most(1_000_000)] int To, [Most(1_000_000)] int Price)
     : Deed<bool>(SeasonPass.Class)
 {
     public override bool Do(Books books)
     {
         var pass = SeasonPass.Of(books, Season);
-        if (pass.level != From) throw new CloudException(Refused.Changed, "he has another level by now");
-        if (To <= From || To > SeasonPass.maxLevel) throw new CloudException(Refused.BadRequest, "there is no such level");
-        if (Price != (To - From) * SeasonPass.unitPrice) throw new CloudException(Refused.Changed, "they have another price");
+        if (pass.level != From) throw new CloudException(Refused.Changed, "the level has changed");
+        if (To <= From || To > SeasonPass.maxLevel) throw new CloudException(Refused.BadRequest, "these levels can't be bought");
+        if (Price != (To - From) * SeasonPass.unitPrice) throw new CloudException(Refused.Changed, "the price has changed");
         Books.Pay(ref books.Account.voucher, Price);
         pass.level = To;
         return true;

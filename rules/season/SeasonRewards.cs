@@ -1,23 +1,23 @@
 namespace Velmora.Rules;
 
-/// <summary>What a season gives on each level; data/online/season.json.</summary>
+/// <summary>The season pass's rewards by level, from <c>data/online/season.json</c>.</summary>
 public sealed class BattlePassRewardConfig : IRow
 {
     public static string Class => "SeasonRewards";
 
-    /// <summary>As "HERO_1": each season has the next one, and behind the last it begins anew.</summary>
+    /// <summary>The skins, such as "HERO_1". Each season has the next one; after the last one, the list starts again.</summary>
     public string[] skins = [];
 
-    /// <summary>What each season has on a server of an older version.</summary>
+    /// <summary>The skin of every season. Only servers of older versions have it.</summary>
     public string skin = "";
 
-    /// <summary>By level: what everybody gets, and what is for those who have the elite pass.</summary>
+    /// <summary>The rewards by level: the free ones, and those of the elite pass.</summary>
     public BattlePassRewardInfo[] ordinary = [], elite = [];
 
     public BattlePassRewardInfo Of(int level, bool isElite) => (isElite ? elite : ordinary)[level - 1];
 
-    /// <summary>What a level gives by itself. A hero chest gives what he chooses.</summary>
-    /// <param name="season">from 1 on: he may take it when the next one has begun</param>
+    /// <summary>Returns what a level gives. For a hero chest, the player chooses instead.</summary>
+    /// <param name="season">from 1; not always the current one, because rewards can be claimed after a season</param>
     public Gift GiftOf(BattlePassRewardInfo reward, int season) => reward.rewardType switch
     {
         "experience" => new(GiftKind.Xp, reward.rewardCount),
@@ -27,11 +27,11 @@ public sealed class BattlePassRewardConfig : IRow
     };
 }
 
-/// <summary>What a level of the season pass gives.</summary>
-/// <param name="level">from 1 on, in the order of the list</param>
+/// <summary>A reward of a season pass level.</summary>
+/// <param name="level">from 1, in the order of the list</param>
 /// <param name="rewardType">"goldCoins", "experience", "voucher", "heroChest" or "skin"</param>
-/// <param name="rewardCount">how much of it</param>
-/// <param name="isElite">it is for those who have the elite pass</param>
+/// <param name="rewardCount">how many of them</param>
+/// <param name="isElite">whether it needs the elite pass</param>
 public sealed record BattlePassRewardInfo(int level, string rewardType, int rewardCount, bool isElite)
 {
     public const string Chest = "heroChest";

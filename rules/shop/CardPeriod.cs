@@ -1,13 +1,13 @@
 namespace Velmora.Rules;
 
-/// <summary>From when to when a monthly card runs.</summary>
+/// <summary>The time for which a monthly card is valid.</summary>
 public readonly record struct CardPeriod(DateTime Start, DateTime End)
 {
     public const int Days = 30;
 
-    /// <summary>A month more. A card that has run out begins anew.</summary>
-    /// <param name="known">the one that there is, perhaps an old one</param>
-    /// <param name="today">in Beijing</param>
+    /// <summary>Adds a month. If the card has expired, a new period begins today.</summary>
+    /// <param name="known">the current period, which may have expired; null if there is none</param>
+    /// <param name="today">the current time in Beijing</param>
     public static CardPeriod Extend(CardPeriod? known, DateTime today) =>
         known is { } card && card.End.Date > today.Date ? card with { End = card.End.AddDays(Days) } : new(today.Date, today.Date.AddDays(Days));
 }

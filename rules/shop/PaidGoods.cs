@@ -1,29 +1,31 @@
 namespace Velmora.Rules;
 
-/// <summary>Begins a purchase for money. Whoever takes it names this order, so the server knows whose the money is, and what for.</summary>
-/// <param name="Channel">who takes it, as "vesk"</param>
-/// <param name="Product">its id there</param>
-/// <param name="Title">what it was called on the screen</param>
+/// <summary>Starts a purchase for money. The payment service passes on the order's ID, which tells the server who has paid, and for what.</summary>
+/// <param name="Channel">the payment service, such as "vesk"</param>
+/// <param name="Product">the product's ID there</param>
+/// <param name="Title">the product's name on the screen</param>
 public sealed record PlaceOrder([Most(Most.Id)] string Channel, [Most(Most.Id)] string Product, [Most(500)] string Title) : IChange<string>;
 
-/// <summary>Takes everything that was paid for and hasn't arrived.</summary>
-/// <param name="Hero">what he has chosen from the starter pack; null: nothing yet, so it waits. Empty: he owns all of that row</param>
+/// <summary>Delivers everything that the player has paid for and not received yet.</summary>
+/// <param name="Hero">
+/// the player's choice from the starter pack; null if they haven't chosen yet, so that the pack waits; empty if they already own all heroes on offer
+/// </param>
 public sealed record TakePaid([Most(Most.Id)] string? Hero = null, [Most(Most.Id)] string? Skin = null) : IChange<Done<string[]>>;
 
 /// <summary>
-/// Comes before the starter pack's money is asked for. It is sold once: not on another device meanwhile, and not again while an earlier
-/// payment may still come.
+/// Checks whether the player can pay for the starter pack. Each player can buy it once: not on another device at
+/// the same time, and not again while an earlier payment may still arrive.
 /// </summary>
-/// <param name="Attempt">names it. One that has ended without money may be repeated</param>
+/// <param name="Attempt">identifies the attempt. An attempt that ended without a payment can be repeated</param>
 public sealed record BeginPack([Most(Most.Id)] string Attempt) : Deed<bool>
 {
-    /// <summary>Who pays does so within this time.</summary>
+    /// <summary>The longest time that a payment may take.</summary>
     static readonly TimeSpan longest = TimeSpan.FromMinutes(10);
 
     public override bool Do(Books books)
     {
         var account = books.Account;
-        if (account.isBuyNoviceGiftPack) throw new CloudException(Refused.Already, "he has it already");
+        if (account.isBuyNoviceGiftPack) throw new CloudException(Refused.Already, "the player already has the starter pack");
         var since = books.Now - account.packAttemptTime;
         if (account.packAttempt != Attempt && since >= TimeSpan.Zero && since < longest)
             throw new CloudException(Refused.Changed, "another payment for it may still come");
@@ -32,19 +34,19 @@ public sealed record BeginPack([Most(Most.Id)] string Attempt) : Deed<bool>
     }
 }
 
-/// <summary>What was bought for money, once it is paid.</summary>
+/// <summary>Delivers what players have bought for money.</summary>
 public static class PaidGoods
 {
     public const int PackCoins = 5000;
 
-    /// <summary>What lies in the starter pack: one of each row.</summary>
+    /// <summary>The starter pack's offer: the player chooses a hero and a skin.</summary>
     public static readonly string[] PackHeroes = ["小胖", "悟空", "魂魔"], PackSkins = ["电猫_1", "小胖_1", "虎妞_1"];
 
-    /// <summary>What the pack's money buys otherwise.</summary>
+    /// <summary>Number of vouchers that players get for the same money.</summary>
     static int PackInVouchers => Products.Store.Last(static tier => tier.Vouchers > 0 && tier.price <= Products.OfKey(Products.NoviceGiftPack)!.price).Vouchers;
 
-    /// <param name="key">of a product, or its id where it has none</param>
-    /// <returns>false: it waits for his choice</returns>
+    /// <param name="key">the key of the product, or its ID if it has none</param>
+    /// <returns>false if the player has to choose first</returns>
     public static bool Hand(Books books, string key, string? hero, string? skin)
     {
         switch (key)
@@ -58,12 +60,12 @@ public static class PaidGoods
             case Products.NoviceGiftPack:
                 if (books.Account.isBuyNoviceGiftPack)
                 {
-                    books.Give(new(GiftKind.Vouchers, PackInVouchers));             // he has paid twice after all
+                    books.Give(new(GiftKind.Vouchers, PackInVouchers));             // the player has paid twice
                     return true;
                 }
                 if (!Fits(hero, PackHeroes) || !Fits(skin, PackSkins)) return false;
                 foreach (var (choice, row) in ((string?, string[])[])[(hero, PackHeroes), (skin, PackSkins)])
-                    books.Give(Gift.Look(choice is { Length: > 0 } ? choice : row[0]));         // who owns all of a row has coins for it
+                    books.Give(Gift.Look(choice is { Length: > 0 } ? choice : row[0]));  // if the player owns them all, this gives coins instead
                 books.Give(new(GiftKind.Coins, PackCoins));
                 books.Account.isBuyNoviceGiftPack = true;
                 return true;

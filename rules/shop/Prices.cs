@@ -1,68 +1,68 @@
 namespace Velmora.Rules;
 
-// Records that the cloud keeps by these very names.
+// These types are stored: their names and those of their fields can't change.
 
-/// <summary>A hero on offer for vouchers.</summary>
+/// <summary>A hero that costs fewer vouchers for a while.</summary>
 public sealed class Discount
 {
-    /// <summary>The hero's.</summary>
+    /// <summary>The hero's name.</summary>
     public string name = "";
 
-    /// <summary>In vouchers, now and otherwise.</summary>
+    /// <summary>The current price and the usual one, in vouchers.</summary>
     public int currentPrice, originalPrice;
 }
 
-/// <summary>What a hero's skins cost.</summary>
+/// <summary>The prices of a hero's skins.</summary>
 public sealed class Skin
 {
-    /// <summary>Whose they are.</summary>
+    /// <summary>The hero's name.</summary>
     public string heroName = "";
 
-    /// <summary>In their order.</summary>
+    /// <summary>The skins, in the order of their numbers.</summary>
     public List<SkinInfo> skins = [];
 }
 
-/// <summary>What a skin costs.</summary>
-/// <param name="name">"HERO_1" is the hero's first skin</param>
-/// <param name="describe">how to get it when it isn't sold</param>
-/// <param name="price">in coins; below 0 it isn't sold</param>
+/// <summary>The price of a skin.</summary>
+/// <param name="name">"HERO_1" for the hero's first skin</param>
+/// <param name="describe">how players get it if it isn't sold</param>
+/// <param name="price">in coins; negative if it isn't sold</param>
 /// <param name="voucher">in vouchers</param>
 public readonly record struct SkinInfo(string name, string describe, int price, int voucher);
 
-/// <summary>What things in the shop cost. The list belongs to everybody.</summary>
+/// <summary>The prices in the shop. All players share this row.</summary>
 public sealed class Prices : IRow
 {
     public static string Class => "HeroPriceList";
 
     public const int Emoticon = 80, EmoticonPack = 488;
 
-    /// <summary>In coins and in vouchers, by the hero's name. Who has no price belongs to everybody.</summary>
+    /// <summary>Prices in coins and in vouchers, by the hero's name. Heroes without a price belong to all players.</summary>
     public Dictionary<string, int> heroPrice = [], heroVoucher = [];
 
-    /// <summary>Heroes whom everybody may play for now, though not on the ladder.</summary>
+    /// <summary>Heroes that all players can use for now, except on the ladder.</summary>
     public Dictionary<string, int> limitedHeroExemption = [];
 
-    /// <summary>In rooms that players open everybody may play every hero.</summary>
+    /// <summary>Whether all players can use all heroes in rooms that players have opened.</summary>
     public bool roomHeroExemption;
 
-    /// <summary>Heroes who cost fewer vouchers for now.</summary>
+    /// <summary>Heroes that cost fewer vouchers for now.</summary>
     public List<Discount> discounts = [];
 
-    /// <summary>What looks cost, by the hero.</summary>
+    /// <summary>The prices of skins, by hero.</summary>
     public List<Skin> skins = [];
 
-    /// <summary>The emoticons that lie in a pack, by its name.</summary>
+    /// <summary>The emotes in each pack, by the pack's name.</summary>
     public Dictionary<string, string[]> emoticonPacks = [];
 
-    /// <summary>What each emoticon costs alone, in vouchers.</summary>
+    /// <summary>The price in vouchers of each emote alone.</summary>
     public Dictionary<string, int> emoticonVoucher = [];
 
-    /// <summary>He has a pack, or so much of it that the rest costs less alone.</summary>
+    /// <summary>Returns whether the player owns a pack, or so much of it that the rest costs less when bought one by one.</summary>
     public bool IsUnlockEmoticonGiftPack(string pack, Dictionary<string, bool> unlocked) =>
         emoticonPacks.TryGetValue(pack, out var all)
             && all.Where(emoticon => !unlocked.GetValueOrDefault(emoticon)).Sum(emoticonVoucher.GetValueOrDefault) < EmoticonPack;
 
-    /// <returns>0: it isn't sold so</returns>
+    /// <returns>0 if it isn't sold for this currency</returns>
     public int Of(GiftKind kind, string key, bool inVouchers)
     {
         switch (kind)
@@ -79,19 +79,19 @@ public sealed class Prices : IRow
     }
 }
 
-/// <summary>Buys a hero, a skin, an emoticon or a pack of them.</summary>
-/// <param name="Price">that he was shown</param>
+/// <summary>Buys a hero, a skin, an emote or a pack of emotes.</summary>
+/// <param name="Price">the price that the player saw</param>
 public sealed record Buy(GiftKind Kind, [Most(Most.Id)] string Key, bool WithVouchers, [Most(1_000_000)] int Price) : Deed<bool>()
 {
     const int LongestKey = 40;
 
     public override bool Do(Books books)
     {
-        if (Key.Length > LongestKey || Kind == GiftKind.Hero && Key.Contains('_')) throw new CloudException(Refused.BadRequest, "nothing is called so");
-        if (books.Owns(Kind, Key)) throw new CloudException(Refused.Already, "he has it already");
+        if (Key.Length > LongestKey || Kind == GiftKind.Hero && Key.Contains('_')) throw new CloudException(Refused.BadRequest, "this key is unknown");
+        if (books.Owns(Kind, Key)) throw new CloudException(Refused.Already, "the player already has it");
         int price = books.Own<Prices>().Of(Kind, Key, WithVouchers);
-        if (price <= 0) throw new CloudException(Refused.NotAvailable, "this isn't sold");
-        if (price != Price) throw new CloudException(Refused.Changed, "this has another price");
+        if (price <= 0) throw new CloudException(Refused.NotAvailable, "this isn't for sale");
+        if (price != Price) throw new CloudException(Refused.Changed, "the price has changed");
         Books.Pay(ref WithVouchers ? ref books.Account.voucher : ref books.Account.coin, price);
         books.Give(new(Kind, 1, Key));
         return true;

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-/// <summary>All that is sold for money, as each payment service knows it: vouchers, then the monthly card and the starter pack.</summary>
+/// <summary>All products that are sold for money, as each payment service knows them: vouchers, the monthly card and the starter pack.</summary>
 public static class Products
 {
     public const string MonthlyCard = "MonthlyCard", NoviceGiftPack = "NoviceGiftPack";
@@ -21,7 +21,7 @@ public static class Products
         pack = new(NoviceGiftPack, "Newbie Starter Pack ", "com.product.novicegiftpack", "US$0.99", 0.99m, 0, 0),
         storePack = pack with { id = "com.product.noviceGiftPack" };
 
-    /// <summary>The web gateway sells more at once.</summary>
+    /// <summary>The web gateway also sells larger amounts.</summary>
     public static IReadOnlyList<ProductInfo> Kestrane { get; } =
     [
         .. vouchers,
@@ -36,7 +36,7 @@ public static class Products
         [.. vouchers.Select(static tier => tier with { id = "com.product." + tier.name }), card, storePack];
     public static IReadOnlyList<ProductInfo> Store { get; } = [.. vouchers, card, storePack];
 
-    /// <summary>By the id of any service.</summary>
+    /// <summary>Returns the product with this ID at any of the services.</summary>
     public static ProductInfo? Find(string id) => Kestrane.Concat(Vesk).FirstOrDefault(product => product.id == id);
 
     public static ProductInfo? OfKey(string key) => Store.FirstOrDefault(product => product.Key == key);

@@ -4,40 +4,41 @@ using System.Text;
 namespace Velmora.Rules;
 
 /// <summary>
-/// Words that nobody has to read. They count as whole words, in any case and with or without accents, spelled out letter by letter,
-/// or with signs and pictures strewn into them. Chinese has no gaps between words: there anything may be strewn in, and phrases are listed
-/// that are meant well.
-/// Others send what is read here: a text takes time in proportion to its length, whatever it says.
+/// Finds banned words. They count as whole words, in any case, with or without accents, also if they are spelled out letter by letter or have symbols
+/// and emoji inside. Chinese has no spaces between words, so banned phrases are found with anything in between, and a second list has harmless
+/// phrases that contain them. Other players send these texts, so the time for a text must stay proportional to its length.
 /// </summary>
 public sealed class BadWords
 {
-    /// <summary>Nobody writes them inside a word, but to hide it.</summary>
-    const string Strewn = "_*~|";
+    /// <summary>Symbols that are only written inside a word to hide it.</summary>
+    const string HidingSymbols = "_*~|";
 
-    /// <summary>They part clauses.</summary>
+    /// <summary>Punctuation that separates clauses.</summary>
     const string Borders = ",!?;:、。…\n";
 
-    /// <summary>Programs without tables of languages can't take accents off by themselves.</summary>
+    /// <summary>
+    /// The letters with accents that are replaced by <see cref="Plain"/>. Programs without language data can't remove accents by themselves.
+    /// </summary>
     internal const string Accented = "áàâãäåéèêëíìîïóòôõöúùûüñç", Plain = "aaaaaaeeeeiiiiooooouuuunc";
 
     internal const char FirstWide = '\uFF01', LastWide = '\uFF5E', Wider = (char)0xFEE0;
 
-    /// <param name="At">where it stands in the text</param>
+    /// <param name="At">position in the original text</param>
     readonly record struct Letter(char Char, int At);
 
     readonly Dictionary<string, bool> words = [];
     readonly List<(string Word, bool IsInsult)> phrases = [];
     readonly List<string> fine = [];
 
-    /// <summary>Chinese letters that are written otherwise in Taiwan, with those of the list.</summary>
+    /// <summary>Traditional Chinese characters, with the simplified ones that the list uses.</summary>
     readonly Dictionary<char, char> alike = [];
 
-    /// <summary>How many words a phrase has at most, and letters a word.</summary>
+    /// <summary>The largest number of words in a phrase, and of letters in a word.</summary>
     int longest, longestWord;
 
     /// <summary>
-    /// Words with commas between them, in lines that begin with "insults:", "others:" or "fine:". Without such a beginning they are others.
-    /// A line "alike:" before them has letters that count as the same, the list's behind the other one.
+    /// Reads lists of words, separated by commas. A line starts with "insults:", "others:" or "fine:"; without that, its words are others. A line
+    /// "alike:" before them lists pairs of characters that count as the same, the one of the word list second.
     /// </summary>
     public BadWords(string list)
     {
@@ -65,10 +66,10 @@ public sealed class BadWords
 
     public bool AreIn(string text) => Find(text).Count > 0;
 
-    /// <summary>He means to hurt.</summary>
+    /// <summary>Returns whether the text contains an insult, and not only other banned words.</summary>
     public bool IsInsult(string text) => Find(text).Exists(static found => found.IsInsult);
 
-    /// <summary>Where they stand, the first first.</summary>
+    /// <summary>Returns where the banned words are, in the order of the text.</summary>
     public List<(int Start, int Length, bool IsInsult)> Find(string text)
     {
         var (letters, found) = (Fold(text), new List<(int, int, bool)>());
@@ -80,7 +81,7 @@ public sealed class BadWords
             for (int at = said.IndexOf(phrase, StringComparison.Ordinal); at >= 0; at = said.IndexOf(phrase, at + 1, StringComparison.Ordinal))
             {
                 int[] own = places[at..(at + phrase.Length)];
-                if (!IsMeantWell(said, at, phrase.Length) && !IsMeantWell(folded, own[0], own[^1] + 1 - own[0]) && !IsParted(folded, own, isInsult))
+                if (!IsHarmless(said, at, phrase.Length) && !IsHarmless(folded, own[0], own[^1] + 1 - own[0]) && !IsInTwoClauses(folded, own, isInsult))
                     Add(own[0], own[^1] + 1, isInsult);
             }
         }
@@ -107,19 +108,19 @@ public sealed class BadWords
         void Add(int start, int end, bool isInsult) => found.Add((letters[start].At, letters[end - 1].At + 1 - letters[start].At, isInsult));
     }
 
-    /// <summary>A harmless phrase lies over its edge, or around it.</summary>
-    bool IsMeantWell(string text, int start, int length) => fine.Exists(phrase =>
+    /// <summary>Returns whether a harmless phrase overlaps or contains the match.</summary>
+    bool IsHarmless(string text, int start, int length) => fine.Exists(phrase =>
     {
         int from = Math.Max(start - phrase.Length + 1, 0), to = Math.Min(start + length + phrase.Length - 1, text.Length);
         return text.AsSpan(from..to).Contains(phrase, StringComparison.Ordinal);
     });
 
     /// <summary>
-    /// One clause ends in it, and another begins: "他在外，挂了". Both have more than that. Blanks and words may stand there for a comma, but who
-    /// insults hides it so.
+    /// Returns whether the characters belong to two clauses, as in "他在外，挂了", and both clauses have more characters than these. Spaces and words can
+    /// take the place of a comma, but not in insults, because they are hidden that way.
     /// </summary>
-    /// <param name="places">of its letters</param>
-    static bool IsParted(string text, int[] places, bool isInsult)
+    /// <param name="places">positions of the characters that were found</param>
+    static bool IsInTwoClauses(string text, int[] places, bool isInsult)
     {
         if (places[0] == 0 || !IsIdeograph(text[places[0] - 1]) || places[^1] + 1 == text.Length || !IsIdeograph(text[places[^1] + 1])) return false;
         for (int i = 1; i < places.Length; i++)
@@ -141,19 +142,21 @@ public sealed class BadWords
 
     static bool IsIdeograph(char letter) => letter is >= '\u4e00' and <= '\u9fa5';
 
-    static readonly UnicodeCategory[] leftOut =
+    static readonly UnicodeCategory[] ignored =
     [
         UnicodeCategory.NonSpacingMark, UnicodeCategory.EnclosingMark, UnicodeCategory.Format, UnicodeCategory.PrivateUse,
         UnicodeCategory.OtherNotAssigned, UnicodeCategory.OtherSymbol, UnicodeCategory.OtherNumber
     ];
 
-    /// <summary>Small letters without accents; what shows nothing, or is strewn in, is left out.</summary>
+    /// <summary>
+    /// Returns the text in lower case and without accents. Invisible characters and the symbols of <see cref="HidingSymbols"/> are left out.
+    /// </summary>
     List<Letter> Fold(string text)
     {
         var letters = new List<Letter>(text.Length);
         for (int at = 0; at < text.Length; at++)
         {
-            if (char.IsSurrogate(text[at]) || Strewn.Contains(text[at]) || leftOut.Contains(char.GetUnicodeCategory(text[at]))) continue;
+            if (char.IsSurrogate(text[at]) || HidingSymbols.Contains(text[at]) || ignored.Contains(char.GetUnicodeCategory(text[at]))) continue;
             char letter = char.ToLowerInvariant(text[at] is >= FirstWide and <= LastWide ? (char)(text[at] - Wider) : text[at]);
             letters.Add(new(Accented.IndexOf(letter) is >= 0 and var accent ? Plain[accent] : alike.GetValueOrDefault(letter, letter), at));
         }

@@ -1,18 +1,19 @@
 namespace Velmora.Rules;
 
 /// <summary>
-/// A room of the chat: whoever is signed in reads and writes there. A new one is a line in <see cref="All"/> and a tab; players make none.
+/// A public chat room: all players who are signed in can read and write there. A new one needs an
+/// entry in <see cref="All"/> and a tab. Players can't open any.
 /// </summary>
-/// <param name="Key">the id of its tab; its talk is kept by it, as a friend's is by his id</param>
-/// <param name="Name">by which the server knows it</param>
-/// <param name="Tag">said before its lines at home</param>
+/// <param name="Key">ID of its tab, under which the client keeps its messages, as it does with a friend's account ID</param>
+/// <param name="Name">the name by which the server knows the room</param>
+/// <param name="Tag">the text before its messages on the home screen</param>
 public sealed record ChatRoom(string Key, string Name, string Tag)
 {
     public static readonly ChatRoom World = new("comprehensive", "comprehensiveChatRoom", "综合1");
 
-    /// <summary>In the order of their tabs; friends have theirs after them.</summary>
+    /// <summary>All rooms, in the order of their tabs. The tabs of friends follow.</summary>
     public static readonly ChatRoom[] All = [World];
 
-    /// <summary>Null: it is the talk with a friend.</summary>
+    /// <summary>Returns null for a conversation with a friend.</summary>
     public static ChatRoom? Of(string talk) => Array.Find(All, room => room.Key == talk);
 }

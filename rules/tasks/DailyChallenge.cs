@@ -3,30 +3,30 @@ using Velmora.Running;
 
 namespace Velmora.Rules;
 
-/// <summary>A daily task; this device's file keeps it by these names.</summary>
+/// <summary>A daily task. The names of the fields can't change, because tasks are stored with them.</summary>
 public sealed class DailyChallenge
 {
-    /// <summary>A term of the texts.</summary>
+    /// <summary>Key of its text.</summary>
     public string name = "";
 
-    /// <summary>By which players keep it; no two tasks share one.</summary>
+    /// <summary>The task's ID in players' data; unique.</summary>
     public string challengeId = "";
 
-    /// <summary>What has to happen: what a match counts, or an action of <see cref="MatchTasks"/>.</summary>
+    /// <summary>What the player has to do: a number that matches count, or an action of <see cref="MatchTasks"/>.</summary>
     public string actionId = "";
 
-    /// <summary>May pass its aim.</summary>
+    /// <summary>Can be more than <see cref="maxProgress"/>.</summary>
     [State] public float progress;
 
-    /// <summary>How often it has to happen.</summary>
+    /// <summary>How often the player has to do it.</summary>
     public float maxProgress;
     [State] public bool completed, skipped;
     [State] public long startDate;
 
-    /// <summary>"coin" or "voucher".</summary>
+    /// <summary>The reward: "coin" or "voucher".</summary>
     public string rewardId = "";
 
-    /// <summary>How many of them it brings.</summary>
+    /// <summary>Number of coins or vouchers.</summary>
     public int rewardAmount;
     [State] public bool rewardReceived;
 
@@ -41,10 +41,10 @@ public sealed class DailyChallenge
     }
 }
 
-/// <summary>The tasks of a day.</summary>
+/// <summary>The tasks of one day.</summary>
 public sealed class DC
 {
-    /// <summary>As in "2027/01/31".</summary>
+    /// <summary>The day, such as "2027/01/31".</summary>
     public string day = "";
     public List<DailyChallenge> challenges = [];
 
@@ -58,11 +58,11 @@ public sealed class DC
     }
 }
 
-/// <summary>A task that was looked for, and its place among today's.</summary>
+/// <summary>A task that was searched for, and its position in today's list.</summary>
 [ForPartners]
 public readonly record struct TempChallenge(int index, DailyChallenge challenge);
 
-/// <summary>What players do that tasks wait for.</summary>
+/// <summary>Actions of players that daily tasks wait for.</summary>
 public static class TaskConstants
 {
     public const string
@@ -70,6 +70,6 @@ public static class TaskConstants
         DAILY_KILL_ASSIST_30 = "killAssist30", DAILY_TEAM_MATCH_1 = "teamMatch1", DAILY_MONTHLY_CARD = "monthlyCard",
         DAILY_TEAM_TOWERS = "teamTowers";
 
-    /// <summary>The task that a monthly card does by itself.</summary>
+    /// <summary>ID of the task that a monthly card completes by itself.</summary>
     public const string MonthlyCard = "monthly_card", NoCard = "no_card";
 }
