@@ -36,7 +36,7 @@ public sealed class BadWordTests
     [InlineData("**** stars ****")]
     [InlineData("Shiitake, Scunthorpe, cocktail")]
     [InlineData("")]
-    public void Everyday_sentences_pass(string text) => Assert.Equal([], words.Find(text));
+    public void Profanity_filter_accepts_everyday_sentences(string text) => Assert.Equal([], words.Find(text));
 
     [Theory]
     [InlineData("Shit", "Shit")]
@@ -57,7 +57,7 @@ public sealed class BadWordTests
     [InlineData("草-泥-马", "草-泥-马")]
     [InlineData("你腦殘嗎", "腦殘")]
     [InlineData("狗東西，滾蛋吧", "狗東西")]
-    public void Insults_are_found_however_they_are_written(string text, string insult)
+    public void Profanity_filter_finds_insults_in_any_spelling(string text, string insult)
     {
         Assert.True(words.IsInsult(text));
         Assert.Contains(insult, words.Find(text).Select(found => text.Substring(found.Start, found.Length)));
@@ -69,16 +69,16 @@ public sealed class BadWordTests
     [InlineData("卖外 挂")]
     [InlineData("便宜代1练便宜")]
     [InlineData("加 QQ")]
-    public void Who_sells_something_is_stopped_and_insults_nobody(string text) => Assert.Equal((true, false), (words.AreIn(text), words.IsInsult(text)));
+    public void Profanity_filter_blocks_offers_but_not_as_insults(string text) => Assert.Equal((true, false), (words.AreIn(text), words.IsInsult(text)));
 
-    /// <summary>Strangers write what is read here, and a match waits for it.</summary>
+    /// <summary>Other players send these texts, and a match waits for the result.</summary>
     [Theory]
     [InlineData("a ")]
     [InlineData("f u c k ")]
     [InlineData("操你")]
     [InlineData("hijo de ")]
     [InlineData("操你的心")]
-    public void A_text_four_times_as_long_takes_four_times_as_much(string part)
+    public void Profanity_filter_work_stays_proportional_to_the_length_of_the_text(string part)
     {
         long Work(int length)
         {
@@ -91,9 +91,9 @@ public sealed class BadWordTests
         Assert.InRange(Work(4000), 0, 6 * Work(1000));
     }
 
-    /// <summary>A player may quote whatever the game says.</summary>
+    /// <summary>Players can quote any text of the game.</summary>
     [Fact]
-    public void All_texts_of_the_game_pass()
+    public void Profanity_filter_accepts_all_texts_of_the_game()
     {
         var refused = Directory.EnumerateFiles(Data, "*.tsv", SearchOption.AllDirectories).SelectMany(File.ReadLines)
             .SelectMany(static line => line.Split('\t')).Where(words.AreIn);

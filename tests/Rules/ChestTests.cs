@@ -16,7 +16,7 @@ public sealed class ChestTests
     }
 
     [Theory, MemberData(nameof(Chests))]
-    public void Ten_thousand_chests_hold_what_their_table_says_and_every_piece_turns_up(TreasureChestType type, int count)
+    public void Chests_keep_to_their_table_and_every_piece_can_be_found(TreasureChestType type, int count)
     {
         var (chance, info, seen) = (new Random(7), TreasureChestInfo.Of(type, count), new HashSet<int>());
         for (int i = 0; i < 10_000; i++)
@@ -35,7 +35,7 @@ public sealed class ChestTests
     }
 
     [Fact]
-    public void Keys_open_what_they_and_the_stage_allow_once()
+    public void Chests_open_once_and_only_as_far_as_keys_and_stage_allow()
     {
         player[Gear.Class] = new Gear { keyCount = 95, chestIndex = 1, openChestCount = 2 };
         var got = player.Do(new OpenChests(1, 2));

@@ -8,16 +8,15 @@ public sealed class DiceBoardTests
 
     PetInfo Home => player.Own<PetInfo>();
 
-    void Have(int diamonds, int goldfish = 0, int silverfish = 0, int homeLevel = 0) =>
+    void SetHome(int diamonds, int goldfish = 0, int silverfish = 0, int homeLevel = 0) =>
         player[PetInfo.Class] =
             new PetInfo { diamond = diamonds, goldfish = goldfish, silverfish = silverfish, homeLevel = homeLevel,
                 dicePosition = Home.dicePosition, petCatInfos = Home.petCatInfos };
 
-    /// <summary>What the cards say is what the player gets.</summary>
     [Fact]
-    public void Rolls_and_draws_pay_what_they_say()
+    public void Dice_board_pays_the_amounts_that_it_reports()
     {
-        Have(2000, goldfish: 100_000);
+        SetHome(2000, goldfish: 100_000);
         var (diamonds, goldfish, silverfish) = (2000L, 100_000L, 0L);
         var seen = new HashSet<CardRarityEnum>();
         for (int i = 0; i < 400; i++)
@@ -28,7 +27,7 @@ public sealed class DiceBoardTests
             diamonds -= 2;
             Take(roll.Kind, roll.Amount);
             if (roll.Kind != RandomDraw) continue;
-            Assert.Equal(Refused.Already, player.Refuses(new RollDice(roll.Position, 2)));      // the card comes first
+            Assert.Equal(Refused.Already, player.Refuses(new RollDice(roll.Position, 2)));      // the card must be drawn first
             var card = player.Do(new DrawCard(new bool[5]));
             Assert.True(card.Amount >= 10);
             Take(card.Kind, card.Amount);
@@ -47,18 +46,18 @@ public sealed class DiceBoardTests
     }
 
     [Fact]
-    public void Balances_end_where_their_field_does_and_at_nothing()
+    public void Dice_board_balances_neither_overflow_nor_fall_below_zero()
     {
         for (int i = 0; i < 200; i++)
         {
-            Have(int.MaxValue, int.MaxValue, int.MaxValue, homeLevel: 300);
+            SetHome(int.MaxValue, int.MaxValue, int.MaxValue, homeLevel: 300);
             if (player.Do(new RollDice(Home.dicePosition, 20)).Kind == RandomDraw) player.Do(new DrawCard(new bool[5]));
             Assert.True(Home is { diamond: > int.MaxValue - 21, goldfish: > 0, silverfish: int.MaxValue });
         }
         DiceRoll roll;
         do
         {
-            Have(1, goldfish: 100);
+            SetHome(1, goldfish: 100);
             roll = player.Do(new RollDice(Home.dicePosition, 1));
         }
         while (roll.Kind != GoldFishLoss);
@@ -66,9 +65,9 @@ public sealed class DiceBoardTests
     }
 
     [Fact]
-    public void Nobody_plays_for_more_than_he_has_nor_from_elsewhere()
+    public void Dice_board_rejects_unaffordable_stakes_and_outdated_positions()
     {
-        Have(4);
+        SetHome(4);
         foreach (var (wrong, why) in ((RollDice, int)[])[(new(0, 5), Refused.TooLittle), (new(1, 1), Refused.Already),
             (new(0, 0), Refused.BadRequest), (new(0, -20), Refused.BadRequest), (new(0, 4), Refused.BadRequest)])
             Assert.Equal(why, player.Refuses(wrong));
@@ -80,7 +79,7 @@ public sealed class DiceBoardTests
     [InlineData(150, 1, 2, 3, 5, 10, 1)]
     [InlineData(9, 1, 2, 1)]
     [InlineData(500, 5, 10, 20, 1, 2)]
-    public void Who_has_more_plays_for_more(int diamonds, params int[] multiples)
+    public void Dice_board_offers_higher_stakes_to_players_with_more_diamonds(int diamonds, params int[] multiples)
     {
         foreach (var (now, next) in multiples.Zip(multiples[1..])) Assert.Equal(next, Household.NextMultiple(now, diamonds));
     }

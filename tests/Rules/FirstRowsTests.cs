@@ -11,14 +11,14 @@ public sealed class FirstRowsTests
     });
 
     [Fact]
-    public void A_newcomer_gets_his_rows_and_who_comes_back_keeps_them()
+    public void First_visit_creates_the_rows_and_later_visits_keep_them()
     {
         ComeIn();
         Assert.Equal((1, 100, 1), (player.Own<Experience>().xpLevel, player.Own<Credit>().creditScore, player.Own<Battles>().matchData.level));
         player[Gear.Class] = new Gear { infos = [new() { id = 7, level = 3 }], inheritPageInfos = [new() { name = "mine", ids = [7] }] };
         ComeIn();
         Assert.Equal((7, "mine"), (player.Own<Gear>().infos.Single().id, player.Own<Gear>().inheritPageInfos[0].name));
-        player[Gear.Class] = new Gear { infos = [new() { id = 1000, level = 3 }] };         // withdrawn from the game
+        player[Gear.Class] = new Gear { infos = [new() { id = 1000, level = 3 }] };         // a piece that has been withdrawn from the game
         ComeIn();
         Assert.Equal((0, 3), (player.Own<Gear>().infos.Count, player.Own<Gear>().inheritPageInfos.Count));
     }
@@ -27,10 +27,10 @@ public sealed class FirstRowsTests
     [InlineData(40, 20, 50)]
     [InlineData(40, 1, 40)]
     [InlineData(40, 3, 41)]
-    [InlineData(40, -9000, 40)]                 // the clock was ahead, and waits no longer for that
+    [InlineData(40, -9000, 40)]                 // the clock was ahead, but the player doesn't wait longer for that
     [InlineData(85, 72, 90)]
     [InlineData(95, 72, 95)]
-    public void Quiet_hours_bring_credit_back_up_to_90(int had, int hours, int then)
+    public void Credit_returns_with_time_up_to_90(int had, int hours, int then)
     {
         player[Credit.Class] = new { creditScore = had, quietSince = player.Now };
         player.Now = player.Now.AddHours(hours);

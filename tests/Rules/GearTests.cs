@@ -11,7 +11,7 @@ public sealed class GearTests
     };
 
     [Fact]
-    public void Levels_take_their_parts_and_their_price_once()
+    public void Heirloom_upgrade_charges_parts_and_price_once()
     {
         var raise = new RaiseGear([new(101, 1, 3)], WithVouchers: false, 100);
         Assert.Equal((3, 0), player.Do(raise)[0] is var own ? (own.level, own.debris) : default);
@@ -25,7 +25,7 @@ public sealed class GearTests
     }
 
     [Fact]
-    public void Sets_cost_more_and_more_and_hold_only_what_is_his()
+    public void Heirloom_sets_get_more_expensive_and_only_accept_owned_pieces()
     {
         player.Do(new BuyPage(3));
         Assert.Equal(Refused.Already, player.Refuses(new BuyPage(3)));

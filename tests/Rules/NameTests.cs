@@ -12,12 +12,12 @@ public sealed class NameTests
     [InlineData("José", "Jose\u0301")]
     [InlineData("Don Gato", "Don  Gato")]
     [InlineData("Тигр", "тигр")]
-    public void What_is_drawn_alike_is_one_name(string one, string other) => Assert.Equal(PlayerName.Look(one), PlayerName.Look(other));
+    public void Player_names_that_look_alike_count_as_one(string one, string other) => Assert.Equal(PlayerName.Look(one), PlayerName.Look(other));
 
     [Theory]
     [InlineData("Ian", "lan")]
     [InlineData("José", "Jose")]
     [InlineData("Don Gato", "Dongato")]
     [InlineData("猫", "貓")]
-    public void Others_are_not(string one, string other) => Assert.NotEqual(PlayerName.Look(one), PlayerName.Look(other));
+    public void Player_names_that_look_different_count_as_two(string one, string other) => Assert.NotEqual(PlayerName.Look(one), PlayerName.Look(other));
 }

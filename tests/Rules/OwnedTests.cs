@@ -3,7 +3,7 @@ namespace Velmora.Rules.Tests;
 public sealed class OwnedTests
 {
     [Fact]
-    public void Only_what_has_changed_is_written_and_what_nobody_knows_stays()
+    public void Row_saves_only_changed_fields_and_keeps_unknown_ones()
     {
         var row = new Row(new(Gear.Class, "1", 0, 0,
             CloudJson.Read<Dictionary<string, System.Text.Json.JsonElement>>(

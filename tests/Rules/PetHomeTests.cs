@@ -40,17 +40,17 @@ public sealed class PetHomeTests
     [InlineData(5 * Hour, 2, 17)]
     [InlineData(6 * Hour + 1, 3, 0)]
     [InlineData(30 * Day, 3, 0)]
-    public void A_bowl_yields_its_diamonds_and_empties_evenly(int seconds, int diamonds, int left)
+    public void Cat_food_yields_diamonds_while_the_bowl_empties_evenly(int seconds, int diamonds, int left)
     {
         Feed(ShrimpRice);
         Assert.Equal(0, Look());
         Wait(seconds);
-        Assert.Equal((diamonds, 0), (Look(enters: false), Look()));               // however often he looks
+        Assert.Equal((diamonds, 0), (Look(enters: false), Look()));               // looking twice doesn't pay twice
         Assert.Equal((40 + diamonds, left, ShrimpRice), (Home.diamond, Cat.food, Cat.foodInfo.id));
     }
 
     [Fact]
-    public void Who_looks_in_at_the_very_second_loses_nothing_and_neither_does_who_feeds_her_early()
+    public void Cat_food_pays_in_full_on_hourly_visits_and_when_refilled_early()
     {
         Feed(ShrimpRice);
         for (int hour = 1; hour <= 7; hour++)
@@ -71,7 +71,7 @@ public sealed class PetHomeTests
     [InlineData(20, 1, -2, 1)]
     [InlineData(80, 2, -4, 2)]
     [InlineData(1, 3, -1, 3)]
-    public void A_mood_drifts_by_the_half_hour(int mood, int halfHours, int least, int most)
+    public void Cat_mood_drifts_every_half_hour(int mood, int halfHours, int least, int most)
     {
         var seen = Enumerable.Range(0, 300).Select(_ =>
         {
@@ -84,11 +84,11 @@ public sealed class PetHomeTests
         if (halfHours == 1) Assert.Equal((least, most), (seen.Min(), seen.Max()));
     }
 
-    /// <summary>A half hour begins anew when he comes in, and goes on while he is there.</summary>
+    /// <summary>Entering restarts the current half hour of mood drift. Staying doesn't.</summary>
     [Theory]
     [InlineData(true)]
     [InlineData(false)]
-    public void A_new_cat_is_happy_and_stays_so_for_who_comes_often(bool enters)
+    public void Cat_mood_stays_high_if_the_player_enters_often(bool enters)
     {
         Look();
         for (int i = 0; i < 24 * 6; i++)
@@ -100,10 +100,10 @@ public sealed class PetHomeTests
     }
 
     [Fact]
-    public void A_toy_lifts_the_mood_within_its_hours_and_keeps_her_at_home()
+    public void Cat_toy_improves_the_mood_over_its_hours_and_keeps_the_cat_at_home()
     {
         Look();
-        player.Do(new GiveToy(0, 2, 75, 0));                                       // 36 in 3 hours
+        player.Do(new GiveToy(0, 2, 75, 0));                                       // improves the mood by 36 in 3 hours
         Change(home => home.petCatInfos[0].emotion = 0);
         Wait(90 * Minute + 1);
         Look();
@@ -118,7 +118,7 @@ public sealed class PetHomeTests
     [Theory, Trait("Long", "")]
     [InlineData(1, 80, 100, 100)]
     [InlineData(3, 60, 80, 100)]
-    public void She_comes_back_after_three_hours_at_one_of_a_few_looks(int cats, params int[] percent)
+    public void Cat_returns_after_three_hours_within_a_few_visits(int cats, params int[] percent)
     {
         const int Lives = 2000;
         var back = new int[percent.Length];
@@ -145,10 +145,10 @@ public sealed class PetHomeTests
     }
 
     [Fact]
-    public void A_letter_waits_until_it_is_opened_and_pays_once()
+    public void Cat_letter_waits_until_it_is_opened_and_pays_once()
     {
         player[Account.Class] = new { userId = "mimi", userName = "喵小侠" };
-        // the mountain: 2 diamonds, for 40 of her money
+        // the mountain brings 2 diamonds, and costs the cat 40 silverfish
         Change(home => (home.petCatInfos[0].goOutInfo, home.petCatInfos[0].money) = (new() { id = 22, time = Now - Day, count = 5 }, 130));
         for (int visit = 0; visit < 50; visit++)
         {
@@ -166,7 +166,7 @@ public sealed class PetHomeTests
     }
 
     [Fact]
-    public void A_find_is_new_once_and_its_value_only_rises()
+    public void Cat_find_is_new_once_and_keeps_its_highest_value()
     {
         int best = 0, found = 0;
         for (int i = 0; i < 200; i++)
@@ -177,11 +177,11 @@ public sealed class PetHomeTests
             best = Math.Max(best, story.collectionValue);
             Assert.Equal(best, Home.collections.Single().value);
         }
-        Assert.InRange(found, 100, 160);                                            // 65 in 100
+        Assert.InRange(found, 100, 160);                                            // the cat finds something on 65 % of these trips
     }
 
     [Fact]
-    public void However_many_stories_there_are_the_newest_have_room()
+    public void Cat_stories_drop_the_oldest_when_the_row_is_full()
     {
         player.Row(PetInfo.Class).As<PetStories>().meowFriendCircles =
             [.. Enumerable.Range(1, 3000).Select(static day => new PetMeowFriendCircleInfo { timeStamp = day, userName = "喵小侠" })];
@@ -191,7 +191,7 @@ public sealed class PetHomeTests
         Assert.InRange(player.Row(PetInfo.Class).ToString().Length, 30_000, 50_000);
     }
 
-    /// <summary>To the harbour and back.</summary>
+    /// <summary>Sends the cat to the harbour and back, and opens its letter.</summary>
     PetMeowFriendCircleInfo Travel()
     {
         Change(home => home.petCatInfos[0].goOutInfo = new() { id = 0, time = Now, count = 5 });
@@ -200,9 +200,9 @@ public sealed class PetHomeTests
         return OpenLetter();
     }
 
-    /// <summary>The sums of fractions end a hair below some levels, depending on the order.</summary>
+    /// <summary>Because of rounding, some levels end with slightly too little growth, depending on the order of the books.</summary>
     [Fact, Trait("Long", "")]
-    public void Every_cat_grows_up_in_whatever_order_she_reads()
+    public void Cat_grows_up_in_any_order_of_books()
     {
         for (int seed = 0; seed < 100; seed++)
         {
@@ -222,9 +222,9 @@ public sealed class PetHomeTests
         }
     }
 
-    /// <summary>A server inside the game goes by the device's clock.</summary>
+    /// <summary>A server that runs inside the client uses the device's clock.</summary>
     [Fact]
-    public void A_clock_that_jumps_pays_nothing_twice()
+    public void Pet_home_pays_nothing_twice_when_the_clock_jumps()
     {
         Look();
         Feed(ShrimpRice);
@@ -240,7 +240,7 @@ public sealed class PetHomeTests
             if (Household.HasLetter(Cat)) brought += PetConfigInfo.OfGame.FindGoOutEventConfig(OpenLetter().outingEventId)!.diamond;
             Assert.Equal(43 + brought, Home.diamond);
         }
-        Wait(-30 * Day);                                                            // and life goes on
+        Wait(-30 * Day);                                                            // everything still works
         Look();
         Feed(0);
         int stories = 0;
@@ -256,9 +256,9 @@ public sealed class PetHomeTests
         Assert.True(Home.diamond > 43 + brought);
     }
 
-    /// <summary>It was a year ahead for one evening.</summary>
+    /// <summary>The clock was a year ahead for one evening.</summary>
     [Fact]
-    public void A_clock_that_was_ahead_takes_no_mood_and_holds_none()
+    public void Cat_mood_returns_when_a_clock_that_was_ahead_is_corrected()
     {
         Change(static home => home.petCatInfos[0].emotion = 150);
         Look();
@@ -276,7 +276,7 @@ public sealed class PetHomeTests
     }
 
     [Fact]
-    public void What_is_not_to_be_had_is_refused_and_changes_nothing()
+    public void Pet_home_rejects_invalid_actions_without_changes()
     {
         Look();
         Feed(ShrimpRice);
@@ -285,10 +285,10 @@ public sealed class PetHomeTests
         string before = player.Row(PetInfo.Class).ToString();
         long fed = Cat.foodInfo.time;
         Wait(10 * Minute);
-        Refuses(Refused.Already, new FeedCat(0, ShrimpRice, 16, Last: 0));          // from a device that doesn't know of her meal
+        Refuses(Refused.Already, new FeedCat(0, ShrimpRice, 16, Last: 0));          // from a device that doesn't know about the meal
         Refuses(Refused.Already, new GiveToy(0, 1, 50, Last: 0));
         Refuses(Refused.Already, new GivePocketMoney(0, 20, Had: 0));
-        Refuses(Refused.Already, new OpenCatLetter(0, Cat.goOutInfo.time));         // she hasn't been anywhere
+        Refuses(Refused.Already, new OpenCatLetter(0, Cat.goOutInfo.time));         // the cat hasn't been out
         Refuses(Refused.Already, new ReadBook(0, 0, 0, Stage: 1));
         Refuses(Refused.TooLittle, new GivePocketMoney(0, 10_000, 20));
         Refuses(Refused.TooLittle, new ReadBook(0, 0, 0, 0));
@@ -307,7 +307,7 @@ public sealed class PetHomeTests
     void Refuses<T>(int why, Deed<T> deed) => Assert.Equal((why, deed), (player.Refuses(deed), deed));
 
     [Fact]
-    public void Nonsense_in_an_old_record_counts_as_none()
+    public void Pet_home_repairs_invalid_values_in_old_rows()
     {
         player[PetInfo.Class] = JsonSerializer.Deserialize<JsonElement>("""
             { "diamond": -5, "homeLevel": -3, "collections": [null, { "code": null }, { "code": "gone", "value": 7 }], "dicePosition": -7,
@@ -315,7 +315,7 @@ public sealed class PetHomeTests
                 "foodInfo": { "id": 1, "count": 2000000000 }, "toyInfo": { "id": 1234, "time": 9000000000000000000 } }] }
             """);
         Look();
-        Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));               // no more than such a meal ever gives
+        Assert.Equal((2, 19, 0), (Home.diamond, Cat.level, Cat.food));               // the meal yields no more than its maximum
         Assert.Equal((-1, -1, 4, 2), (Cat.foodInfo.id, Cat.toyInfo.id, Cat.bookStage.Count, Home.petCatInfos.Count));
         Assert.Equal("gone", Home.collections.Single().code);
         player.Do(new RollDice(Home.dicePosition, 1));

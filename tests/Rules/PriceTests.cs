@@ -15,7 +15,7 @@ public sealed class PriceTests
     };
 
     [Fact]
-    public void Everything_has_its_price_and_is_bought_once()
+    public void Shop_sells_each_item_once_and_only_for_its_price()
     {
         (GiftKind Kind, string Key, bool WithVouchers, int Price)[] sold =
             [(GiftKind.Hero, "虎妞", false, 888), (GiftKind.Hero, "月铃", true, 48), (GiftKind.Skin, "虎妞_1", false, 3888),
@@ -30,7 +30,7 @@ public sealed class PriceTests
     }
 
     [Fact]
-    public void Who_has_all_heroes_of_the_starter_pack_gets_coins_for_them()
+    public void Starter_pack_gives_coins_if_the_player_owns_all_its_heroes()
     {
         player[Account.Class] = new { unlockHero = PaidGoods.PackHeroes.ToDictionary(static hero => hero, static _ => true) };
         Assert.True(player.Do([], static books => PaidGoods.Hand(books, Products.NoviceGiftPack, "", "小胖_1")));
@@ -41,22 +41,22 @@ public sealed class PriceTests
     [InlineData(GiftKind.Skin, "虎妞_2", false, -1, Refused.NotAvailable)]
     [InlineData(GiftKind.Skin, "虎妞_3", false, 0, Refused.NotAvailable)]
     [InlineData(GiftKind.Skin, "虎妞_9", true, 0, Refused.NotAvailable)]
-    [InlineData(GiftKind.Hero, "石墩", false, 0, Refused.Already)]              // he belongs to everybody
+    [InlineData(GiftKind.Hero, "石墩", false, 0, Refused.Already)]              // it belongs to all players, because it has no price
     [InlineData(GiftKind.Coins, "coin", true, 0, Refused.NotAvailable)]
     [InlineData(GiftKind.Emoticon, "purr_1", false, 0, Refused.NotAvailable)]
     [InlineData(GiftKind.Emoticon, "bark_1", true, 80, Refused.NotAvailable)]
-    public void What_isnt_sold_cant_be_bought(GiftKind kind, string key, bool withVouchers, int price, int why) =>
+    public void Shop_rejects_items_that_are_not_for_sale(GiftKind kind, string key, bool withVouchers, int price, int why) =>
         Assert.Equal(why, player.Refuses(new Buy(kind, key, withVouchers, price)));
 
     [Fact]
-    public void Who_has_too_little_pays_nothing()
+    public void Shop_charges_nothing_if_the_player_has_too_few_coins()
     {
         player[Account.Class] = new { coin = 887 };
         Assert.Equal((Refused.TooLittle, 887), (player.Refuses(new Buy(GiftKind.Hero, "虎妞", false, 888)), player.Coins));
     }
 
     [Fact]
-    public void A_pack_of_emoticons_is_sold_as_long_as_it_saves_something()
+    public void Emote_pack_is_sold_while_it_is_cheaper_than_the_missing_emotes()
     {
         string[] all = [.. Enumerable.Range(1, 8).Select(static i => $"purr_{i}")];
         player[Prices.Class] = new

@@ -15,7 +15,7 @@ public sealed class SeasonTests
         return true;
     });
 
-    void Have(int level, bool isElite = false, int vouchers = 0)
+    void SetPass(int level, bool isElite = false, int vouchers = 0)
     {
         Change(pass => (pass.level, pass.isBuyElite) = (level, isElite));
         player[Account.Class] = new { voucher = vouchers };
@@ -26,24 +26,24 @@ public sealed class SeasonTests
     [InlineData("2024-11-15T12:00", 2, "2025-02-15")]
     [InlineData("2025-02-16", 3, "2025-05-15")]
     [InlineData("2026-12-23", 10, "2027-02-15")]
-    public void Seasons_last_three_months(string now, int id, string end) =>
+    public void Season_lasts_three_months(string now, int id, string end) =>
         Assert.Equal((id, DateTime.Parse(end)), Season.At(DateTime.Parse(now)) is var season ? (season.Id, season.End) : default);
 
     [Theory]
     [InlineData(95, 0, 2000, 96, 0)]
     [InlineData(119, 1500, 3000, 120, 500)]
     [InlineData(120, 1500, 2000, 120, 1500)]
-    public void Above_the_last_level_only_the_rest_stays(int level, int exp, int gained, int then, int left) =>
+    public void Season_pass_experience_starts_again_at_the_last_level(int level, int exp, int gained, int then, int left) =>
         Assert.Equal((then, left), new SeasonPass { level = level, exp = exp }.After(gained));
 
-    /// <summary>With more matches than a week counts, and its sign-in.</summary>
+    /// <summary>The player plays more matches than a week counts, and claims the free experience of each week.</summary>
     [Theory]
     [InlineData(false, 103)]
     [InlineData(true, 115)]
-    public void A_season_played_through_ends_where_it_should_and_the_next_one_begins_anew(bool isElite, int level)
+    public void Season_pass_reaches_the_expected_level_and_resets_with_the_next_season(bool isElite, int level)
     {
         player.Now = Pass.seasonStartTime.AddHours(1);
-        Have(1, isElite);
+        SetPass(1, isElite);
         for (int week = 1; week <= 13; week++, player.Now = player.Now.AddDays(7))
         {
             Change(pass =>
@@ -63,10 +63,10 @@ public sealed class SeasonTests
     }
 
     [Fact]
-    public void Each_level_gives_once_and_the_chest_waits_for_a_choice()
+    public void Season_pass_levels_pay_once_and_the_hero_chest_needs_a_choice()
     {
         int[] all = [.. Enumerable.Range(-1, 125)];
-        Have(120, isElite: true);
+        SetPass(120, isElite: true);
         var got = player.Do(new ClaimLevels(Now, all, all));
         Assert.Equal([GiftKind.Coins, GiftKind.Xp, GiftKind.Skin], got.Select(gift => gift.Kind).Order());
         Assert.Equal(player.Coins, got.Single(gift => gift.Kind == GiftKind.Coins).Count);
@@ -77,9 +77,9 @@ public sealed class SeasonTests
     }
 
     [Fact]
-    public void The_elite_lane_is_closed_to_who_hasnt_paid_and_levels_cost_what_they_cost()
+    public void Season_pass_needs_payment_for_elite_rewards_and_extra_levels()
     {
-        Have(5, vouchers: 988 + 100);
+        SetPass(5, vouchers: 988 + 100);
         Assert.Equal(Refused.Already, player.Refuses(new ClaimLevels(Now, [6, 120], [1, 2])));
         Assert.Equal(Refused.BadRequest, player.Refuses(new BuyElite(Now, 0)));
         player.Do(new BuyElite(Now, 988));
@@ -91,11 +91,11 @@ public sealed class SeasonTests
         Assert.Equal((40, 0), (Pass.level, player.Own<Account>().voucher));
     }
 
-    /// <summary>His page still shows the season that has just ended.</summary>
+    /// <summary>The player's client still shows the season that has just ended.</summary>
     [Fact]
-    public void What_is_asked_of_a_season_that_has_ended_is_done_there_or_not_at_all()
+    public void Season_pass_requests_after_the_end_apply_to_the_old_season_or_fail()
     {
-        Have(3, vouchers: 488);
+        SetPass(3, vouchers: 488);
         var (over, end) = (Now, Pass.seasonEndTime);
         player.Now = end.AddMinutes(-1);
         player.Do(new SignInWeek(over));
@@ -110,16 +110,16 @@ public sealed class SeasonTests
         Assert.Equal(Refused.NotAvailable, player.Refuses(new ClaimLevels(over, [1], [1])));
     }
 
-    /// <summary>Or who has it already would walk the whole way for coins.</summary>
+    /// <summary>Otherwise, players who have the skin already would get only coins for it.</summary>
     [Fact]
-    public void Each_season_has_other_clothes_and_late_ones_are_those_of_their_season()
+    public void Season_pass_gives_the_skin_of_its_season_even_if_claimed_late()
     {
         player.Now = Season.At(new(2026, 12, 30)).Start;
         var got = new List<string>();
         for (int i = 0; i < 3; i++)
         {
             int season = Now;
-            Have(40, isElite: true);
+            SetPass(40, isElite: true);
             player.Now = Pass.seasonEndTime.AddMinutes(1);
             got.Add(player.Do(new ClaimLevels(season, [], [40])).Single().Key);
         }
@@ -129,9 +129,9 @@ public sealed class SeasonTests
     [Theory]
     [InlineData(12)]
     [InlineData(-600)]
-    public void A_clock_that_was_wrong_for_a_while_takes_no_season_away(int months)
+    public void Season_pass_survives_a_clock_that_was_wrong_for_a_while(int months)
     {
-        Have(60, isElite: true);
+        SetPass(60, isElite: true);
         var (right, tasks) = (player.Now, CloudJson.Write(Pass.currentSeasonAllTasks).GetRawText());
         player.Now = right.AddMonths(months);
         Change(static pass => pass.level = 7);

@@ -9,7 +9,7 @@ public sealed class SettlementTests
     public SettlementTests() =>
         player.SetAll(Tier.Class, Enumerable.Range(1, 25).Select(level => (object)new { level, maxStars = 3, maxIntegral = 100, protectIntegral = 60 }));
 
-    /// <summary>Ten minutes, won by team 0. "a" was the best of it, and "d" the best of the others.</summary>
+    /// <summary>A match of ten minutes that team 0 has won. "a" was the best of the winners, and "d" the best of the losers.</summary>
     static MatchResult Match(MatchModeType mode, bool sawEnd = true, int raised = 0, int idle = 0, int seconds = 600) => new("m", mode, seconds, 0, [15, 6],
         [.. "abcdef".Select((name, i) => new HeroResult(new(i, 1), i / 3, $"{name}", $"{name}", 0, 0, 1,
             new Score { HeroKills = 6 - i, HangUpTime = idle }, 0, 999, [], IsRemote: true))],
@@ -23,7 +23,7 @@ public sealed class SettlementTests
     [InlineData(MatchModeType.Qualifying, "a", "coin 76, xp 253, keys 30, cash 60")]
     [InlineData(MatchModeType.LadderMatching, "a", "coin 76, xp 253, keys 30, cash 200, ladder 3")]
     [InlineData(MatchModeType.LadderMatching, "d", "coin 59, xp 180, keys 5, cash 20, ladder -5")]
-    public void Each_mode_gives_its_own(MatchModeType mode, string who, string gains)
+    public void Match_settlement_pays_the_rewards_of_the_mode(MatchModeType mode, string who, string gains)
     {
         var got = player.Do(Settlement.Classes, books => Settlement.Book(books, Match(mode), who));
         Assert.Equal(gains, string.Join(", ",
@@ -32,7 +32,7 @@ public sealed class SettlementTests
     }
 
     [Fact]
-    public void The_books_say_what_he_was_told_and_only_the_first_victory_of_a_day_brings_more_keys()
+    public void Match_settlement_saves_what_it_reports_and_adds_keys_for_the_first_win_of_a_day()
     {
         player[Battles.Class] = new { calledOff = 2 };
         int[] keys = [.. Enumerable.Range(0, 2).Select(_ => Book(Match(MatchModeType.Qualifying)).Keys!.Value)];
@@ -46,16 +46,16 @@ public sealed class SettlementTests
     }
 
     [Fact]
-    public void A_task_waits_for_whatever_a_match_counts()
+    public void Daily_task_can_use_any_number_that_matches_count()
     {
         player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = nameof(Score.HeroKills), maxProgress = 11 } } };
         foreach (int seconds in (int[])[600, 120, 600]) Book(Match(MatchModeType.Matching, seconds: seconds));          // one is too short to count
         Assert.Equal((12, true), player.Own<TodaysTasks>().challenges is [var task] ? (task.progress, task.completed) : (0, false));
     }
 
-    /// <summary>Where nothing is sold it brings the vouchers: nobody has to strike last for them.</summary>
+    /// <summary>In editions without payments, this task is where vouchers come from. Players shouldn't have to compete for the last hit.</summary>
     [Theory, InlineData("a", 2), InlineData("f", 1)]
-    public void Towers_that_his_team_has_felled_count_for_everybody(string who, int towers)
+    public void Daily_tower_task_counts_for_the_whole_team(string who, int towers)
     {
         player[TaskCatalogue.Class] = new { challenges = new[] { new { actionId = TaskConstants.DAILY_TEAM_TOWERS, maxProgress = 2 } } };
         Book(Match(MatchModeType.Matching) with { Towers = [2, 1] }, who);
@@ -63,12 +63,12 @@ public sealed class SettlementTests
     }
 
     [Fact]
-    public void Who_has_left_gets_nothing_and_bears_what_became_of_it()
+    public void Match_settlement_gives_leavers_no_rewards_but_counts_the_defeat()
     {
         player[PlayerRank.Class] = new { level = 5, stars = 2, integral = 500, consecutiveWins = 2 };
         Assert.Equal(new MatchGains(HasLeft: true), Book(Match(MatchModeType.Qualifying, sawEnd: false), "d"));
         Assert.Equal(new MatchGains(LadderScore: -5, HasLeft: true), Book(Match(MatchModeType.LadderMatching, sawEnd: false), "d"));
-        // bots have won, and nobody else
+        // all players had left, so only bots have won
         foreach (var mode in (MatchModeType[])[MatchModeType.Qualifying, MatchModeType.LadderMatching])
             Assert.Equal(new MatchGains(), Book(Match(mode, sawEnd: false)));
         var rank = player.Own<PlayerRank>().Rank;
@@ -76,13 +76,16 @@ public sealed class SettlementTests
         Assert.Equal((0, 0, -5, 90), (player.Coins, player.Own<Experience>().xpValue, player.Own<Person>().score, player.Own<Credit>().creditScore));
         Book(Match(MatchModeType.Matching, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] });
         var known = player.Own<Battles>().matchData;
-        Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));          // played none
+        Assert.Equal((0, 1, 2, 1), (known.totalField, known.win, known.fail, known.winRepeatedly));          // no match counts as played
         Assert.Equal(3, player.Own<Battles>().Begun);
     }
 
-    /// <summary>He goes in the last second, and a friend stays for him: else he would meet bots alone on every step.</summary>
+    /// <summary>
+    /// The player leaves in the last second, and a friend stays until they win. If that didn't count
+    /// as a match, the player would meet only bots at every rank.
+    /// </summary>
     [Fact]
-    public void Who_climbs_is_no_newcomer_and_bots_play_for_others_once_a_day()
+    public void Match_settlement_counts_the_match_if_a_leaver_gains_a_rank()
     {
         player[Battles.Class] = new { calledOff = 2 };
         var match = Match(MatchModeType.Qualifying, sawEnd: false) with { Seats = [new("a", true, false, false, 0, 0), new("b", true, true, false, 0, 0)] };
@@ -93,52 +96,52 @@ public sealed class SettlementTests
     }
 
     [Fact]
-    public void Who_stood_around_gets_neither_coins_nor_trust_and_the_pot_holds_what_was_paid()
+    public void Match_settlement_gives_idle_players_no_coins_and_divides_the_paid_pot()
     {
         Assert.Equal((0, null, 0), (Book(Match(MatchModeType.Qualifying, idle: 300)) is var got ? got.Coin : null, got.Xp, got.Cash));
         Book(Match(MatchModeType.Matching) with { Seats = [new("a", true, true, false, Curses: 4, 0)] });
         Book(Match(MatchModeType.AIMatching, idle: 300));
         Assert.Equal(90, player.Own<Credit>().creditScore);
         Assert.Equal(380, Book(Match(MatchModeType.LadderMatching, raised: 200)).Cash);
-        Assert.Equal(200 + 380, player.Own<Account>().cash);                    // his raise comes back with it
+        Assert.Equal(200 + 380, player.Own<Account>().cash);                    // including the tickets that the player has added
     }
 
-    /// <summary>One side gives up at once, or nobody moves: else six of one mind would print stars and tickets.</summary>
+    /// <summary>One side gives up at once, or nobody moves. Otherwise, six players could agree on it and collect stars and tickets.</summary>
     [Theory]
     [InlineData(180, 0)]
     [InlineData(600, 300)]
-    public void Only_what_was_played_wins_anything(int seconds, int idle)
+    public void Match_settlement_pays_nothing_for_matches_that_were_not_really_played(int seconds, int idle)
     {
         MatchResult Unplayed(MatchModeType mode) => Match(mode, raised: 200, seconds: seconds, idle: idle);
         Assert.Equal((null, 0), (Book(Unplayed(MatchModeType.Qualifying)) is var ranked ? ranked.Rank : null, ranked.Cash));
         foreach (string who in (string[])["a", "b"]) Assert.Equal(0, Book(Unplayed(MatchModeType.LadderMatching), who).LadderScore ?? 0);
-        Assert.Equal((2 * 200, 0), (player.Own<Account>().cash, player.Own<Person>().score ?? 0));             // what they had raised
+        Assert.Equal((2 * 200, 0), (player.Own<Account>().cash, player.Own<Person>().score ?? 0));             // the tickets that they had added
         Book(Match(MatchModeType.Qualifying, sawEnd: false, seconds: seconds, idle: idle) with { Seats = [new("a", true, false, false, 0, 0),
             new("b", true, true, false, 0, 0)] });
-        Assert.Equal(new PlayerRank().stars, player.Own<PlayerRank>().stars);          // others have won for him
+        Assert.Equal(new PlayerRank().stars, player.Own<PlayerRank>().stars);          // others have won the match for this player
         for (int i = 0; i < 3; i++) Book(Unplayed(MatchModeType.Matching));
         var known = player.Own<Battles>().matchData;
-        Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));        // a newcomer, however often he wins so
+        Assert.Equal((6, 0, 1), (known.totalField, known.Played, known.level));  // still a newcomer, no matter how many matches are won like this
     }
 
-    /// <summary>Two friends who let each other win, a minute at a time.</summary>
+    /// <summary>Two friends let each other win, one minute at a time.</summary>
     [Theory]
     [InlineData(MatchModeType.Solo, 2)]
     [InlineData(MatchModeType.CreateRoom, 6)]
-    public void Ten_short_matches_against_friends_bring_no_more_than_a_long_one(MatchModeType mode, int players)
+    public void Match_settlement_pays_no_more_for_ten_short_matches_than_for_a_long_one(MatchModeType mode, int players)
     {
         MatchGains Play(int seconds) => Match(mode, seconds: seconds) is var match
             ? Book(match with { Heroes = [.. match.Heroes.Where((_, i) => i % (6 / players) == 0)] }) : new();
         var (one, ten) = (Play(600), Play(60));
-        Assert.InRange(10 * ten.Coin!.Value, 1, one.Coin!.Value * 1.1);                 // halves are rounded
+        Assert.InRange(10 * ten.Coin!.Value, 1, one.Coin!.Value * 1.1);                 // allows for rounding
         Assert.InRange(10 * ten.Xp!.Value, 1, one.Xp!.Value * 1.1);
     }
 
     [Fact]
-    public void What_doesnt_count_gives_back_what_was_raised()
+    public void Match_settlement_refunds_tickets_if_the_match_does_not_count()
     {
         var match = Match(MatchModeType.LadderMatching, raised: 200);
-        Assert.Equal(new(), Book(match with { Heroes = match.Heroes[..5] }));                   // five have played three against two
+        Assert.Equal(new(), Book(match with { Heroes = match.Heroes[..5] }));                   // three players against two
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200, seconds: 100), "d");
         Assert.Equal(2 * 200, player.Own<Account>().cash);
         Book(Match(MatchModeType.LadderMatching, sawEnd: false, raised: 200), "d");
@@ -155,6 +158,6 @@ public sealed class SettlementTests
     [InlineData(5.99f, true, false, -5)]
     [InlineData(6f, true, false, -4)]
     [InlineData(11f, true, false, -1)]
-    public void The_ladder_goes_by_what_he_did(float score, bool isBest, bool isWin, int change) =>
+    public void Ladder_score_depends_on_the_performance(float score, bool isBest, bool isWin, int change) =>
         Assert.Equal(change, Prizes.LadderScore(score, isBest, isWin));
 }

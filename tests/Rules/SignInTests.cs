@@ -10,10 +10,10 @@ public sealed class SignInTests
     };
 
     [Fact]
-    public void The_first_week_has_its_gifts_then_coins_come_in_rounds_of_seven_each_day_once()
+    public void Sign_in_rewards_begin_with_special_gifts_and_continue_with_coins()
     {
         string[] gifts = ["虎妞", "300", "圣女_1", "500", "600", "800", "栗子_1", "100", "150", "200", "250", "300", "400", "600", "100"];
-        for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))          // a day that was missed is still the next one
+        for (int i = 0; i < gifts.Length; i++, player.Now = player.Now.AddDays(i == 3 ? 9 : 1))          // a missed day isn't lost
         {
             var got = player.Do(new ClaimDay(i % 7));
             Assert.Equal(gifts[i], got.IsLook ? got.Key : $"{got.Count}");
@@ -27,7 +27,7 @@ public sealed class SignInTests
     [Theory]
     [InlineData("2027-01-01T15:59:59", false)]
     [InlineData("2027-01-01T16:00:00", true)]          // midnight in Beijing
-    public void A_day_ends_at_midnight_in_Beijing(string now, bool isNew)
+    public void Sign_in_day_ends_at_midnight_in_Beijing(string now, bool isNew)
     {
         player[Account.Class] = new { signInDay = 6, signInTime = "2027/01/01" };
         player.Now = DateTime.Parse(now);
@@ -36,7 +36,7 @@ public sealed class SignInTests
     }
 
     [Fact]
-    public void Who_has_a_look_already_gets_coins()
+    public void Sign_in_reward_becomes_coins_if_the_player_owns_the_hero()
     {
         player[Account.Class] = new { isfirstWeekRewards = true, unlockHero = new Dictionary<string, bool> { ["虎妞"] = true } };
         Assert.Equal((new Gift(GiftKind.Coins, 500), 500), (player.Do(new ClaimDay(0)), player.Coins));

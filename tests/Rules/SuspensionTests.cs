@@ -3,7 +3,7 @@ namespace Velmora.Rules.Tests;
 public sealed class SuspensionTests
 {
     [Fact]
-    public void Each_time_is_longer_until_he_has_been_good_for_six_hours()
+    public void Suspension_gets_longer_until_the_player_behaves_for_six_hours()
     {
         var player = new TestBooks();
         foreach (var (hours, seconds) in ((double, int)[])[(0, 60), (.1, 180), (1, 300), (6, 420), (6.2, 60)])
@@ -12,10 +12,10 @@ public sealed class SuspensionTests
             Assert.Equal(seconds, player.Do([Suspension.Class], Suspension.Begin));
             Assert.Equal(seconds, player.Own<Suspension>().Left(Beijing.Time(player.Now)));
         }
-        Assert.Equal(0, player.Own<Suspension>().Left(Beijing.Time(player.Now.AddYears(-1))));          // the clock was ahead
+        Assert.Equal(0, player.Own<Suspension>().Left(Beijing.Time(player.Now.AddYears(-1))));          // the clock was a year ahead at first
     }
 
-    /// <summary>Minutes after his pause, and whether he still meets only others like him.</summary>
+    /// <summary>Minutes after the suspension, and whether the player is still only matched with others who have spoiled a match.</summary>
     [Theory]
     [InlineData(0, 0, false)]
     [InlineData(1, 9, true)]
@@ -24,7 +24,7 @@ public sealed class SuspensionTests
     [InlineData(2, 61, false)]
     [InlineData(4, 359, true)]
     [InlineData(4, 361, false)]
-    public void Who_spoils_matches_again_and_again_is_kept_apart_for_longer(int times, int minutes, bool isApart)
+    public void Suspended_players_are_matched_with_each_other_for_longer_each_time(int times, int minutes, bool isApart)
     {
         var player = new TestBooks();
         int pause = 0;

@@ -19,7 +19,7 @@ public sealed class TaskTests
     });
 
     [Fact]
-    public void Done_tasks_pay_once_and_midnight_in_Beijing_brings_new_ones()
+    public void Daily_tasks_pay_once_and_are_replaced_at_midnight_in_Beijing()
     {
         player.Now = new(2026, 12, 23, 15, 59, 0);
         Act(("startMatch3", 2), ("killAssist30", 24));
@@ -30,7 +30,7 @@ public sealed class TaskTests
         string over = Today;
         player.Now = player.Now.AddMinutes(1);
         Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(Today, "win_match")));
-        player.Do(new TakeTasks(over, "win_match"));                    // his page shows it still
+        player.Do(new TakeTasks(over, "win_match"));                    // the player's client still shows yesterday's tasks
         Assert.Equal((Refused.Already, Refused.NotAvailable),
             (player.Refuses(new TakeTasks(over, "win_match")), player.Refuses(new TakeTasks("2026/12/01", "win_match"))));
         int had = player.Coins;
@@ -41,8 +41,8 @@ public sealed class TaskTests
     [Theory]
     [InlineData("2027-01-20T00:00:00", "", 30)]
     [InlineData("2027-01-20T00:00:00", "2027/01/01", 0)]
-    [InlineData("2027-01-01T12:00:00", "", 0)]               // it has run out
-    public void A_monthly_card_pays_each_day_while_it_runs(string end, string collected, int vouchers)
+    [InlineData("2027-01-01T12:00:00", "", 0)]               // the card has expired
+    public void Monthly_card_pays_each_day_until_it_expires(string end, string collected, int vouchers)
     {
         player[MonthlyCard.Class] = new { endTime = DateTime.Parse(end), recentCollectionDate = collected };
         if (vouchers == 0) Assert.Equal(Refused.Already, player.Refuses(new TakeTasks(Today, "monthly_card")));
@@ -52,10 +52,10 @@ public sealed class TaskTests
         Assert.Equal(vouchers, player.Own<Account>().voucher);
     }
 
-    /// <param name="old">whether he had one until that midnight</param>
-    /// <param name="days">until he buys the next</param>
+    /// <param name="old">whether the player had a card until that midnight</param>
+    /// <param name="days">how many days later the player buys the next one</param>
     [Theory, InlineData(false, 1), InlineData(true, 1), InlineData(true, 4)]
-    public void A_card_that_is_bought_after_midnight_pays_nothing_for_the_day_before_and_takes_nothing_of_the_old_one(bool old, int days)
+    public void Monthly_card_bought_after_midnight_does_not_change_the_day_before(bool old, int days)
     {
         string before = Today;
         if (old) player[MonthlyCard.Class] = new { startTime = Beijing.Date(Today).AddDays(-29), endTime = Beijing.Date(Today).AddDays(1) };
@@ -69,7 +69,7 @@ public sealed class TaskTests
     }
 
     [Fact]
-    public void The_days_gift_comes_once_a_day()
+    public void Daily_gift_can_be_claimed_once_a_day()
     {
         int coins = player.Do(new TakeDailyGift()).Count;
         Assert.Equal((coins, Refused.Already), (player.Coins, player.Refuses(new TakeDailyGift())));

@@ -3,7 +3,7 @@ using System.Text.Json;
 namespace Velmora.Rules.Tests;
 
 /// <summary>
-/// A player's books without a server. What he has, and what belongs to everybody, is given by class:
+/// A player's rows, for testing rules without a server. The player's own rows and shared ones are set by class:
 /// <code>
 /// var player = new TestBooks { [Account.Class] = new { coin = 500 } };
 /// Assert.Equal(200, player.Do(new TakeDailyGift()).Count);        // and player.Coins, or player.Own&lt;Gear&gt;().keyCount
@@ -20,7 +20,7 @@ sealed class TestBooks
         this[Prices.Class] = new { heroPrice = new Dictionary<string, int> { ["虎妞"] = 888, ["悟空"] = 8888 } };
     }
 
-    /// <summary>World time.</summary>
+    /// <summary>The server's time, in UTC.</summary>
     public DateTime Now { get; set; } = new(2027, 1, 1, 12, 0, 0);
 
     public Random Chance { get; set; } = new(1);
@@ -30,7 +30,7 @@ sealed class TestBooks
     public void SetAll(string name, IEnumerable<object> all) =>
         rows[name] = [.. all.Select((value, i) => new Row(new(name, $"{i}", 0, 0, CloudJson.Read<Dictionary<string, JsonElement>>(CloudJson.Write(value)))))];
 
-    /// <summary>What the game's data have, as data/online/season.json.</summary>
+    /// <summary>Loads a row from the game's data, such as <c>data/online/season.json</c>.</summary>
     public void Load(string name, string file) =>
         rows[name] = [new(new(name, "", 0, 0,
             JsonSerializer.Deserialize<Dictionary<string, JsonElement>>(File.ReadAllText(Path.Combine(Sim.DataFolder.Find(), "online", file)),
@@ -44,7 +44,7 @@ sealed class TestBooks
 
     public T Do<T>(Deed<T> deed) => Do(deed.Classes, deed.Do);
 
-    /// <summary>For rules that the server calls by itself.</summary>
+    /// <summary>Runs a rule that only the server uses.</summary>
     public T Do<T>(string[] classes, Func<Books, T> rule)
     {
         var books = new Books(Now, Chance,
@@ -55,6 +55,6 @@ sealed class TestBooks
         return got;
     }
 
-    /// <returns>why; one of <see cref="Refused"/></returns>
+    /// <returns>the reason, one of <see cref="Refused"/></returns>
     public int Refuses<T>(Deed<T> deed) => Assert.Throws<CloudException>(() => Do(deed)).Code;
 }
