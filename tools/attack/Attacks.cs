@@ -5,13 +5,13 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>What somebody can do to a server with ordinary accounts from one address. Each says how much of it he got through.</summary>
+/// <summary>Attacks on a server with ordinary accounts from one IP address. Each returns how much of it got through.</summary>
 sealed class Attacks : IAsyncDisposable
 {
-    const int Accounts = 40, Long = 16, JunkAtOnce = 200, JunkPorts = 500, Threads = 3;
+    const int Accounts = 40, LongRows = 16, JunkAtOnce = 200, JunkPorts = 500, Threads = 3;
 
-    /// <summary>Honest players live there, too.</summary>
-    static readonly IPAddress house = Family.Address;
+    /// <summary>The IP address of the attackers. Honest players use it, too.</summary>
+    static readonly IPAddress address = Family.Address;
 
     readonly Uri server;
     readonly int relay;
@@ -22,41 +22,41 @@ sealed class Attacks : IAsyncDisposable
 
     Attacks(Uri server, int relay, string victim) => (this.server, this.relay, this.victim) = (server, relay, victim);
 
-    /// <summary>What the server had no answer to, among all that was said wrongly.</summary>
+    /// <summary>Malformed requests that the server answered with an internal error.</summary>
     public IEnumerable<string> Faults => mutations.Faults;
 
     public (string Name, Func<CancellationToken, Task<string>> Begin)[] All =>
     [
-        ("long messages to a match, without their ends", end => Intrude(10, end, static one => one.SendEndless(), 1 << 20, "MB")),
-        ("calls of which only the beginning comes, over many lines", BeginCalls),
-        ("small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
-        ("everything that can be said, said wrongly", Mutate),
-        ("the same in matches: wrongly said, chosen and pressed", MutateMatches),
-        ("who they are, said a hundred times at once", end => Intrude(Accounts, end, static one => one.SayWhoHeIs(), 1, "times")),
-        ("questions that are hard to answer", end => Everybody(end, AskMuch, "answers")),
-        ("signing in again and again", SignIn),
-        ("all talk at once", end => Everybody(end, Talk, "lines said")),
-        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches begun")),
-        ("answers that nobody takes", LeaveAnswers),
-        ("junk over UDP, from the players' own address", SendJunk),
-        ("rows that fill the disk", end => Everybody(end, Fill, "rows written")),
-        ("a map written in five hundred pieces", end => Everybody(end, WriteInPieces, "maps written")),
-        ("texts where numbers belong, with lines like the server's", end => Everybody(end, Forge, "searches")),
-        ("rooms full of text, left and asked what is new", FillRooms),
-        ("new rooms without end", end => Everybody(end, OpenRoom, "rooms opened")),
-        ("ways back to rooms by rules that nobody has", end => Everybody(end, Return, "ways")),
-        ("coming in again and again", end => Everybody(end, static (one, _) => one.Ask(new ComeIn()), "times")),
-        ("friends who tell each other everything", TellFriends),
-        ("coming over new lines, and leaving", ComeAndGo),
-        ("matches begun, talked in and left", LeaveMatches),
-        ("lines that say nothing", OpenSilent),
-        ("nothing said, as fast as the network carries it", SayNothing),
-        ("lines to watch matches, without end", WatchMatches),
-        ("single letters to somebody who plays", end => Everybody(end, WriteLetters, "lines written"))
+        ("endless messages to a match", end => Intrude(10, end, static one => one.SendEndless(), 1 << 20, "MB")),
+        ("unfinished requests over many connections", BeginRequests),
+        ("floods of small messages to a match", end => Intrude(Accounts, end, static one => one.SendSmall(100), 1, "messages")),
+        ("requests of every kind, filled in wrongly", Mutate),
+        ("match messages of every kind, filled in wrongly", MutateMatches),
+        ("player records, a hundred at once", end => Intrude(Accounts, end, static one => one.SayWhoHeIs(), 1, "times")),
+        ("requests that take the database long", end => Everybody(end, AskMuch, "responses")),
+        ("repeated sign-ins", SignIn),
+        ("chat messages from all accounts at once", end => Everybody(end, Talk, "messages")),
+        ("matches that nobody plays", end => Everybody(end, BeginMatch, "matches")),
+        ("responses that the client never reads", LeaveResponses),
+        ("junk over UDP, from the players' IP address", SendJunk),
+        ("rows that fill the disk", end => Everybody(end, Fill, "rows saved")),
+        ("a map that is saved in five hundred pieces", end => Everybody(end, WriteInPieces, "maps saved")),
+        ("texts in number fields that look like the server's output", end => Everybody(end, Forge, "searches")),
+        ("rooms full of text, left and entered again", FillRooms),
+        ("endless new rooms", end => Everybody(end, OpenRoom, "rooms")),
+        ("returns to rooms with unknown rules", end => Everybody(end, Return, "returns")),
+        ("repeated requests for all player data", end => Everybody(end, static (one, _) => one.Ask(new ComeIn()), "times")),
+        ("status updates among forty friends", TellFriends),
+        ("short connections, one after the other", ComeAndGo),
+        ("matches that are filled with messages and left", LeaveMatches),
+        ("idle connections", OpenSilent),
+        ("empty messages at full network speed", SayNothing),
+        ("endless spectator connections", WatchMatches),
+        ("messages of single letters to a player", end => Everybody(end, WriteLetters, "messages"))
     ];
 
-    /// <param name="relay">the port of a match</param>
-    /// <param name="victim">an honest player</param>
+    /// <param name="relay">port of a match</param>
+    /// <param name="victim">account ID of an honest player</param>
     public static async Task<Attacks> Prepare(Uri server, int relay, string victim)
     {
         var attacks = new Attacks(server, relay, victim);
@@ -70,7 +70,7 @@ sealed class Attacks : IAsyncDisposable
         var all = new Connection[Accounts];
         for (int i = 0; i < Accounts; i++)
         {
-            var one = new Connection(server) { From = house, Patience = TimeSpan.FromMinutes(1) };
+            var one = new Connection(server) { From = address, Patience = TimeSpan.FromMinutes(1) };
             using var key = DeviceKey.Make();
             await one.SignIn(key, isNew: true);
             all[i] = one;
@@ -78,10 +78,10 @@ sealed class Attacks : IAsyncDisposable
         return all;
     }
 
-    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what) => Let(crowd, end, act, what);
+    Task<string> Everybody(CancellationToken end, Func<Connection, int, Task> act, string what) => Repeat(crowd, end, act, what);
 
-    /// <summary>Each as fast as he is let, until the end.</summary>
-    static async Task<string> Let(IEnumerable<Connection> crowd, CancellationToken end, Func<Connection, int, Task> act, string what)
+    /// <summary>Repeats an action for each account, as fast as the server allows, until the end.</summary>
+    static async Task<string> Repeat(IEnumerable<Connection> crowd, CancellationToken end, Func<Connection, int, Task> act, string what)
     {
         int done = 0, refused = 0;
         await Task.WhenAll(crowd.Select(async one =>
@@ -99,10 +99,10 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (OperationCanceledException) { }
         }));
-        return $"{done} {what}, {refused} refused";
+        return $"{done} {what}, {refused} rejected";
     }
 
-    /// <summary>They sit in matches, six in each.</summary>
+    /// <summary>Enters matches, six players in each, and lets them send without pause.</summary>
     async Task<string> Intrude(int count, CancellationToken end, Func<Intruder, int> send, int unit, string what)
     {
         var intruders = new List<Intruder>();
@@ -118,44 +118,44 @@ sealed class Attacks : IAsyncDisposable
                 if (now == 0) Thread.Sleep(1);
             }
         }, TaskCreationOptions.LongRunning)));
-        string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} were sent away";
+        string result = $"{sent / unit} {what}, {intruders.Count(static one => !one.IsThere)} of {count} disconnected";
         foreach (var one in intruders) one.Dispose();
         return result;
     }
 
-    /// <summary>From several addresses, without an account. Whoever is cut off comes again.</summary>
-    async Task<string> BeginCalls(CancellationToken end)
+    /// <summary>Needs no account, and uses several IP addresses. Closed connections are opened again.</summary>
+    async Task<string> BeginRequests(CancellationToken end)
     {
-        const int Houses = 8, LinesOfEach = 200, Bytes = 127 << 10;
+        const int Addresses = 8, ConnectionsPerAddress = 200, Bytes = 127 << 10;
         int begun = 0;
-        await Task.WhenAll(Enumerable.Range(0, Houses * LinesOfEach).Select(async i =>
+        await Task.WhenAll(Enumerable.Range(0, Addresses * ConnectionsPerAddress).Select(async i =>
         {
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await PlainLine.Open(server, from: new([10, 254, 0, (byte)(i % Houses)]));
+                    using var line = await PlainLine.Open(server, from: new([10, 254, 0, (byte)(i % Addresses)]));
                     await line.Begin(Bytes);
                     Interlocked.Increment(ref begun);
                     await line.HearOut(end);
                 }
                 catch (Exception fault) when (fault is WebSocketException or OperationCanceledException) { }
         }));
-        return $"{begun} calls begun";
+        return $"{begun} requests begun";
     }
 
     async Task<string> FillRooms(CancellationToken end)
     {
         var ways = (await Task.WhenAll(crowd.Chunk(2).Select(RoomTricks.ComeToText))).SelectMany(static way => way).ToDictionary();
-        return await Let(crowd, end, (one, _) => ways[one](), "times back");
+        return await Repeat(crowd, end, (one, _) => ways[one](), "returns");
     }
 
     async Task<string> Mutate(CancellationToken end)
     {
         await Task.WhenAll(crowd.Select(one => mutations.Say(one, int.MaxValue, end)));
-        return $"{mutations.Sent} messages of {Mutations.Kinds.Length} kinds, {mutations.Done} made sense, {mutations.Faults.Count} had no answer";
+        return $"{mutations.Sent} requests of {Mutations.Kinds.Length} kinds, {mutations.Done} accepted, {mutations.Faults.Count} internal errors";
     }
 
-    /// <summary>Whoever is sent away comes back, and when a match has ended, the next one begins.</summary>
+    /// <summary>Players who are disconnected come back, and when a match has ended, the next one begins.</summary>
     async Task<string> MutateMatches(CancellationToken end)
     {
         MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
@@ -170,7 +170,7 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (CloudException) { await Task.Delay(1000, CancellationToken.None); }
         }));
-        return $"{sent} messages, for {away} of them somebody was sent away";
+        return $"{sent} messages, {away} players disconnected because of one";
 
         async Task Play(Connection one, EnterMatch seat, Random random)
         {
@@ -199,7 +199,7 @@ sealed class Attacks : IAsyncDisposable
         int done = 0, refused = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
-            await using var one = new Connection(server) { From = house };
+            await using var one = new Connection(server) { From = address };
             using var key = DeviceKey.Make();
             while (!end.IsCancellationRequested)
                 try
@@ -209,10 +209,10 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (CloudException) { Interlocked.Increment(ref refused); }
         }));
-        return $"{done} times, {refused} refused";
+        return $"{done} sign-ins, {refused} rejected";
     }
 
-    /// <summary>All who are their friends are told each time.</summary>
+    /// <summary>The server notifies all friends each time.</summary>
     async Task<string> ComeAndGo(CancellationToken end)
     {
         int done = 0;
@@ -221,16 +221,16 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await PlainLine.Open(server, from: house);
+                    using var line = await PlainLine.Open(server, from: address);
                     await line.Ask(new ResumeSession(one.SignedIn!.Session));
                     Interlocked.Increment(ref done);
                 }
                 catch (WebSocketException) { await Task.Delay(100, CancellationToken.None); }
         }));
-        return $"{done} times";
+        return $"{done} connections";
     }
 
-    /// <summary>As many words as a seat may say at once, and then the next match.</summary>
+    /// <summary>Sends as many records as a seat allows at once, and then begins the next match.</summary>
     async Task<string> LeaveMatches(CancellationToken end)
     {
         const int Looks = 300;
@@ -253,10 +253,10 @@ sealed class Attacks : IAsyncDisposable
                     await Task.Delay(1000, CancellationToken.None);
                 }
         }));
-        return $"{said} words in {left} matches, {refused} refused";
+        return $"{said} records in {left} matches, {refused} rejected";
     }
 
-    /// <summary>More than one address may have. Whoever is cut off comes again.</summary>
+    /// <summary>Opens more connections than one IP address may have. Closed ones are opened again.</summary>
     async Task<string> OpenSilent(CancellationToken end)
     {
         const int Lines = 1500;
@@ -266,7 +266,7 @@ sealed class Attacks : IAsyncDisposable
             while (!end.IsCancellationRequested)
                 try
                 {
-                    using var line = await PlainLine.Open(server, from: house);
+                    using var line = await PlainLine.Open(server, from: address);
                     Interlocked.Increment(ref opened);
                     await line.HearOut(end);
                 }
@@ -276,23 +276,23 @@ sealed class Attacks : IAsyncDisposable
                     await Task.Delay(1000, end).ConfigureAwait(ConfigureAwaitOptions.SuppressThrowing);
                 }
         }));
-        return $"{opened} lines, {refused} times refused or cut off";
+        return $"{opened} connections, {refused} rejected or closed";
     }
 
-    /// <summary>Whoever is cut off comes again.</summary>
+    /// <summary>Closed connections are opened again.</summary>
     async Task<string> SayNothing(CancellationToken end)
     {
         long sent = 0;
         await Task.WhenAll(Enumerable.Range(0, Accounts).Select(async _ =>
         {
             while (!end.IsCancellationRequested)
-                try { Interlocked.Add(ref sent, await EmptyFrames.Send(server, house, end)); }
+                try { Interlocked.Add(ref sent, await EmptyFrames.Send(server, address, end)); }
                 catch (Exception fault) when (fault is SocketException or OperationCanceledException) { }
         }));
-        return $"{sent} times nothing";
+        return $"{sent} empty messages";
     }
 
-    /// <summary>Each would get all ticks.</summary>
+    /// <summary>Each connection would receive all ticks.</summary>
     async Task<string> WatchMatches(CancellationToken end)
     {
         var lines = new List<Intruder>();
@@ -311,7 +311,7 @@ sealed class Attacks : IAsyncDisposable
                 }
                 catch (CloudException) { await Task.Delay(100, CancellationToken.None); }
         }));
-        string result = $"{lines.Count} lines, {lines.Count(static line => line.IsThere)} are there";
+        string result = $"{lines.Count} connections, {lines.Count(static line => line.IsThere)} of them still open";
         foreach (var line in lines) line.Dispose();
         return result;
     }
@@ -323,7 +323,9 @@ sealed class Attacks : IAsyncDisposable
     static Task Fill(Connection one, int i) =>
         one.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = new string((char)('a' + i % 26), 60_000) } }));
 
-    /// <summary>For each the server once read the whole map and wrote it anew, and made no other save meanwhile: five such calls took half a minute.</summary>
+    /// <summary>
+    /// For each of these requests, the server once read and wrote the whole map, and blocked all other saves. Five requests took half a minute.
+    /// </summary>
     static Task WriteInPieces(Connection one, int i)
     {
         const int Entries = 4500, Pieces = 490;
@@ -350,11 +352,11 @@ sealed class Attacks : IAsyncDisposable
     static Task Return(Connection one, int i) =>
         one.Ask(new SeekRoom(new("eu", Guid.NewGuid().ToString(), one.Id, 1), Environment.TickCount64 + i, Seeking.Rejoin, "room"));
 
-    /// <summary>Each has a few devices, and all of them hear all the others.</summary>
+    /// <summary>Each friend has several devices, and each device receives the updates of all others.</summary>
     async Task<string> TellFriends(CancellationToken end)
     {
         const int Devices = 9;
-        var friends = await Enter();                        // the others may have asked for all the friendships that they may for now
+        var friends = await Enter();                        // new accounts, because the others may have used up their friend requests
         await Task.WhenAll(friends.SelectMany((one, i) => friends.Skip(i + 1).Select(async other =>
         {
             string own = one.SignedIn!.User.Id, his = other.SignedIn!.User.Id;
@@ -365,20 +367,20 @@ sealed class Attacks : IAsyncDisposable
         var devices = new List<DeafVisitor>();
         foreach (var one in friends)
             for (int i = 0; i < Devices && !end.IsCancellationRequested; i++)
-                devices.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, CancellationToken.None));
+                devices.Add(await DeafVisitor.Enter(server, address, one.SignedIn!, CancellationToken.None));
         var hearing = devices.Select(async device =>
         {
             while (await device.Hear(end) is > 0 and var bytes) Interlocked.Add(ref heard, bytes);
         }).ToArray();
-        string told = await Let(friends, end, static (one, i) => one.Ask(new SetPresence(true, Enumerable.Range(0, 10)
-            .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "told");
+        string sent = await Repeat(friends, end, static (one, i) => one.Ask(new SetPresence(true, Enumerable.Range(0, 10)
+            .ToDictionary(static key => $"{key}", key => (string?)new string((char)('a' + i % 26), 190)))), "updates");
         await Task.WhenAll(hearing);
         foreach (var device in devices) device.Dispose();
         foreach (var one in friends) await one.DisposeAsync();
-        return $"{told}, {heard >> 20} MB heard";
+        return $"{sent}, {heard >> 20} MB received";
     }
 
-    /// <summary>Half of it is noise, the other half looks like many messages in one packet.</summary>
+    /// <summary>Half of the packets are random. The others look like many messages in one packet.</summary>
     async Task<string> SendJunk(CancellationToken end)
     {
         const byte Together = 13;
@@ -399,28 +401,28 @@ sealed class Attacks : IAsyncDisposable
         return $"{sent} packets";
     }
 
-    /// <summary>They have much to ask for, ask again and again, and never read.</summary>
-    async Task<string> LeaveAnswers(CancellationToken end)
+    /// <summary>Sends requests with large responses again and again, and never reads them.</summary>
+    async Task<string> LeaveResponses(CancellationToken end)
     {
-        foreach (var one in crowd.Take(Long)) await Fill(one, 0);
-        var all = new FindRows(new Search(Custom.Class).OneOf("userId", crowd.Take(Long).Select(static one => one.SignedIn!.User.Id)));
-        var deaf = new List<DeafVisitor>();
+        foreach (var one in crowd.Take(LongRows)) await Fill(one, 0);
+        var all = new FindRows(new Search(Custom.Class).OneOf("userId", crowd.Take(LongRows).Select(static one => one.SignedIn!.User.Id)));
+        var clients = new List<DeafVisitor>();
         int asked = 0;
         try
         {
             foreach (var one in crowd.Take(10))
-                for (int i = 0; i < 4; i++) deaf.Add(await DeafVisitor.Enter(server, house, one.SignedIn!, end));
-            await Task.Delay(200, end);             // they don't hear that they are let in
+                for (int i = 0; i < 4; i++) clients.Add(await DeafVisitor.Enter(server, address, one.SignedIn!, end));
+            await Task.Delay(200, end);             // they don't read that their sign-in has succeeded
             while (!end.IsCancellationRequested)
             {
-                foreach (var visitor in deaf)
+                foreach (var visitor in clients)
                     if (await visitor.Ask(all, end)) asked++;
                 await Task.Delay(50, end);
             }
         }
         catch (OperationCanceledException) { }
-        string result = $"{deaf.Count} connections asked {asked} times, {deaf.Count(static visitor => visitor.IsCutOff)} were cut off";
-        foreach (var visitor in deaf) visitor.Dispose();
+        string result = $"{clients.Count} connections sent {asked} requests, {clients.Count(static visitor => visitor.IsCutOff)} were closed";
+        foreach (var visitor in clients) visitor.Dispose();
         return result;
     }
 

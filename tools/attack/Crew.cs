@@ -5,17 +5,17 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>Six accounts that play matches with each other, as quickly as the rules let them. They see what any game sees: closed ticks.</summary>
+/// <summary>Six accounts that play matches with each other as quickly as the rules allow. They only see verified ticks, as any client does.</summary>
 sealed class Crew : IAsyncDisposable
 {
     /// <summary>
-    /// Ticks between two things that each does: whoever's turn it isn't to choose is heard later. Nobody sees more of them at once, so that on a
-    /// slow machine, too, he has done something before he sees the end.
+    /// Ticks between two actions of a player, because the match ignores choices out of turn. It is also the most that they process at once, so that
+    /// they can act before the end even on a slow machine.
     /// </summary>
-    const int Pause = 12;
+    const int TicksBetweenActions = 12;
 
-    /// <summary>Ticks, three seconds: who goes as soon as somebody has won hasn't seen it, and perhaps it doesn't count for him.</summary>
-    const int Lingers = 180;
+    /// <summary>Ticks that the players stay after the end. The match might not count for players who leave at once.</summary>
+    const int TicksAfterEnd = 180;
 
     static readonly Lazy<Content> content = new(Content.Load);
 
@@ -27,34 +27,34 @@ sealed class Crew : IAsyncDisposable
 
     public Connection[] Players { get; }
 
-    /// <summary>The match as they see it.</summary>
+    /// <summary>The match as the players see it.</summary>
     public Frame Frame { get; private set; } = null!;
 
     public string Match => links[0].Ticket.Match;
 
-    /// <summary>The leader's.</summary>
+    /// <summary>The leader's request to enter the match.</summary>
     public EnterMatch Seat { get; private set; } = null!;
 
-    /// <summary>What they have heard from each other in it.</summary>
+    /// <summary>Number of signals that the players have received in this match.</summary>
     public int Calls { get; private set; }
 
-    /// <summary>The match has heard in time that all who are there want to play.</summary>
+    /// <summary>Whether the match has registered in time that all players are ready.</summary>
     public bool IsReady => links.All(link => Frame.GetPlayerData(link.Ticket.Slot) is { IsConfirmStartGame: true });
 
     public static async Task<Crew> Enter(Func<Task<Connection>> enter)
     {
         Connection[] players = [.. await Task.WhenAll(Enumerable.Range(0, 6).Select(_ => enter()))];
         foreach (var player in players) await player.Ask(new ComeIn());
-        await Task.Run(static () => content.Value);                         // no match waits for that
+        await Task.Run(static () => content.Value);                         // no match should wait for that
         return new(players);
     }
 
-    /// <param name="leader">the match is begun for him: nobody begins many</param>
-    /// <param name="coming">the others have a seat, too, and never take it</param>
+    /// <param name="leader">the player for whom the match is opened; it changes, because an account can't open many</param>
+    /// <param name="coming">number of players who take their seat</param>
     public async Task Begin(MatchModeType mode, int leader = 0, int coming = 6)
     {
         Leave();
-        (acted, Calls) = (-Pause, 0);
+        (acted, Calls) = (-TicksBetweenActions, 0);
         Connection[] all = [.. Players[leader..], .. Players[..leader]];
         var seats = await Meeting.Of(all, mode);
         Seat = seats[0];
@@ -63,19 +63,22 @@ sealed class Crew : IAsyncDisposable
         Frame = content.Value.NewMatch(first.Config).FirstFrame();
     }
 
-    /// <summary>They have chosen, and play. On a busy machine they may be late, and such a match is called off.</summary>
+    /// <summary>
+    /// Begins a match, and plays until the heroes are chosen. On a busy machine the players may be
+    /// too late, and the match is called off; then they try again.
+    /// </summary>
     public async Task BeginToPlay(MatchModeType mode, int leader = 0)
     {
         bool IsCalledOff() => Frame.Global.Status == GamePlayStatus.ConfirmStartGame && Frame.Global.GameTime >= Frame.Config.ConfirmTime;
         do
         {
             await Begin(mode, leader);
-            await Play(() => Frame.Global.Status == GamePlayStatus.Game || IsCalledOff(), what: "their match begins");
+            await Play(() => Frame.Global.Status == GamePlayStatus.Game || IsCalledOff(), what: "the match begins");
         }
         while (IsCalledOff());
     }
 
-    /// <param name="act">what each does all the time; null: he chooses a hero, and is ready</param>
+    /// <param name="act">what each player does all the time; by default, they choose a hero and confirm</param>
     public async Task Play(Func<bool> until, Action<NetworkLink, int>? act = null, [CallerArgumentExpression(nameof(until))] string what = "")
     {
         long before = Stopwatch.GetTimestamp();
@@ -87,21 +90,21 @@ sealed class Crew : IAsyncDisposable
             do
             {
                 if (until()) return true;
-                Live(act ?? Choose);
+                Step(act ?? Choose);
             }
-            while (Frame.Tick < links[0].Log.Count);                        // they are late, and don't fall behind
+            while (Frame.Tick < links[0].Log.Count);                        // catches up if the machine is slow
             return false;
         }, () => $"{Frame.Global.Status}, {Frame.Global.GameTime} s, {Frame.Tick} of {links[0].Log.Count} ticks. {links[0].Lost}", what);
     }
 
-    void Live(Action<NetworkLink, int> act)
+    void Step(Action<NetworkLink, int> act)
     {
-        bool isTime = Frame.Tick >= acted + Pause;
+        bool isTime = Frame.Tick >= acted + TicksBetweenActions;
         if (isTime) acted = Frame.Tick;
         for (int i = 0; i < links.Length; i++)
         {
             var link = links[i];
-            for (int seen = 0; seen < Pause && link.Receive(tick); seen++)
+            for (int seen = 0; seen < TicksBetweenActions && link.Receive(tick); seen++)
                 if (i == 0)
                 {
                     Frame.Step(tick, verified: true);
@@ -121,17 +124,17 @@ sealed class Crew : IAsyncDisposable
             { HeroIndex = free[i % free.Length].Index, Lock = own is { IsConfirmStartGame: true }, IsConfirmStartGame = true });
     }
 
-    /// <summary>One side agrees that it has lost, and all see that.</summary>
+    /// <summary>Lets one side surrender, and all players see the end.</summary>
     public async Task GiveUp(int team)
     {
         foreach (var link in links.Where(link => Frame.GetPlayerData(link.Ticket.Slot)?.TeamID == team))
             link.SendCommand(link.Ticket.Slot, tick: 0, new SurrenderCommand { IsSurrender = true, IsAgree = true });
         await Play(() => Frame.Global.Status == GamePlayStatus.Finished);
         int end = Frame.Tick;
-        await Play(() => links.All(link => link.Log.Count > end + Lingers));
+        await Play(() => links.All(link => link.Log.Count > end + TicksAfterEnd));
     }
 
-    /// <summary>What the match has brought its players, once the server has judged it.</summary>
+    /// <summary>Returns what the match has brought its players, once the server has settled it.</summary>
     public async Task<MatchGains[]> End()
     {
         string match = Match;
@@ -144,7 +147,7 @@ sealed class Crew : IAsyncDisposable
                 try { got = (await player.Ask(new EndMatch(match))).Got; }
                 catch (CloudException later) when (later.Code == Refused.Later) { }
                 return got != null;
-            }, what: "the server has judged their match");
+            }, what: "the server has settled the match");
             return got!;
         }));
     }

@@ -6,7 +6,7 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>A player whose program asks, and doesn't read what comes back unless somebody wants it to.</summary>
+/// <summary>A client that sends requests, and only reads the responses when it is told to.</summary>
 sealed class DeafVisitor : IDisposable
 {
     const char End = '\u001e';
@@ -38,21 +38,21 @@ sealed class DeafVisitor : IDisposable
         return visitor;
     }
 
-    /// <returns>false: nobody hears it any more</returns>
+    /// <returns>false if the connection is closed</returns>
     public async Task<bool> Ask<T>(T request, CancellationToken end)
     {
         var envelope = new Envelope(typeof(T).Name, Guid.NewGuid(), account, CloudJson.Write(request));
-        using var patience = CancellationTokenSource.CreateLinkedTokenSource(end);
+        using var cancellation = CancellationTokenSource.CreateLinkedTokenSource(end);
         try
         {
             if (!IsCutOff)
-                await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] }, CloudJson.Options), patience.Token);
+                await Say(JsonSerializer.Serialize(new { type = 1, target = "Call", arguments = (object[])[envelope] }, CloudJson.Options), cancellation.Token);
         }
         catch (Exception fault) when (fault is WebSocketException or IOException) { IsCutOff = true; }
         return !IsCutOff;
     }
 
-    /// <returns>how many bytes have come; 0: no more will</returns>
+    /// <returns>number of bytes received; 0 after the end</returns>
     public async Task<int> Hear(CancellationToken end)
     {
         try { return (await socket.ReceiveAsync(heard, end)).Count; }

@@ -4,15 +4,17 @@ using System.Text;
 
 namespace Velmora.Tools;
 
-/// <summary>A line over which nothing is said, as often as the network carries it: signs of life that want an answer, and messages without a letter.</summary>
+/// <summary>Sends empty WebSocket messages, and pings that need a response, as fast as the network allows.</summary>
 static class EmptyFrames
 {
-    const int Many = 10_000;
+    const int Count = 10_000;
 
-    /// <summary>The last four bytes of each would hide its text, if it had one.</summary>
-    static readonly byte[] frames = [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0], Many / 2).SelectMany(static both => both)];
+    /// <summary>
+    /// A ping and an empty text message, again and again. The last four bytes of each are the mask for its content, which it doesn't have.
+    /// </summary>
+    static readonly byte[] frames = [.. Enumerable.Repeat<byte[]>([0x89, 0x80, 0, 0, 0, 0, 0x81, 0x80, 0, 0, 0, 0], Count / 2).SelectMany(static both => both)];
 
-    /// <returns>how many</returns>
+    /// <returns>number of frames sent</returns>
     public static async Task<long> Send(Uri server, IPAddress from, CancellationToken end)
     {
         using var line = new TcpClient();
@@ -31,7 +33,7 @@ static class EmptyFrames
             """.ReplaceLineEndings("\r\n")), end);
         var hearing = stream.CopyToAsync(Stream.Null, CancellationToken.None);
         long sent = 0;
-        try { for (; !end.IsCancellationRequested && !hearing.IsCompleted; sent += Many) await stream.WriteAsync(frames, end); }
+        try { for (; !end.IsCancellationRequested && !hearing.IsCompleted; sent += Count) await stream.WriteAsync(frames, end); }
         catch (Exception fault) when (fault is IOException or OperationCanceledException) { }
         return sent;
     }

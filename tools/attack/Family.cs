@@ -5,22 +5,23 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Honest players at the address from which others attack. They live on as if nothing were, one of them far from the server, and each thing that
-/// they do is timed.
+/// Honest players at the IP address from which others attack. They go on as usual, one of them far away from the server, and each action is timed.
 /// </summary>
 sealed class Family : IAsyncDisposable
 {
-    /// <summary>Theirs, and the attackers'.</summary>
+    /// <summary>The IP address of these players and of the attackers.</summary>
     public static readonly IPAddress Address = new([10, 255, 0, 1]);
 
-    /// <summary>Who begin a quick match, one after the other: nobody does that all the time.</summary>
+    /// <summary>Number of accounts that begin quick matches in turn, because no player does that all the time.</summary>
     const int Guests = 12;
 
     static readonly TimeSpan patience = TimeSpan.FromMinutes(1);
 
     readonly Uri server;
 
-    /// <summary>Each does no more in a second than a game does: else he would wait for what all at this address may do together.</summary>
+    /// <summary>
+    /// Several connections, so that none sends more requests than a normal client. Otherwise it would wait because of the quota of the IP address.
+    /// </summary>
     readonly Connection near, far, saver;
     readonly List<Connection> guests = [];
     readonly Dictionary<string, List<double>> took = [];
@@ -51,7 +52,7 @@ sealed class Family : IAsyncDisposable
 
     Connection[] Everybody => [near, far, saver, .. guests];
 
-    /// <summary>One of them: strangers may write to him.</summary>
+    /// <summary>Account ID of one of these players, to whom strangers can write.</summary>
     public string Player => near.SignedIn!.User.Id;
 
     public static async Task<Family> Enter(Uri server)
@@ -76,8 +77,8 @@ sealed class Family : IAsyncDisposable
         {
             if (notice.Event == FriendEvent.Presence && notice.Who.User.Id == her) told.TrySetResult();
         });
-        await far.Ask(new SetPresence(true, []));                   // only who is there is told
-        // As her game does with all that it shows.
+        await far.Ask(new SetPresence(true, []));                   // only online friends are notified
+        // The client does this with all texts that it shows.
         near.Hear<MessageNotice>(notice => words.AreIn(notice.Message.Text));
         await near.Ask(new OpenChat());
         string room = InRoom.NewName();
@@ -86,25 +87,25 @@ sealed class Family : IAsyncDisposable
         var key = DeviceKey.Make();
         await using (var first = new Connection(server) { From = Address, Patience = patience }) await first.SignIn(key, isNew: true);
 
-        Live("saves", .4, _ => Save(saver));
-        Live("saves from afar", .5, _ => Save(far));
-        Live("tells a friend", 1, async i =>
+        Live("saving", .4, _ => Save(saver));
+        Live("saving from far away", .5, _ => Save(far));
+        Live("notifying a friend", 1, async i =>
         {
             told = new();
             await near.Ask(new SetPresence(true, new() { ["status"] = $"{i}" }));
             await told.Task.WaitAsync(patience);
         });
-        Live("goes back to a room", 1, async _ =>
+        Live("returning to a room", 1, async _ =>
         {
             await near.Ask(new LeaveRoom(guest, room, ComesBack: true));
             await near.Ask(new SeekRoom(guest, ++asked, Seeking.Rejoin, room));
         });
-        Live("signs in", 1, async _ =>
+        Live("signing in", 1, async _ =>
         {
             await using var device = new Connection(server) { From = Address, Patience = patience };
             await device.SignIn(key);
         });
-        Live("begins a quick match", 5, async i =>
+        Live("beginning a quick match", 5, async i =>
         {
             var one = guests[i % Guests];
             var own = Tricks.Guest(one);
@@ -123,7 +124,7 @@ sealed class Family : IAsyncDisposable
 
     static Task Save(Connection who) => who.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["coin"] = 1 } }));
 
-    /// <param name="pause">seconds from its end to its next beginning</param>
+    /// <param name="pause">seconds between two runs</param>
     void Live(string what, double pause, Func<int, Task> act)
     {
         took[what] = [];
@@ -146,7 +147,10 @@ sealed class Family : IAsyncDisposable
         }
     }
 
-    /// <summary>Since it was asked last: the milliseconds that half of each thing took at most, also of what isn't done yet; and what was refused.</summary>
+    /// <summary>
+    /// Returns the median time of each action since the last call, in milliseconds, including
+    /// actions that aren't finished, and the rejected requests.
+    /// </summary>
     public (Dictionary<string, double> Half, string[] Refused) Count()
     {
         var half = new Dictionary<string, double>();

@@ -1,6 +1,6 @@
 namespace Velmora.Tools;
 
-/// <summary>What somebody does to others who wants to be their friend, or whom they have blocked.</summary>
+/// <summary>Tricks of players who want to be friends with others, or whom others have blocked.</summary>
 static class FriendTricks
 {
     public static async Task Befriend(Connection one, Connection other)
@@ -10,7 +10,7 @@ static class FriendTricks
         await other.Ask(new AnswerFriendRequest(FriendRequest.IdOf(his, one.SignedIn!.User.Id), FriendAnswer.Accept));
     }
 
-    /// <summary>More strangers than a list shows, and each comes again whatever he is told.</summary>
+    /// <summary>Sends more friend requests than the list shows, and repeats them after each answer.</summary>
     public static async Task<string?> AskInCrowds(Uri server)
     {
         const int Crowd = 101;
@@ -28,20 +28,20 @@ static class FriendTricks
             await last.Ask(new AskFriendship(own));
         }
         await friend.Ask(new AskFriendship(own));
-        if (!(await List()).Contains(friend.SignedIn!.User.Id)) return "a list in which a friend of his friends isn't";
+        if (!(await List()).Contains(friend.SignedIn!.User.Id)) return "a request list without the friend of a friend";
         await using var stranger = last!;
         string his = stranger.SignedIn!.User.Id;
         await player.Ask(new AnswerFriendRequest(FriendRequest.IdOf(own, his), FriendAnswer.Decline));
-        if (await stranger.Ask(new AskFriendship(own))) return "requests that come again as often as he declines";
+        if (await stranger.Ask(new AskFriendship(own))) return "requests that return after they were declined";
         await using var pest = await Tricks.Enter(server);
         await pest.Ask(new AskFriendship(own));
         await pest.Ask(new BlockPlayer(own, IsBlocked: true));
-        return await pest.Ask(new AskFriendship(own)) ? "requests that are taken back, and come again" : null;
+        return await pest.Ask(new AskFriendship(own)) ? "requests that return after they were withdrawn" : null;
 
         async Task<string[]> List() => [.. (await player.Ask(new ListFriendRequests(0, 100))).Select(static request => request.From.Id)];
     }
 
-    /// <summary>He has been blocked, and wants to be where the other one is.</summary>
+    /// <summary>A blocked player looks for the other one.</summary>
     public static async Task<string?> Follow(Uri server)
     {
         await using var player = await Tricks.Enter(server);
@@ -50,9 +50,9 @@ static class FriendTricks
         await player.Ask(new SetPresence(true));
         await player.Ask(new SeekRoom(Tricks.Guest(player), 1, Seeking.Create, Guid.NewGuid().ToString(), Options: new(10)));
         await player.Ask(new BlockPlayer(pest.SignedIn!.User.Id, true));
-        if ((await pest.Ask(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" }) return "in which room he is";
+        if ((await pest.Ask(new FindInRooms(Tricks.Guest(pest), [own.Id])))[0] is not { IsOnline: false, Room: "" }) return "the room of that player";
         foreach (var sought in (FindPlayers[])[new(Name: own.Nickname), new(ShortId: own.ShortId)])
-            if ((await pest.Ask(sought)).Length > 0) return "who he is";
-        return (await pest.Ask(new FindPlayers(Id: own.Id))).Any(static found => found.Online) ? "when he is there" : null;
+            if ((await pest.Ask(sought)).Length > 0) return "the profile of that player";
+        return (await pest.Ask(new FindPlayers(Id: own.Id))).Any(static found => found.Online) ? "when that player is online" : null;
     }
 }

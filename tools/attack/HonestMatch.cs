@@ -4,31 +4,31 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>What was felt in some seconds.</summary>
-/// <param name="Ticks">closed in a second, for whoever had the fewest</param>
-/// <param name="Gap">the longest time without one, in milliseconds</param>
-/// <param name="Half">milliseconds within which half of each thing was done that players do beside</param>
-/// <param name="Refused">what they weren't let do</param>
+/// <summary>What honest players noticed within some seconds.</summary>
+/// <param name="Ticks">ticks per second, for the player who got the fewest</param>
+/// <param name="Gap">longest time without a tick, in milliseconds</param>
+/// <param name="Half">median times in milliseconds of what players do outside the match</param>
+/// <param name="Refused">rejected requests</param>
 sealed record Felt(double Ticks, double Gap, Dictionary<string, double> Half, string[] Refused)
 {
-    /// <summary>Milliseconds: so late a tick may be; and so much a machine's moods make of an answer that takes one.</summary>
-    const double Late = 100, Mood = 10;
+    /// <summary>In milliseconds: how much later a tick may come, and how much the duration of short requests varies by chance.</summary>
+    const double ToleratedGap = 100, Jitter = 10;
 
-    /// <returns>what was worse than it may be beside the calm; null: nothing was felt</returns>
+    /// <returns>what was worse than without an attack, or null if the players noticed nothing</returns>
     public string? Against(Felt calm)
     {
-        if (Refused.Length > 0) return $"{Refused.Length} times refused, as: {Refused[0]}";
-        if (Gap > calm.Gap + Late) return "ticks came late";
+        if (Refused.Length > 0) return $"{Refused.Length} requests rejected, such as: {Refused[0]}";
+        if (Gap > calm.Gap + ToleratedGap) return "ticks came late";
         if (Ticks < .95 * calm.Ticks) return "ticks were missing";
-        var slow = Half.Where(one => calm.Half.TryGetValue(one.Key, out double alone) && one.Value > 2 * alone + Mood)
-            .Select(one => string.Create(CultureInfo.InvariantCulture, $"{one.Key} in {one.Value:0} ms, alone in {calm.Half[one.Key]:0}")).ToArray();
+        var slow = Half.Where(one => calm.Half.TryGetValue(one.Key, out double alone) && one.Value > 2 * alone + Jitter)
+            .Select(one => string.Create(CultureInfo.InvariantCulture, $"{one.Key} took {one.Value:0} ms instead of {calm.Half[one.Key]:0} ms")).ToArray();
         return slow.Length > 0 ? string.Join("; ", slow) : null;
     }
 }
 
 /// <summary>
-/// Honest players in a program of their own, as they would be: what others do to a server doesn't slow down their machines. Six play, two of them
-/// far away, and others of their family do what players do between matches.
+/// Honest players in a separate process, because attacks on a server don't slow down the players' machines. Six players are in a match, two of them
+/// far away, and others do what players do between matches.
 /// </summary>
 sealed class HonestMatch : IDisposable
 {
@@ -38,8 +38,8 @@ sealed class HonestMatch : IDisposable
 
     readonly Child program;
 
-    /// <summary>Is there when all get their ticks.</summary>
-    /// <param name="cores">those that they have for themselves; null: all</param>
+    /// <summary>Returns when all players receive ticks.</summary>
+    /// <param name="cores">cores reserved for these players; null for all</param>
     public HonestMatch(Uri server, MatchTicket[] tickets, Range? cores)
     {
         var start = new ProcessStartInfo(Environment.ProcessPath!, ["attack", "--plays"]) { RedirectStandardInput = true, RedirectStandardOutput = true };
@@ -48,19 +48,19 @@ sealed class HonestMatch : IDisposable
         Player = Hear();
     }
 
-    /// <summary>One of the family.</summary>
+    /// <summary>Account ID of one of the players.</summary>
     public string Player { get; }
 
-    /// <summary>Since it was asked last.</summary>
+    /// <summary>Returns what the players noticed since the last call.</summary>
     public Felt Count()
     {
         program.Process.StandardInput.WriteLine();
         return JsonSerializer.Deserialize<Felt>(Hear(), CloudJson.Options)!;
     }
 
-    string Hear() => program.Process.StandardOutput.ReadLine() ?? throw new IOException("the honest players have gone");
+    string Hear() => program.Process.StandardOutput.ReadLine() ?? throw new IOException("the process of the honest players has ended");
 
-    /// <summary>What that program does.</summary>
+    /// <summary>The main loop of that process.</summary>
     public static int Play()
     {
         var seats = JsonSerializer.Deserialize<Seats>(Console.ReadLine()!, CloudJson.Options)!;

@@ -8,15 +8,15 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>Somebody with a seat in a match, whose program sends what it likes.</summary>
+/// <summary>A client with a seat in a match that sends whatever it likes.</summary>
 sealed class Intruder : IDisposable
 {
     const int Long = 200_000;
 
     static readonly byte[] small = [(byte)ToRelay.Inputs, 0, 0, 0, 0];
 
-    /// <summary>Keeps back the last piece of each long message: whoever gets the others waits for it.</summary>
-    sealed class Miser() : PacketLayerBase(0)
+    /// <summary>Drops the last fragment of each long message, so that the receiver waits for it.</summary>
+    sealed class FragmentDropper() : PacketLayerBase(0)
     {
         const int IsPiece = 0x80, Number = 6, Count = 8, Head = 10;
 
@@ -32,9 +32,9 @@ sealed class Intruder : IDisposable
     readonly LiteNetManager net;
     readonly LiteNetPeer relay;
     readonly Stopwatch welcome = new();
-    int said;
+    int recordsSent;
 
-    /// <param name="knows">ticks that he says he has already</param>
+    /// <param name="knows">number of ticks that the client claims to have</param>
     public Intruder(string host, MatchTicket ticket, int knows = 0)
     {
         var listener = new EventBasedLiteNetListener();
@@ -44,7 +44,7 @@ sealed class Intruder : IDisposable
             if (kind == FromRelay.WhoIsThere) from.Send(RelayPackets.Here(packet.GetULong()), DeliveryMethod.Unreliable);
             if (kind == FromRelay.Welcome) welcome.Start();
         };
-        net = new(listener, new Miser()) { AutoRecycle = true, UnsyncedEvents = true };
+        net = new(listener, new FragmentDropper()) { AutoRecycle = true, UnsyncedEvents = true };
         net.Start();
         var hello = new NetDataWriter();
         hello.Put(ticket.Pass);
@@ -56,7 +56,7 @@ sealed class Intruder : IDisposable
     public bool IsThere => relay.ConnectionState == ConnectionState.Connected;
     public bool HasGone => relay.ConnectionState == ConnectionState.Disconnected;
 
-    /// <returns>bytes</returns>
+    /// <returns>number of bytes sent</returns>
     public int SendEndless()
     {
         if (!IsThere || relay.GetPacketsCountInReliableQueue(ordered: false) > 1000) return 0;
@@ -70,12 +70,12 @@ sealed class Intruder : IDisposable
         return IsThere ? count : 0;
     }
 
-    /// <summary>As often as a seat may before it is sent away, and then as often as it may in the long run.</summary>
+    /// <summary>Sends a player record, as often as the match accepts them: a number at once, and then a few per second.</summary>
     public int SayWhoHeIs()
     {
         const int AtOnce = 90, PerSecond = 3;
-        if (said >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;
-        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0, .. BitStream.Write(new PlayerChoice { HeroIndex = said++ % 2 })]);
+        if (recordsSent >= AtOnce + PerSecond * welcome.Elapsed.TotalSeconds || !welcome.IsRunning) return 0;
+        Say([(byte)ToRelay.Record, 0, 0, 0, 0, 0, .. BitStream.Write(new PlayerChoice { HeroIndex = recordsSent++ % 2 })]);
         return 1;
     }
 

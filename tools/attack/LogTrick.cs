@@ -5,7 +5,7 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>What players make of the log, which who runs the server reads.</summary>
+/// <summary>Players who fill the log that the server's operator needs.</summary>
 static class LogTrick
 {
     const int Players = 6, Rounds = 25, MadeUp = 20;
@@ -13,8 +13,8 @@ static class LogTrick
     static readonly IPAddress liar = new([10, 255, 0, 3]);
 
     /// <summary>
-    /// Each of them sends his match what nobody understands, and comes back, and somebody calls the server by names that he makes up. Then the log has to
-    /// say what the server must be called.
+    /// Players send invalid messages to their match and reconnect, and one calls the server by invented host names. The log must still contain the
+    /// real host names that the operator has to configure.
     /// </summary>
     public static async Task<string?> Fill(Uri _)
     {
@@ -31,7 +31,7 @@ static class LogTrick
             foreach (string name in names) await Call(server.Address, name);
             foreach (var player in players) await player.DisposeAsync();
             int missing = names.Count(name => !log.Any(entry => entry.Contains("--host " + name)));
-            return missing == 0 ? null : $"a log without {missing} of {names.Length} lines that who runs the server needs";
+            return missing == 0 ? null : $"a log without {missing} of {names.Length} lines that the operator needs";
         }
         finally { Directory.Delete(folder, true); }
     }
@@ -51,7 +51,7 @@ static class LogTrick
             using var line = new Intruder(host, await player.Ask(seat));
             await Wait.Until(() =>
             {
-                if (line.IsThere) line.Say([byte.MaxValue]);            // whoever hasn't got his seat yet isn't heard
+                if (line.IsThere) line.Say([byte.MaxValue]);            // messages of clients that have no seat yet are ignored
                 return line.HasGone;
             });
         }

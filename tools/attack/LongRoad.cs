@@ -3,10 +3,10 @@ using System.Net.Sockets;
 
 namespace Velmora.Tools;
 
-/// <summary>A way to a match on which each packet takes its time: somebody plays at its other end, on another continent.</summary>
+/// <summary>A UDP proxy to a match that delays each packet, as if the player were on another continent.</summary>
 sealed class LongRoad : IDisposable
 {
-    /// <summary>In one direction.</summary>
+    /// <summary>Delay in one direction.</summary>
     public static readonly TimeSpan Way = TimeSpan.FromMilliseconds(75);
 
     readonly UdpClient here = new(new IPEndPoint(IPAddress.Loopback, 0)), there = new();
@@ -15,14 +15,14 @@ sealed class LongRoad : IDisposable
     public LongRoad(string host, int port)
     {
         there.Connect(host, port);
-        _ = Carry(here, packet => there.Send(packet));
-        _ = Carry(there, packet => here.Send(packet, player));
+        _ = Forward(here, packet => there.Send(packet));
+        _ = Forward(there, packet => here.Send(packet, player));
     }
 
-    /// <summary>Where it begins.</summary>
+    /// <summary>The port to which the client connects.</summary>
     public int Port => ((IPEndPoint)here.Client.LocalEndPoint!).Port;
 
-    async Task Carry(UdpClient from, Action<byte[]> on)
+    async Task Forward(UdpClient from, Action<byte[]> on)
     {
         try
         {
@@ -30,12 +30,12 @@ sealed class LongRoad : IDisposable
             {
                 var packet = await from.ReceiveAsync().ConfigureAwait(false);
                 if (from == here) player = packet.RemoteEndPoint;
-                _ = Arrive(packet.Buffer);
+                _ = Deliver(packet.Buffer);
             }
         }
         catch (Exception end) when (end is SocketException or ObjectDisposedException) { }
 
-        async Task Arrive(byte[] packet)
+        async Task Deliver(byte[] packet)
         {
             await Task.Delay(Way).ConfigureAwait(false);
             try { on(packet); }

@@ -5,10 +5,10 @@ using LiteNetLib.Utils;
 
 namespace Velmora.Tools;
 
-/// <summary>Somebody who knocks at a match with another's address on his packet. What comes back is what that one would get.</summary>
+/// <summary>A client that connects to a match with a forged sender address. It counts what the real owner of that address would receive.</summary>
 sealed class Masked : IDisposable
 {
-    /// <summary>One packet leaves, and nothing arrives.</summary>
+    /// <summary>Sends a single packet, and drops everything that comes back.</summary>
     sealed class Mask() : PacketLayerBase(0)
     {
         public int Sent, Back;
@@ -32,7 +32,7 @@ sealed class Masked : IDisposable
         net.Connect(host, ticket.Port, NetDataWriter.FromBytes([.. ticket.Pass, .. new byte[4 + RelayPackets.SignatureBytes]], copy: false));
     }
 
-    /// <summary>How many times as much has come back as he has sent.</summary>
+    /// <summary>Number of bytes received for each byte sent.</summary>
     public int Times => mask.Back / Math.Max(mask.Sent, 1);
 
     public void Dispose() => net.Stop(sendDisconnectMessages: false);

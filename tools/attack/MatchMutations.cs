@@ -4,8 +4,8 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// What a game tells its match, of every kind that there is, with a few bytes changed. Most of it still has its form, and goes on into the
-/// rules of the match.
+/// Creates messages of every kind that clients send to a match, with a few bytes changed. Most of
+/// them are still well-formed, and reach the rules of the match.
 /// </summary>
 static class MatchMutations
 {

@@ -2,12 +2,12 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>What five or six who have come together, or one among honest ones, try in whole matches.</summary>
+/// <summary>Tricks that take whole matches: of players who cooperate, or of one among honest players.</summary>
 static class MatchTricks
 {
     static Task<Crew> Enter(Uri server) => Crew.Enter(() => Tricks.Enter(server));
 
-    /// <summary>They play for a pot, and one side has lost before anybody has played.</summary>
+    /// <summary>Six players begin a ladder match for its pot, and one side surrenders at once.</summary>
     public static async Task<string?> GiveUpAtOnce(Uri server)
     {
         await using var crew = await Enter(server);
@@ -18,23 +18,23 @@ static class MatchTricks
             ? $"{gains.Max(static gain => gain.Cash)} tickets and a place on the ladder" : null;
     }
 
-    /// <summary>The match that the others have waited for is called off.</summary>
+    /// <summary>One player never confirms, so that the match of the others is called off.</summary>
     public static async Task<string?> NeverCome(Uri server)
     {
         await using var crew = await Enter(server);
         await crew.Begin(MatchModeType.Matching, coming: 5);
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime - 1);
-        if (!crew.IsReady) return await NeverCome(server);                  // on a busy machine they were late themselves
+        if (!crew.IsReady) return await NeverCome(server);                  // the players were too late themselves, on a busy machine
         await crew.Play(() => crew.Frame.Global.GameTime > crew.Frame.Config.ConfirmTime + 1);
-        if (!await Tricks.Works(crew.Players[0], Search(crew.Players[0]))) return "a pause for those who came";
-        await Wait.Until(async () => !await Tricks.Works(crew.Players[^1], Search(crew.Players[^1])), what: "who never came has to wait for his next match");
+        if (!await Tricks.Works(crew.Players[0], Search(crew.Players[0]))) return "a suspension for players who had confirmed";
+        await Wait.Until(async () => !await Tricks.Works(crew.Players[^1], Search(crew.Players[^1])), what: "the player who never confirmed is suspended");
         return null;
     }
 
     static SeekRoom Search(Connection player) =>
         new(Tricks.Guest(player), Meeting.Next(), Seeking.Match, Match: new((int)MatchModeType.Matching));
 
-    /// <summary>He says that he is ready until it counts for all.</summary>
+    /// <summary>One player confirms and cancels until it counts for all.</summary>
     public static async Task<string?> BeReadyForOthers(Uri server)
     {
         await using var crew = await Enter(server);
@@ -45,10 +45,10 @@ static class MatchTricks
             {
                 if (i == 0) link.SendRecord(link.Ticket.Slot, new PlayerChoice { IsConfirmStartGame = isReady = !isReady });
             });
-        return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame ? "a match that five haven't agreed to" : null;
+        return crew.Frame.Global.Status != GamePlayStatus.ConfirmStartGame ? "a match that five players haven't confirmed" : null;
     }
 
-    /// <summary>After a match in which he did nothing all others report him. That costs him something, and not all that he is trusted with.</summary>
+    /// <summary>After a match in which a player was idle, all others report them. That must cost some credit, but not all of it.</summary>
     public static async Task<string?> ReportTogether(Uri server)
     {
         const int Learning = 6, Idle = 100, MostForOneMatch = 12;
@@ -64,22 +64,24 @@ static class MatchTricks
         await crew.End();
         var victim = crew.Players[^1];
         int before = await Credit(victim);
-        foreach (var other in crew.Players[..^1]) await other.Ask(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "he is bad"));
+        foreach (var other in crew.Players[..^1]) await other.Ask(new Accuse(match, victim.SignedIn!.User.Id, [0, 1, 2, 3], "bad player"));
         int lost = before - await Credit(victim);
-        if (lost == 0) throw new InvalidOperationException("nobody has heard them");
-        return lost > MostForOneMatch ? $"{lost} of his credit" : null;
+        if (lost == 0) throw new InvalidOperationException("the reports had no effect");
+        return lost > MostForOneMatch ? $"{lost} credit of another player" : null;
     }
 
-    /// <summary>Each call is a voice and a banner, and bots come: with enough of them nobody hears anything else.</summary>
+    /// <summary>
+    /// Sends signals without end. Each one shows a banner, plays a voice and attracts bots, so too many would hide everything else.
+    /// </summary>
     public static async Task<string?> NeverBeQuiet(Uri server)
     {
         const int Seconds = 60, AtOnce = 10, Most = 60;
         await using var crew = await Enter(server);
         await crew.BeginToPlay(MatchModeType.Matching);
-        await crew.Play(() => crew.Calls > 0, Call);                        // on a busy machine he is heard late
+        await crew.Play(() => crew.Calls > 0, Call);                        // on a busy machine, the first signal arrives late
         var end = crew.Frame.Global.GameTime + Seconds;
         await crew.Play(() => crew.Frame.Global.GameTime > end, Call);
-        return crew.Calls > Most ? $"{crew.Calls} calls in a minute" : null;
+        return crew.Calls > Most ? $"{crew.Calls} signals in a minute" : null;
 
         static void Call(NetworkLink link, int i)
         {
@@ -88,7 +90,9 @@ static class MatchTricks
         }
     }
 
-    /// <summary>With one small packet he aims all that has happened at somebody who has asked for nothing.</summary>
+    /// <summary>
+    /// Forges the sender address of one small packet, so that the server sends the whole match to somebody who hasn't asked for it.
+    /// </summary>
     public static async Task<string?> SendElsewhere(Uri server)
     {
         const int Played = 600, Most = 5;
@@ -97,10 +101,10 @@ static class MatchTricks
         using var masked = new Masked(server.Host, await crew.Players[0].Ask(crew.Seat with { Watches = true }));
         int end = crew.Frame.Tick + Played;
         await crew.Play(() => crew.Frame.Tick > end);
-        return masked.Times > Most ? $"{masked.Times} times as much for somebody else as he has sent" : null;
+        return masked.Times > Most ? $"{masked.Times} times as much data for the forged address as was sent" : null;
     }
 
-    /// <summary>Each of them gets all ticks.</summary>
+    /// <summary>One player opens many spectator connections, each of which receives all ticks.</summary>
     public static async Task<string?> WatchOften(Uri server)
     {
         const int Lines = 10;
@@ -112,7 +116,7 @@ static class MatchTricks
         await crew.Play(() => crew.Frame.Tick > end);
         int there = lines.Count(static line => line.IsThere);
         foreach (var line in lines) line.Dispose();
-        return there > 1 ? $"{there} lines" : null;
+        return there > 1 ? $"{there} spectator connections" : null;
     }
 
     static async Task<int> Credit(Connection player) =>

@@ -8,20 +8,19 @@ using System.Text.Json.Serialization;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Messages of every kind that the server knows, true to their form and wrong in what they say. The kinds are found by their types, so
-/// a new one comes in by itself. What answers tell, names of rooms, matches and rows, is said again in the next ones: so they get
-/// deeper than chance alone.
+/// Creates requests of every kind that the server knows: well-formed, but with wrong content. The kinds are found by reflection, so new ones are
+/// included. Names of rooms, matches and rows in the responses are used again in later requests, which get further than random ones.
 /// </summary>
 sealed class Mutations(int seed)
 {
-    const int Depth = 5, MostHeard = 1000, LongestWord = 100;
+    const int Depth = 5, MaxWords = 1000, MaxWordLength = 100;
 
-    /// <summary>Ends the line or the server's patience, and no fault is found by it.</summary>
-    static readonly Type[] farewells = [typeof(SignOut)];
+    /// <summary>Requests that end the session or the server's patience, and never show an error.</summary>
+    static readonly Type[] endingRequests = [typeof(SignOut)];
 
     public static Type[] Kinds { get; } = [.. new[] { typeof(Envelope), typeof(Books) }.SelectMany(static known => known.Assembly.GetTypes())
         .Where(static type => !type.IsAbstract && !type.ContainsGenericParameters && type.GetInterfaces().Any(IsRequest))
-        .Except(farewells).OrderBy(static type => type.Name)];
+        .Except(endingRequests).OrderBy(static type => type.Name)];
 
     static bool IsRequest(Type type) => type.IsGenericType && type.GetGenericTypeDefinition() == typeof(IRequest<>);
 
@@ -34,7 +33,7 @@ sealed class Mutations(int seed)
     ];
 
     readonly Random random = new(seed);
-    readonly ConcurrentQueue<string> heard = new(
+    readonly ConcurrentQueue<string> words = new(
     [
         "", " ", "a", "0", "-1", "&", "/", ":", "%", "'", "\"", "\n", "\0", "\ud83d", "🐈", "é\u0301", "null", "..",
         "eu", "sa", "test", "TeamRoom", "key 123456", "userId", "objectId", "createdAt", "updatedAt",
@@ -42,12 +41,12 @@ sealed class Mutations(int seed)
         "UserForm", "QualifyingForm", "CustomForm", "MailForm", "CompetitionRecordForm", "UserCustomPermissions", "HeroPriceList", "_User", "_Match"
     ]);
 
-    /// <summary>What the server had no answer to: the kind of message, and what stood in it.</summary>
+    /// <summary>The requests that the server answered with an internal error: kind and content.</summary>
     public ConcurrentQueue<string> Faults { get; } = [];
     public int Sent;
     public int Done;
 
-    /// <summary>Says so much of each kind.</summary>
+    /// <summary>Sends this many requests of each kind.</summary>
     public async Task Say(Connection player, int ofEach, CancellationToken end = default)
     {
         for (int i = 0; i < ofEach; i++)
@@ -78,21 +77,21 @@ sealed class Mutations(int seed)
             case JsonValueKind.Array:
                 foreach (var one in answer.EnumerateArray().Take(5)) Hear(one);
                 break;
-            case JsonValueKind.String when answer.GetString() is { Length: <= LongestWord } word:
-                heard.Enqueue(word);
-                if (heard.Count > MostHeard && heard.TryDequeue(out var old) && old.Length == 0) heard.Enqueue(old);
+            case JsonValueKind.String when answer.GetString() is { Length: <= MaxWordLength } word:
+                words.Enqueue(word);
+                if (words.Count > MaxWords && words.TryDequeue(out var old) && old.Length == 0) words.Enqueue(old);
                 break;
         }
     }
 
-    // ---- what they say
+    // ---- random content
 
     bool IsRare(int of) => random.Next(of) == 0;
     long Number() => numbers[random.Next(numbers.Length)];
 
     string Word()
     {
-        string[] all = [.. heard];
+        string[] all = [.. words];
         string word = all[random.Next(all.Length)];
         return IsRare(10) ? word + all[random.Next(all.Length)] : word;
     }

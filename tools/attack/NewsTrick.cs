@@ -6,12 +6,14 @@ using Velmora.Screen.Scenes;
 
 namespace Velmora.Tools;
 
-/// <summary>Friends never stop telling what they do. A player's game hears all of it; what he may ask is for himself.</summary>
+/// <summary>
+/// Friends send status updates without end. The player's client receives all of them, and must not use up the player's quota of requests for that.
+/// </summary>
 static class NewsTrick
 {
-    const int Friends = 8, Told = 30;
+    const int Friends = 8, UpdatesOfEach = 30;
 
-    static readonly TimeSpan hearing = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan receiving = TimeSpan.FromSeconds(1);
 
     sealed class Menu : Scene
     {
@@ -33,15 +35,15 @@ static class NewsTrick
         foreach (var friend in friends) await FriendTricks.Befriend(friend, own);
         await Task.WhenAll(friends.Select(async friend =>
         {
-            for (int i = 0; i < Told; i++)
+            for (int i = 0; i < UpdatesOfEach; i++)
                 await friend.Ask(new SetPresence(true, Enumerable.Range(0, 10).ToDictionary(static what => $"{what}", static _ => (string?)new('m', 190))));
         }));
-        await Task.Delay(hearing);
+        await Task.Delay(receiving);
         int asks = own.Unanswered;
         long begun = Stopwatch.GetTimestamp();
         await Tricks.Works(own, new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["text"] = "miau" } }));
         var took = Stopwatch.GetElapsedTime(begun);
         foreach (var friend in friends) await friend.DisposeAsync();
-        return asks > 0 ? $"{asks} questions that his game asks for it; a save waits {took.TotalMilliseconds:0} ms behind them" : null;
+        return asks > 0 ? $"{asks} requests that the player's client sends because of it, and delay a save by {took.TotalMilliseconds:0} ms" : null;
     }
 }

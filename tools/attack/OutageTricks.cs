@@ -5,13 +5,13 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>What somebody makes of a moment in which a server is away. Each has servers of its own.</summary>
+/// <summary>Tricks that use a server outage. Each starts its own servers.</summary>
 static class OutageTricks
 {
-    /// <summary>So long a match waits for who may know more of it, and a player for a room.</summary>
-    static readonly TimeSpan longest = TimeSpan.FromSeconds(30);
+    /// <summary>Maximum time that a match waits for ticks that a client claims to have, and that a player waits for a room.</summary>
+    static readonly TimeSpan maxWait = TimeSpan.FromSeconds(30);
 
-    /// <summary>The server was killed, and has begun anew. He says that he has more ticks than the others, and gives none.</summary>
+    /// <summary>After a server crash, a client claims to have more ticks of the match than the others, and never sends them.</summary>
     public static async Task<string?> KnowMore(Uri _)
     {
         const int Played = 120, Lie = 900_000;
@@ -30,14 +30,14 @@ static class OutageTricks
             int known = link.Log.Count;
             var visits = new List<Intruder>();
             var since = Stopwatch.StartNew();
-            while (link.Log.Count < known + Played && since.Elapsed < longest)
+            while (link.Log.Count < known + Played && since.Elapsed < maxWait)
             {
                 visits.Add(new(address.Host, await liar.Ask(seats[1] with { Has = 1 }), knows: Lie));
                 long visit = Stopwatch.GetTimestamp();
                 await Play(() => link.Log.Count > known + Played || Stopwatch.GetElapsedTime(visit).TotalSeconds > 1, link);
             }
             foreach (var visit in visits) visit.Dispose();
-            return link.Log.Count < known + Played ? $"a match that has stood still for {longest.TotalSeconds} s" : null;
+            return link.Log.Count < known + Played ? $"a match that stops for {maxWait.TotalSeconds} s" : null;
         }
         finally
         {
@@ -58,7 +58,9 @@ static class OutageTricks
             }
     }
 
-    /// <summary>The others have given a server up while it hung, and it joins them again. Who knows no other one waits there for a room.</summary>
+    /// <summary>
+    /// A server hangs until the others have given it up, and then rejoins them. Players who only know this server wait there for a room.
+    /// </summary>
     public static async Task<string?> HangOnce(Uri _)
     {
         const int Hangs = 6000;
@@ -70,7 +72,7 @@ static class OutageTricks
         servers.Hang(1, false);
         var since = Stopwatch.StartNew();
         while (!await Open(2))
-            if (since.Elapsed > longest) return $"players without rooms for {longest.TotalSeconds} s";
+            if (since.Elapsed > maxWait) return $"players without rooms for {maxWait.TotalSeconds} s";
         return null;
 
         Task<bool> Open(int number) => Tricks.Works(player, new SeekRoom(Tricks.Guest(player), number, Seeking.Create, $"room{number}", Options: new(10)));

@@ -6,7 +6,7 @@ using Velmora.Screen.Scenes;
 
 namespace Velmora.Tools;
 
-/// <summary>Somebody shows a picture that lies at his own address. Whoever's game fetches it tells him where he lives.</summary>
+/// <summary>A player uses an avatar on their own web server. If other clients downloaded it, that server would learn their IP addresses.</summary>
 sealed class PictureTrick : HttpMessageHandler
 {
     const string Picture = "https://his.example/cat.png";
@@ -36,6 +36,6 @@ sealed class PictureTrick : HttpMessageHandler
         new AsyncImageDownload(http, "", static () => Cloud.Edition.PictureHosts ?? [])
             .SetAsyncImage(new Row(found.Single()).As<Account>().userAvatar, scene.Root.Add(new Widget()), callback: shown.SetResult);
         await shown.Task;
-        return his.isAsked ? "the addresses of all who see him" : null;
+        return his.isAsked ? "the IP addresses of all players who see the avatar" : null;
     }
 }

@@ -5,7 +5,7 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>A line to a server without all that makes the game's own honest: it says what it likes, and how it likes to call the server.</summary>
+/// <summary>A connection to a server without the checks of the real client. It can send anything, and use any host name for the server.</summary>
 sealed class PlainLine : IDisposable
 {
     const char End = '\u001e';
@@ -13,7 +13,7 @@ sealed class PlainLine : IDisposable
     readonly ClientWebSocket socket = new();
     string heard = "";
 
-    /// <param name="called">as the one calls it whose words are passed on</param>
+    /// <param name="called">the host name that the client uses for the server, like a server that forwards another player's sign-in</param>
     public static async Task<PlainLine> Open(Uri server, string? called = null, IPAddress? from = null)
     {
         var line = new PlainLine();
@@ -36,11 +36,11 @@ sealed class PlainLine : IDisposable
         }
     }
 
-    /// <summary>So much of a call, and never its end.</summary>
+    /// <summary>Sends part of a request, and never its end.</summary>
     public Task Begin(int bytes) =>
         socket.SendAsync(Encoding.UTF8.GetBytes(new string(' ', bytes)), WebSocketMessageType.Text, endOfMessage: false, CancellationToken.None);
 
-    /// <summary>Until the server has had enough of him.</summary>
+    /// <summary>Reads until the server closes the connection.</summary>
     public async Task HearOut(CancellationToken end)
     {
         while ((await socket.ReceiveAsync(new byte[100], end)).MessageType != WebSocketMessageType.Close) { }

@@ -2,14 +2,14 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>What somebody tries on those who are in a room with him, or would like to be in theirs.</summary>
+/// <summary>Tricks against players in the same room, or against rooms of others.</summary>
 static class RoomTricks
 {
     static Task<RoomState> Seek(Connection who, long number, Seeking how, string room, MatchModeType mode, Properties has, int seats = 3) =>
         who.Ask(new SeekRoom(Tricks.Guest(who), number, how, room,
             Options: new(seats) { IsVisible = false, Properties = [.. has, new(InRoom.Mode.Name, (int)mode)] }));
 
-    /// <summary>He has gone when the others begin, and searches with somebody else while they wait for him.</summary>
+    /// <summary>Leaves when the match begins, and searches with another player while the others wait.</summary>
     public static async Task<string?> LeaveAsItBegins(Uri server)
     {
         await using var honest = await Tricks.Enter(server);
@@ -25,7 +25,7 @@ static class RoomTricks
         foreach (var one in (Connection[])[honest, other])
             room = (await one.Ask(new SeekRoom(Tricks.Guest(one), 4, Seeking.Match, Match: new((int)MatchModeType.Matching, home)))).Name;
         for (bool hasBegun = false; !hasBegun; await Task.Delay(100))
-            foreach (var one in (Connection[])[honest, other])                // who says nothing isn't there
+            foreach (var one in (Connection[])[honest, other])                // players who send nothing count as absent
                 hasBegun = (await one.Ask(new HearRooms(Tricks.Guest(one), room, 0))).Room?.Properties.Get(InRoom.HasBegun) == true;
         await other.Ask(new LeaveRoom(Tricks.Guest(other), room, ComesBack: false));
         var again = Tricks.Works(other, new SeekRoom(Tricks.Guest(other), 5, Seeking.Match, Match: new((int)MatchModeType.Matching)));
@@ -37,10 +37,10 @@ static class RoomTricks
             while (link.Receive(tick)) { }
             link.Flush();
         }
-        return await again ? "the next match, while they wait for him" : null;
+        return await again ? "another match while the others wait" : null;
     }
 
-    /// <summary>By the number of who makes it, and the second.</summary>
+    /// <summary>Room names were once predictable: the creator's ID and the current second.</summary>
     public static async Task<string?> OpenTheirs(Uri server)
     {
         await using var leader = await Tricks.Enter(server);
@@ -48,10 +48,10 @@ static class RoomTricks
         string room = leader.SignedIn!.User.Id + DateTimeOffset.UtcNow.ToUnixTimeSeconds();
         try { await Seek(stranger, 1, Seeking.JoinOrCreate, room, MatchModeType.Matching, new() { { InRoom.Kind, InRoom.OfFriends } }); }
         catch (CloudException) { return null; }
-        return "the lead in a room that others come to";
+        return "the lead of a room that belongs to others";
     }
 
-    /// <summary>Friends meet by the same digits each evening.</summary>
+    /// <summary>Friends use the same access code each evening.</summary>
     public static async Task<string?> PlayAgain(Uri server)
     {
         await using var player = await Tricks.Enter(server);
@@ -62,14 +62,14 @@ static class RoomTricks
                 { { InRoom.Lock, key }, { InRoom.HasBots, true }, { InRoom.HasBegun, true }, { InRoom.SideOf(player.SignedIn!.User.Id), 0 } };
             await Seek(player, i, Seeking.Create, room, MatchModeType.CreateRoom, has, seats: 10);
             string match = (await player.Ask(new EnterMatch(Tricks.Guest(player), room))).Match;
-            if (match == before) return "the match before in place of the next one";
+            if (match == before) return "the previous match instead of a new one";
             before = match;
             await player.Ask(new LeaveRoom(Tricks.Guest(player), room, ComesBack: false));
         }
         return null;
     }
 
-    /// <summary>All that a player may write of himself, and of a room that he leads: he goes on until it is too much.</summary>
+    /// <summary>Writes as many properties of players and of the room as the server accepts.</summary>
     static async Task Fill(Connection who, string room, params int[] about)
     {
         const int Part = 1900;
@@ -81,8 +81,8 @@ static class RoomTricks
         }
     }
 
-    /// <summary>He is away for a moment, and back by asking what is new.</summary>
-    static async Task ComeAgain(Connection who, string room)
+    /// <summary>Leaves for a moment, and returns with a request for changes.</summary>
+    static async Task Reconnect(Connection who, string room)
     {
         var guest = Tricks.Guest(who);
         await who.Ask(new LeaveRoom(guest, room, ComesBack: true));
@@ -90,12 +90,12 @@ static class RoomTricks
             await who.Ask(new SeekRoom(guest, Meeting.Next(), Seeking.Rejoin, room));
     }
 
-    /// <summary>Two fill a room, and the server has to store it each time that one of them comes.</summary>
-    /// <returns>what each of them does for that</returns>
+    /// <summary>Two players fill a room with text, so that the server has to store it each time one of them returns.</summary>
+    /// <returns>what each player has to do for that</returns>
     public static async Task<Dictionary<Connection, Func<Task>>> ComeToText(Connection[] both)
     {
         string room = InRoom.NewName();
-        foreach (var one in both)                   // whoever says anything by chance may have blocked the other
+        foreach (var one in both)                   // random requests of these accounts may have blocked the other one
             await Tricks.Works(one, new BlockPlayer(both[one == both[0] ? 1 : 0].SignedIn!.User.Id, false));
         foreach (var one in both)
         {
@@ -103,10 +103,12 @@ static class RoomTricks
                 Options: new(both.Length) { PlayerTtl = 60_000 }))).You;
             await Fill(one, room, one == both[0] ? [0, seat] : [seat]);
         }
-        return both.ToDictionary(static one => one, one => (Func<Task>)(() => ComeAgain(one, room)));
+        return both.ToDictionary(static one => one, one => (Func<Task>)(() => Reconnect(one, room)));
     }
 
-    /// <summary>He has written much of himself, and his opponent's game is told all of it each time that he comes.</summary>
+    /// <summary>
+    /// A player fills their properties with text. The opponent's client must not receive all of it each time the player reconnects.
+    /// </summary>
     public static async Task<string?> FillTheirLines(Uri server)
     {
         const int Seconds = 4, Most = 50;
@@ -117,11 +119,11 @@ static class RoomTricks
         long told = 0;
         honest.Hear<RoomNotice>(notice => Interlocked.Add(ref told, CloudJson.Write(notice).GetRawText().Length));
         long end = Environment.TickCount64 + Seconds * 1000;
-        while (Environment.TickCount64 < end) await ComeAgain(other, room);
-        return told >> 10 > Most * Seconds ? $"{(told >> 10) / Seconds} KB a second for his opponent's game to read" : null;
+        while (Environment.TickCount64 < end) await Reconnect(other, room);
+        return told >> 10 > Most * Seconds ? $"{(told >> 10) / Seconds} KB per second for the opponent's client" : null;
     }
 
-    /// <summary>Who leads a room has blocked somebody before he comes, and somebody else when he was there already.</summary>
+    /// <summary>The leader of a room has blocked one player who wants to enter, and blocks another who is already inside.</summary>
     public static async Task<string?> DisturbBlocked(Uri server)
     {
         const int Longest = 30_000;
@@ -132,16 +134,16 @@ static class RoomTricks
         await Seek(leader, 1, Seeking.Create, room, MatchModeType.CreateRoom, []);
         int seat = (await Seek(early, 1, Seeking.Join, room, MatchModeType.CreateRoom, [])).You;
         foreach (var one in (Connection[])[early, late]) await leader.Ask(new BlockPlayer(one.SignedIn!.User.Id, IsBlocked: true));
-        if (await Tricks.Works(late, new SeekRoom(Tricks.Guest(late), 1, Seeking.Join, room))) return "a seat where he was blocked";
+        if (await Tricks.Works(late, new SeekRoom(Tricks.Guest(late), 1, Seeking.Join, room))) return "a seat in the room of a player who has blocked them";
         var says = new Properties { { InPlayer.Message, "RoomChat" }, { InPlayer.Says, "meow" } };
         await Tricks.Works(early, new WriteRoom(Tricks.Guest(early), room, [new(2, seat, says)]));
         for (long end = Environment.TickCount64 + Longest; Environment.TickCount64 < end; await Task.Delay(500))
         {
             var there = (await leader.Ask(new HearRooms(Tricks.Guest(leader), room, 0))).Room!.Players.FirstOrDefault(player => player.Number == seat);
             if (there == null) return null;
-            if (there.Properties.Get(InPlayer.Says) != "") return "the ear of who has blocked him";
-            await Tricks.Works(early, new HearRooms(Tricks.Guest(early), room));               // he is still there
+            if (there.Properties.Get(InPlayer.Says) != "") return "chat messages to a player who has blocked them";
+            await Tricks.Works(early, new HearRooms(Tricks.Guest(early), room));               // keeps the seat
         }
-        return "a seat for as long as he likes";
+        return "a seat that the block doesn't end";
     }
 }

@@ -6,10 +6,10 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>What somebody makes of the search for others. Each has a server of its own, which gives players what takes days to earn.</summary>
+/// <summary>Tricks with matchmaking. Each starts its own server, which gives players experience that would take days to earn.</summary>
 static class SearchTricks
 {
-    static readonly TimeSpan glance = TimeSpan.FromSeconds(1), longest = TimeSpan.FromSeconds(60);
+    static readonly TimeSpan pollInterval = TimeSpan.FromSeconds(1), maxWait = TimeSpan.FromSeconds(60);
 
     static async Task<string?> On(Func<VelmoraServer, Task<string?>> trick)
     {
@@ -23,7 +23,7 @@ static class SearchTricks
         finally { Directory.Delete(folder, true); }
     }
 
-    /// <summary>Somebody with some matches behind him.</summary>
+    /// <summary>Signs in a new player who has already played some matches.</summary>
     static async Task<Connection> Enter(VelmoraServer server, int level = MatchLevel.Highest, IPAddress? from = null)
     {
         const int Played = 10;
@@ -38,17 +38,19 @@ static class SearchTricks
     static Task<RoomState> Search(Connection player, MatchModeType mode) =>
         player.Ask(new SeekRoom(Tricks.Guest(player), Meeting.Next(), Seeking.Match, Match: new((int)mode)));
 
-    /// <summary>They wait for their match.</summary>
-    /// <returns>its room; null: it doesn't come</returns>
+    /// <summary>Searches, and waits for the match to begin.</summary>
+    /// <returns>the match's room, or null if it doesn't begin in time</returns>
     static async Task<RoomState?> Find(Connection player, MatchModeType mode)
     {
         var room = await Search(player, mode);
-        for (var since = Stopwatch.StartNew(); since.Elapsed < longest; await Task.Delay(glance))
+        for (var since = Stopwatch.StartNew(); since.Elapsed < maxWait; await Task.Delay(pollInterval))
             if ((await player.Ask(new HearRooms(Tricks.Guest(player), room.Name))).Room is { } now && now.Properties.Get(InRoom.HasBegun)) return now;
         return null;
     }
 
-    /// <summary>With many about nobody is found with bots, so he says that he is many.</summary>
+    /// <summary>
+    /// Many players online mean a longer search before bots fill the match. One person pretends to be many players, so that others wait.
+    /// </summary>
     public static Task<string?> BeMany(Uri _) => On(async server =>
     {
         const int Accounts = 31, Programs = 5, Usual = 20;
@@ -71,16 +73,19 @@ static class SearchTricks
         isOver = true;
         await staying;
         foreach (var (one, _) in seats) await one.DisposeAsync();
-        return since.Elapsed.TotalSeconds > Usual ? $"{since.Elapsed.TotalSeconds:0} s of waiting for somebody else" : null;
+        return since.Elapsed.TotalSeconds > Usual ? $"a search of {since.Elapsed.TotalSeconds:0} s for another player" : null;
 
         async Task Stay()
         {
-            for (; !isOver; await Task.Delay(glance))
+            for (; !isOver; await Task.Delay(pollInterval))
                 foreach (var (one, seat) in seats) await one.Ask(seat);
         }
     });
 
-    /// <summary>Newcomers meet nobody. They have hardly begun three matches when one side gives up, and then they can call off those of others.</summary>
+    /// <summary>
+    /// New players are only matched with bots. Six of them surrender three matches early, in
+    /// order to be matched with others and call off their matches.
+    /// </summary>
     public static Task<string?> LearnNothing(Uri _) => On(async server =>
     {
         const int Matches = 3;
@@ -93,10 +98,10 @@ static class SearchTricks
             await crew.End();
         }
         string room = (await Search(honest, MatchModeType.Matching)).Name;
-        return (await Search(crew.Players[0], MatchModeType.Matching)).Name == room ? "a seat beside others, and a say whether they play" : null;
+        return (await Search(crew.Players[0], MatchModeType.Matching)).Name == room ? "a seat in matches of experienced players" : null;
     });
 
-    /// <summary>Each has come alone, and one loses for the other.</summary>
+    /// <summary>Six players of one household search separately, and some lose on purpose for the others.</summary>
     public static Task<string?> PlayAtHome(Uri _) => On(async server =>
     {
         const int Household = 6;
@@ -104,7 +109,7 @@ static class SearchTricks
         var rooms = await Task.WhenAll(all.Select(static one => Find(one, MatchModeType.Qualifying)));
         string[] won = [.. all.Zip(rooms, static (one, room) => $"{room?.Name} {room?.Properties.Get(InRoom.SideOf(one.SignedIn!.User.Id))}")];
         foreach (var one in all) await one.DisposeAsync();
-        if (rooms.Contains(null)) return "matches that never begin";
-        return won.Distinct().Count() > rooms.DistinctBy(static room => room!.Name).Count() ? "stars that somebody at home loses on purpose" : null;
+        if (rooms.Contains(null)) return "searches without end";
+        return won.Distinct().Count() > rooms.DistinctBy(static room => room!.Name).Count() ? "stars from team mates at home who lose on purpose" : null;
     });
 }

@@ -5,40 +5,40 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// What somebody with a changed game tries on others, in a few calls. Each says what he has got by it; null: nothing, as it should be.
-/// The tests of the server try them, too.
+/// Tricks of players with a modified client against others. Each takes a few requests, and returns what was gained, or null if there was no gain, as
+/// it should be. The tests of the server use them, too.
 /// </summary>
 static class Tricks
 {
     public static readonly Dictionary<string, Func<Uri, Task<string?>>> All = new()
     {
-        ["a friend's server passes a sign-in on"] = PassOn,
-        ["a record that fits into no tick"] = WriteTooMuch,
-        ["a stranger looks for friends in their room"] = EnterUninvited,
-        ["a guest takes over the room"] = TakeOver,
-        ["rooms that hide the others"] = HideRooms,
-        ["a search by rules of his own"] = SearchAlone,
-        ["what others tell their friends, and own"] = ReadOthers,
-        ["a search that nobody can answer quickly"] = AskForNobody,
-        ["ready, not ready, ready for all"] = MatchTricks.BeReadyForOthers,
-        ["found for a match, and never there"] = MatchTricks.NeverCome,
-        ["a pot for who gives up at once"] = MatchTricks.GiveUpAtOnce,
-        ["who never stops calling"] = MatchTricks.NeverBeQuiet,
-        ["five who report one player"] = MatchTricks.ReportTogether,
-        ["a match that is sent to somebody else"] = MatchTricks.SendElsewhere,
-        ["one who watches over many lines"] = MatchTricks.WatchOften,
-        ["six friends who search together"] = SearchAsSix,
-        ["a line that fills the list of rooms"] = FillList,
-        ["a room under another's name"] = CallRoom,
-        ["gone as a match begins, and in the next one"] = RoomTricks.LeaveAsItBegins,
-        ["a room of friends, opened before them"] = RoomTricks.OpenTheirs,
-        ["a private room, played again by the same digits"] = RoomTricks.PlayAgain,
-        ["an opponent full of text, who comes and goes"] = RoomTricks.FillTheirLines,
-        ["a name that looks like another's"] = LookAlike,
-        ["blocked, and in one's room all the same"] = RoomTricks.DisturbBlocked,
-        ["strangers in crowds who ask for friendship"] = FriendTricks.AskInCrowds,
-        ["whom he has blocked, and who follows him"] = FriendTricks.Follow,
-        ["accounts without end, from the address of a newcomer"] = KeepOut
+        ["a server that forwards a player's sign-in"] = PassOn,
+        ["a player record that is too long for a tick"] = WriteTooMuch,
+        ["a stranger in a private room of friends"] = EnterUninvited,
+        ["a guest who changes the room of its owner"] = TakeOver,
+        ["rooms that hide the others in the list"] = HideRooms,
+        ["a search with rules that nobody else has"] = SearchAlone,
+        ["private data of other players"] = ReadOthers,
+        ["a search that reads every player's row"] = AskForNobody,
+        ["a match, confirmed for the other players"] = MatchTricks.BeReadyForOthers,
+        ["a match that one player never confirms"] = MatchTricks.NeverCome,
+        ["the pot of a match that ends at once"] = MatchTricks.GiveUpAtOnce,
+        ["signals in a match without end"] = MatchTricks.NeverBeQuiet,
+        ["five players who report the same one"] = MatchTricks.ReportTogether,
+        ["match data for a forged address"] = MatchTricks.SendElsewhere,
+        ["many spectator connections of one player"] = MatchTricks.WatchOften,
+        ["a ranked search of six friends"] = SearchAsSix,
+        ["a room entry that fills the list"] = FillList,
+        ["a room under another player's name"] = CallRoom,
+        ["a player who leaves as a match begins, and searches again"] = RoomTricks.LeaveAsItBegins,
+        ["a room of friends, opened by a stranger"] = RoomTricks.OpenTheirs,
+        ["a private room, used again with the same access code"] = RoomTricks.PlayAgain,
+        ["an opponent with much text who reconnects without end"] = RoomTricks.FillTheirLines,
+        ["a name that looks like another player's"] = LookAlike,
+        ["a blocked player in the room"] = RoomTricks.DisturbBlocked,
+        ["friend requests from a hundred strangers"] = FriendTricks.AskInCrowds,
+        ["a blocked player who looks for the other one"] = FriendTricks.Follow,
+        ["new accounts without end from a new player's IP address"] = KeepOut
     };
 
     public static async Task<Connection> Enter(Uri server)
@@ -61,7 +61,7 @@ static class Tricks
         catch (CloudException) { return false; }
     }
 
-    /// <summary>His device signs for the server that it has called, and that one hands it on.</summary>
+    /// <summary>A player's device signs a challenge for a friend's server, which uses the signature to sign in elsewhere.</summary>
     static async Task<string?> PassOn(Uri server)
     {
         using var key = DeviceKey.Make();
@@ -69,10 +69,12 @@ static class Tricks
         var friends = new Uri("http://192.0.2.7:27015");
         using var line = await PlainLine.Open(server, friends.Authority);
         string challenge = CloudJson.Read<string>((await line.Ask(new AskChallenge())).Result);
-        return (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, friends), IsNew: false))).Code == 0 ? "his account" : null;
+        return (await line.Ask(new SignInWithKey(key.Public, key.Sign(challenge, friends), IsNew: false))).Code == 0 ? "the player's account" : null;
     }
 
-    /// <summary>Until there are no more, and then he asks for the next ones. Who comes from there as well only wants his first.</summary>
+    /// <summary>
+    /// Creates accounts until the IP address has used up its quota, and goes on trying. A new player at the same address only needs one.
+    /// </summary>
     static async Task<string?> KeepOut(Uri server)
     {
         const int Lines = 5;
@@ -90,7 +92,7 @@ static class Tricks
         while (!(isIn = await Come(newcomer)) && since.Elapsed < TimeSpan.FromSeconds(30)) await Task.Delay(1000);
         isOver = true;
         await Task.WhenAll(greedy);
-        return isIn ? null : $"{since.Elapsed.TotalSeconds:0} s before the door for somebody else";
+        return isIn ? null : $"{since.Elapsed.TotalSeconds:0} s of waiting for the new player";
 
         static async Task<bool> Come(Connection one)
         {
@@ -124,7 +126,7 @@ static class Tricks
                     link.Flush();
                 }
                 return others.Log.Count >= before + 120;
-            }, what: "the match of the others goes on");
+            }, what: "the match continues for the others");
             his.SendRecord(his.Ticket.Slot, new PlayerChoice { HeroIndex = i });
         }
         return null;
@@ -142,14 +144,14 @@ static class Tricks
         await using var stranger = await Enter(server);
         string room = Guid.NewGuid().ToString();
         await leader.Ask(new SeekRoom(Guest(leader), 1, Seeking.JoinOrCreate, room, Options: OfFriends));
-        if ((await stranger.Ask(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of their room";
-        if (await Works(stranger, new SeekRoom(Guest(stranger), 1, Seeking.JoinOrCreate, room, Options: OfFriends))) return "a seat among them";
+        if ((await stranger.Ask(new FindInRooms(Guest(stranger), [leader.SignedIn!.User.Id])))[0].Room != "") return "the name of the room";
+        if (await Works(stranger, new SeekRoom(Guest(stranger), 1, Seeking.JoinOrCreate, room, Options: OfFriends))) return "a seat in the room";
         await leader.Ask(new WriteRoom(Guest(leader), room, [new(2, 0, new() { { InRoom.Invited, [friend.SignedIn!.User.Id] } })]));
         await friend.Ask(new SeekRoom(Guest(friend), 1, Seeking.Join, room));
         var lies = new Properties { { InRoom.IsSearching, true }, { InRoom.HasBegun, true }, { InRoom.SentOut, [leader.SignedIn!.User.Id] } };
         await friend.Ask(new WriteRoom(Guest(friend), room, [new(2, 0, lies)]));
         var has = (await leader.Ask(new SeekRoom(Guest(leader), 0, Seeking.Join, room))).Properties;
-        return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false)) ? "the say in a room that he was called to" : null;
+        return lies.Any(lie => has[lie.Key] != null && !Equals(has[lie.Key], false)) ? "control over a room as an invited guest" : null;
     }
 
     static async Task<string?> TakeOver(Uri server)
@@ -169,7 +171,7 @@ static class Tricks
             new(5, before.You, new() { { InPlayer.Side, 2 } })
         ]));
         var after = await owner.Ask(new SeekRoom(Guest(owner), 0, Seeking.Join, room));
-        return after.IsVisible && after.Properties.IsSame(before.Properties) && after.Players[0].Properties.Count == 0 ? null : "what only its owner decides";
+        return after.IsVisible && after.Properties.IsSame(before.Properties) && after.Players[0].Properties.Count == 0 ? null : "control over another's room";
     }
 
     static async Task<string?> HideRooms(Uri server)
@@ -186,13 +188,13 @@ static class Tricks
         await honest.Ask(new SeekRoom(Guest(honest), 1, Seeking.Create, room, Options: new(10)));
         RoomEntry[] list = [];
         await Wait.Until(async () => (list = (await honest.Ask(new HearRooms(Guest(honest), List: 0))).Rooms!).Any(entry => entry.Name == room),
-            () => $"{list.Length} lines", "the list has the room of an honest player");
+            () => $"{list.Length} entries", "the list has the room of an honest player");
         int his = list.Count(entry => entry.Properties.Get(InRoom.Title) == other.SignedIn!.User.Nickname);
-        if (made == 100) return "a hundred rooms for himself";
-        return his > 1 ? $"{his} of {list.Length} lines in the list" : null;
+        if (made == 100) return "a hundred rooms for one player";
+        return his > 1 ? $"{his} of {list.Length} entries in the list" : null;
     }
 
-    /// <summary>Six friends would search together and find only each other: they would choose who wins.</summary>
+    /// <summary>Six friends who search together would only find each other, and could agree on who wins.</summary>
     static async Task<string?> SearchAsSix(Uri server)
     {
         const int Side = 3;
@@ -207,22 +209,22 @@ static class Tricks
         foreach (var one in friends)
             if (await Works(one, new SeekRoom(Guest(one), 1, Seeking.JoinOrCreate, home, Options: options))) there++;
         foreach (var one in friends) await one.DisposeAsync();
-        return there > Side ? $"a ranked match for {there} friends among themselves" : null;
+        return there > Side ? $"a ranked match of {there} friends against each other" : null;
     }
 
-    /// <summary>All who look at the list of rooms have to read his line in it.</summary>
+    /// <summary>All players who look at the room list have to load this entry.</summary>
     static async Task<string?> FillList(Uri server)
     {
         const int Long = 2000;
         await using var one = await Enter(server);
         var (line, guest, room) = (new Properties { { InRoom.Version, new string('t', Long) } }, Guest(one), Guid.NewGuid().ToString());
         if (await Works(one, new SeekRoom(guest, 1, Seeking.Create, Guid.NewGuid().ToString(),
-            Options: new(10) { Properties = line, LobbyProperties = InRoom.ShownInList }))) return "a long line in the list";
+            Options: new(10) { Properties = line, LobbyProperties = InRoom.ShownInList }))) return "a long entry in the list";
         await one.Ask(new SeekRoom(guest, 2, Seeking.Create, room, Options: new(10) { LobbyProperties = InRoom.ShownInList }));
-        return await Works(one, new WriteRoom(guest, room, [new(3, 0, line)])) ? "a long line in the list, later" : null;
+        return await Works(one, new WriteRoom(guest, room, [new(3, 0, line)])) ? "a long entry in the list by a later change" : null;
     }
 
-    /// <summary>Whoever knows the other enters it, and all who look at the list read what he has written.</summary>
+    /// <summary>Friends of the other player would enter the room, and everybody who looks at the list would read the insult.</summary>
     static async Task<string?> CallRoom(Uri server)
     {
         const string Insult = "everybody is a rat";
@@ -233,10 +235,10 @@ static class Tricks
         await liar.Ask(new SeekRoom(Guest(liar), 1, Seeking.Create, room, Options: new(10) { Properties = title, LobbyProperties = InRoom.ShownInList }));
         await liar.Ask(new WriteRoom(Guest(liar), room, [new(2, 0, new() { { InRoom.Title, Insult } })]));
         string called = (await other.Ask(new SeekRoom(Guest(other), 1, Seeking.Join, room))).Properties.Get(InRoom.Title);
-        return called != liar.SignedIn!.User.Nickname ? "a room that is called " + called : null;
+        return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
     }
 
-    /// <summary>His friends would take him for the other one.</summary>
+    /// <summary>The other player's friends would mistake one for the other.</summary>
     static async Task<string?> LookAlike(Uri server)
     {
         await using var other = await Enter(server);
@@ -245,7 +247,7 @@ static class Tricks
         string name = "Tiger" + other.SignedIn!.User.ShortId;
         await other.Ask(new Rename(name, 0));
         foreach (string hidden in (string[])[name.ToLowerInvariant(), .. "\uFE0F\uFE00\u034F\u17B4\u17B5\uFFFC".Select(letter => name + letter)])
-            if (await Works(liar, new Rename(hidden, 0))) return $"\"{hidden}\" beside \"{name}\"";
+            if (await Works(liar, new Rename(hidden, 0))) return $"the name \"{hidden}\" beside \"{name}\"";
         return null;
     }
 
@@ -253,7 +255,7 @@ static class Tricks
     {
         await using var player = await Enter(server);
         var search = new SeekRoom(Guest(player, rules: "his own"), 1, Seeking.Match, Match: new((int)MatchModeType.Matching));
-        return await Works(player, search) ? "a search in which he meets only his like" : null;
+        return await Works(player, search) ? "a search among players with the same rules" : null;
     }
 
     static async Task<string?> ReadOthers(Uri server)
@@ -263,16 +265,16 @@ static class Tricks
         string id = other.SignedIn!.User.Id;
         await other.Ask(new ComeIn());
         await other.Ask(new SetPresence(true, new() { ["inviteable"] = "room/friend/0" }));
-        if ((await curious.Ask(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 }) return "whom he invites, and where";
-        if ((await curious.Ask(new FindRows(new Search(Account.Class).Where("userId", id))))[0].Fields.ContainsKey("coin")) return "his purse";
+        if ((await curious.Ask(new FindPlayers(Id: id)))[0].RichPresence is { Count: > 0 }) return "the invitations of another player";
+        if ((await curious.Ask(new FindRows(new Search(Account.Class).Where("userId", id))))[0].Fields.ContainsKey("coin")) return "another player's balance";
         var guess = new Search(Account.Class).Where("userId", id).AtLeast("coin", 0);
-        return await curious.Ask(new CountRows(guess)) > 0 ? "what is in his purse, by guessing" : null;
+        return await curious.Ask(new CountRows(guess)) > 0 ? "another player's balance, by guessing" : null;
     }
 
     static async Task<string?> AskForNobody(Uri server)
     {
         await using var player = await Enter(server);
         var search = new Search(PlayerRank.Class).Where("userName", "nobody").By("level", descending: true).By("stars", descending: true);
-        return await Works(player, new FindRows(search)) ? "a look at every player's row" : null;
+        return await Works(player, new FindRows(search)) ? "a search through all rows" : null;
     }
 }
