@@ -3,7 +3,7 @@ using System.Globalization;
 
 namespace Velmora.Tools;
 
-/// <summary>A promise of speed: what was measured, and what it must not fall short of.</summary>
+/// <summary>A measurement with its limit.</summary>
 readonly record struct Bar(string What, double Measured, double Limit, string Unit, bool IsLeast = false)
 {
     public bool Holds => IsLeast ? Measured >= Limit : Measured <= Limit;
@@ -12,14 +12,16 @@ readonly record struct Bar(string What, double Measured, double Limit, string Un
     {
         var invariant = CultureInfo.InvariantCulture;
         string measured = Measured.ToString(Measured < 10 ? "0.00" : "0", invariant) + Unit;
-        return $"{What,-62}{measured,14}   {(IsLeast ? "at least" : "at most"),8} {Limit.ToString(invariant)}{Unit,-6} {(Holds ? "holds" : "falls short")}";
+        return $"{What,-62}{measured,14}   {(IsLeast ? "at least" : "at most"),8} {Limit.ToString(invariant)}{Unit,-6} {(Holds ? "met" : "missed")}";
     }
 }
 
-/// <summary>Measures everything that has to be fast and prints it beside its bar. Run it in a release build, best on a quiet machine.</summary>
+/// <summary>
+/// Measures everything that has to be fast, and prints it next to its limit. Use a release build, and a machine that does nothing else.
+/// </summary>
 static class BenchCommand
 {
-    /// <summary>They are told whether it is only to be seen that all can be measured: then they do as little as that takes.</summary>
+    /// <summary>The parts. They get whether to measure everything only once, as quickly as possible, to check that the measurements work.</summary>
     static readonly (string Name, Func<bool, IEnumerable<Bar>> Run)[] parts =
     [
         ("match", static isOnce => new MatchBench().Run(isOnce)), ("window", WindowBench.Run),
@@ -28,7 +30,7 @@ static class BenchCommand
 
     public static int Run(Options options)
     {
-        bool isFresh = options.Flag("first"), isOnce = options.Flag("once", "measures each thing once: enough to see that it can be measured");
+        bool isFresh = options.Flag("first"), isOnce = options.Flag("once", "one short run of each measurement, to check that they work");
         string? part = options.Word();
         options.End();
         if (isFresh)
@@ -37,7 +39,7 @@ static class BenchCommand
             return 0;
         }
         var chosen = parts.Where(p => part == null || p.Name == part).ToArray();
-        if (chosen.Length == 0) throw new UsageException($"there is no bench {part}; there are {string.Join(", ", parts.Select(p => p.Name))}");
+        if (chosen.Length == 0) throw new UsageException($"there is no part {part}; use one of {string.Join(", ", parts.Select(p => p.Name))}");
         var (bars, isWhole) = (new ConcurrentQueue<Bar>(), true);
         Neighbours.Look();
         void Measure((string Name, Func<bool, IEnumerable<Bar>> Run) part)
@@ -51,18 +53,18 @@ static class BenchCommand
                     Neighbours.Look();
                 }
             }
-            catch (Exception fault)             // the others can still be measured
+            catch (Exception fault)             // continue with the other parts
             {
-                Console.WriteLine($"bench {part.Name} has failed: {fault}");
+                Console.WriteLine($"bench {part.Name} failed: {fault}");
                 isWhole = false;
             }
         }
-        // nobody reads the times
+        // in parallel, because the times don't matter
         if (isOnce) Task.WaitAll([.. chosen.Select(part => Task.Factory.StartNew(() => Measure(part), TaskCreationOptions.LongRunning))]);
         else Array.ForEach(chosen, Measure);
         if (Neighbours.Delay > Neighbours.Busy)
             Console.WriteLine(string.Create(CultureInfo.InvariantCulture,
-                $"The machine was busy: things took {Neighbours.Delay:0.0} times as long as alone. What falls short here may hold on a quiet one."));
+                $"The machine was busy: everything took {Neighbours.Delay:0.0} times as long. Missed limits may be met on a quiet machine."));
         return !isWhole ? 3 : isOnce || bars.All(b => b.Holds) ? 0 : 1;
     }
 }

@@ -2,7 +2,7 @@ using System.Diagnostics;
 
 namespace Velmora.Tools;
 
-/// <summary>A program that is measured. It ends with whoever measures it, however that goes.</summary>
+/// <summary>A child process that is killed when this process ends, for whatever reason.</summary>
 sealed class Child : IDisposable
 {
     public Child(ProcessStartInfo start)
@@ -15,7 +15,7 @@ sealed class Child : IDisposable
 
     void End(object? sender, EventArgs e)
     {
-        Process.Kill();             // of one that has ended nothing is left to kill
+        Process.Kill();             // has no effect if it has already ended
         Process.WaitForExit();
     }
 

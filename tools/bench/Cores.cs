@@ -4,38 +4,38 @@ using System.Runtime.Versioning;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Gives programs that are measured together cores of their own, and whoever measures them the rest: on machines of their own none takes time
-/// from another. Only Linux has the tool for it.
+/// Reserves CPU cores for programs that are measured together, and keeps this process on the others,
+/// so that they don't slow each other down. Only works on Linux.
 /// </summary>
 sealed class Cores : IDisposable
 {
-    /// <summary>Those that this program may use, by their numbers.</summary>
-    static readonly int[] all = OperatingSystem.IsLinux() ? Mine() : [];
+    /// <summary>Numbers of the cores that this process may use.</summary>
+    static readonly int[] all = OperatingSystem.IsLinux() ? FindOwn() : [];
 
     Cores() { }
 
     public static int Count => all.Length;
 
     /// <param name="count">for the programs that are measured</param>
-    /// <param name="others">for whoever measures: the players, and the database</param>
-    /// <returns>null: the machine has too few</returns>
+    /// <param name="others">for this process: simulated players, and the database</param>
+    /// <returns>null if the machine has too few cores</returns>
     public static Cores? For(int count, int others = 2)
     {
         if (count == 0 || all.Length < count + others) return null;
-        Stay(all[count..]);
+        Restrict(all[count..]);
         return new();
     }
 
     [SupportedOSPlatform("linux")]
-    static int[] Mine()
+    static int[] FindOwn()
     {
         using var own = Process.GetCurrentProcess();
         long mask = own.ProcessorAffinity;
         return [.. Enumerable.Range(0, 64).Where(core => (mask >> core & 1) == 1)];
     }
 
-    /// <summary>So it starts there, and stays.</summary>
-    /// <param name="cores">counted from the first that is there</param>
+    /// <summary>Changes a process to start on these cores and stay there.</summary>
+    /// <param name="cores">counted from the first available core</param>
     public static ProcessStartInfo On(Range cores, ProcessStartInfo start)
     {
         string[] words = ["--cpu-list", string.Join(',', all[cores]), start.FileName, .. start.ArgumentList];
@@ -45,16 +45,16 @@ sealed class Cores : IDisposable
         return start;
     }
 
-    /// <summary>This program, and what it starts from now on.</summary>
-    static void Stay(int[] cores)
+    /// <summary>Restricts this process, and those that it starts from now on.</summary>
+    static void Restrict(int[] cores)
     {
         var start = new ProcessStartInfo("taskset", ["--all-tasks", "--cpu-list", "--pid", string.Join(',', cores), $"{Environment.ProcessId}"])
             { RedirectStandardOutput = true };
         using var set = Process.Start(start)!;
         set.StandardOutput.ReadToEnd();
         set.WaitForExit();
-        if (set.ExitCode != 0) throw new InvalidOperationException("this program can't be kept to some cores");
+        if (set.ExitCode != 0) throw new InvalidOperationException("taskset can't restrict this process to some cores");
     }
 
-    public void Dispose() => Stay(all);
+    public void Dispose() => Restrict(all);
 }

@@ -4,10 +4,10 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>Two choose heroes and one gives up: how long until the server has judged that, and booked it.</summary>
+/// <summary>Measures how long the server needs to settle a match after its end. Two players choose heroes, and one surrenders.</summary>
 static class DuelBench
 {
-    /// <returns>seconds from the last tick that a player sees to what the match has brought him</returns>
+    /// <returns>seconds from the last tick until a player learns what the match has brought</returns>
     public static async Task<double> Run(Uri server)
     {
         var content = Sim.Content.Load();

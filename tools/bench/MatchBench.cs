@@ -6,22 +6,24 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>The simulation: a whole match of six bots, and its fullest fight.</summary>
+/// <summary>Measures the simulation: a whole match of six bots, and its most crowded fight.</summary>
 sealed unsafe class MatchBench
 {
-    const int Runs = 4, LateTicks = 12, Repeats = 200, ThoughtTicks = 30;
+    const int MatchRuns = 4, LateTicks = 12, Repeats = 200, ThoughtTicks = 30;
 
     readonly Content content = Content.Load();
     readonly TickInput nobody = new();
 
-    /// <summary>Stopwatch ticks of each tick's quickest run: a match is the same every time, and whatever took longer was disturbed.</summary>
+    /// <summary>
+    /// The fastest run of each tick, in stopwatch ticks. The match is always the same, so slower runs were disturbed by other programs.
+    /// </summary>
     readonly List<long> quickest = [];
 
     public IEnumerable<Bar> Run(bool isOnce)
     {
         var plan = MatchPlan.OfBots(content, 7, 6, MatchModeType.CreateRoom, 0, null);
         var setup = plan.Setup(content);
-        Rehearsal.Run(setup);       // as before a match in the window
+        Rehearsal.Run(setup);       // the client does the same before a match
         using var frame = setup.FirstFrame();
         using var fullest = setup.NewFrame();
         int most = 0;
@@ -47,24 +49,24 @@ sealed unsafe class MatchBench
             kept.CopyFrom(frame);
             calm.Add(kept);
         }
-        for (int run = 1; run < (isOnce ? 1 : Runs); run++)
+        for (int run = 1; run < (isOnce ? 1 : MatchRuns); run++)
         {
             using var again = setup.FirstFrame();
             while (again.Tick < frame.Tick) Time(again);
         }
         double second = Stopwatch.Frequency;
-        yield return new("a match of six bots on one core, times real time", frame.Tick / 60.0 / (quickest.Sum() / second), 80, "x", IsLeast: true);
-        yield return new("six bots, share of a tick", 100 * ShareOfBots(setup, calm), 33.3, "%");
-        yield return new("bytes allocated in a tick after the first second", bytes / (double)frame.Tick, 0, "");
-        yield return new("longest tick once the match has begun", quickest.Skip(begun).Max() * 1000 / second, 2, " ms");
-        yield return new("methods compiled during a program's first match", methods, 0, "");
+        yield return new("match of six bots on one core, times real time", frame.Tick / 60.0 / (quickest.Sum() / second), 80, "x", IsLeast: true);
+        yield return new("share of six bots in a tick", 100 * ShareOfBots(setup, calm), 33.3, "%");
+        yield return new("bytes allocated per tick after the first second", bytes / (double)frame.Tick, 0, "");
+        yield return new("longest tick after the match has begun", quickest.Skip(begun).Max() * 1000 / second, 2, " ms");
+        yield return new("methods compiled during the first match", methods, 0, "");
         yield return new($"copying a frame of {most} entities, times a plain copy", Copying(setup, fullest), 1.2, "x");
-        yield return new($"a late input: {LateTicks} ticks of that fight taken back and run again", LateInput(setup, fullest), 4, " ms");
+        yield return new($"late input: {LateTicks} ticks of that fight rolled back and repeated", LateInput(setup, fullest), 4, " ms");
         foreach (var kept in calm) kept.Dispose();
-        yield return new("jumping over ten minutes of a replay", Jump(setup), 3, " s");
+        yield return new("skipping ten minutes of a replay", Jump(setup), 3, " s");
     }
 
-    /// <summary>As the window does it, picture by picture.</summary>
+    /// <summary>Skips as the window does, frame by frame.</summary>
     double Jump(MatchSetup setup)
     {
         var log = new TickLog(setup.Rules);
@@ -109,7 +111,7 @@ sealed unsafe class MatchBench
         });
     }
 
-    /// <summary>The same ticks with bots that think and with bots that don't.</summary>
+    /// <summary>Runs the same ticks with thinking bots and with disabled ones.</summary>
     double ShareOfBots(MatchSetup setup, List<Frame> frames)
     {
         using var work = setup.NewFrame();
@@ -130,7 +132,7 @@ sealed unsafe class MatchBench
         for (int i = 0; i < ThoughtTicks; i++) work.Step(nobody, verified: false);
     }
 
-    /// <summary>Milliseconds of the quickest run: the others were disturbed.</summary>
+    /// <summary>Returns the milliseconds of the fastest run, because the others were disturbed by other programs.</summary>
     static double Best(Action run, int repeats = Repeats)
     {
         double best = double.MaxValue;

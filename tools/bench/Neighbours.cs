@@ -2,21 +2,18 @@ using System.Diagnostics;
 
 namespace Velmora.Tools;
 
-/// <summary>
-/// How much else the machine has to do: the same little piece of work again and again takes longer whenever others get in
-/// its way.
-/// </summary>
+/// <summary>Measures how busy the machine is: a fixed piece of work takes longer if other programs need the CPU.</summary>
 static class Neighbours
 {
     const int Pieces = 400, Steps = 200_000;
 
-    /// <summary>More than this, and times say little about the program.</summary>
+    /// <summary>Above this value, measured times say little about the program.</summary>
     public const double Busy = 1.25;
 
     static double sum;
     static int looks;
 
-    /// <summary>How many times longer than alone things took, over all looks.</summary>
+    /// <summary>Average time of the work, compared with its fastest run.</summary>
     public static double Delay => sum / Math.Max(1, looks);
 
     public static void Look()

@@ -5,10 +5,10 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>Hundreds of players who take the ticks of their matches and press a button now and then, but see nothing.</summary>
+/// <summary>Hundreds of players in matches. They receive ticks and send input, but don't simulate the match.</summary>
 sealed class RelayCrowd : IDisposable
 {
-    const int Threads = 4, Lead = 3, InputsPerSecond = 12;
+    const int Threads = 4, InputTicksAhead = 3, InputsPerSecond = 12;
 
     sealed class Player
     {
@@ -21,7 +21,7 @@ sealed class RelayCrowd : IDisposable
 
         public int Ticks { get; private set; }
 
-        /// <summary>When the last tick came, and the longest pause before one since somebody has asked.</summary>
+        /// <summary>When the last tick arrived, and the longest gap between two ticks since the last count.</summary>
         public long Newest = Stopwatch.GetTimestamp();
         public TimeSpan Gap;
         public int Counted;
@@ -38,7 +38,7 @@ sealed class RelayCrowd : IDisposable
                 int from = reader.GetInt();
                 reader.SkipBytes(1);
                 reader.SkipBytes(reader.GetByte() * RelayPackets.EarlyBytes);
-                // Counting is enough: a tick says with two bytes whose slots follow, and of what somebody says how long it is.
+                // Only counts the ticks. Each begins with two bytes that tell which slots follow, and longer parts begin with their length.
                 int before = Ticks;
                 if (from <= Ticks) Ticks = Math.Max(Ticks, from + Count(reader.GetRemainingBytesSpan()[..^RelayPackets.SignatureBytes]));
                 if (Ticks == before) return;
@@ -83,7 +83,7 @@ sealed class RelayCrowd : IDisposable
                 packet.Reset();
                 packet.Put((byte)ToRelay.Inputs);
                 packet.Put(Ticks);
-                for (int tick = Ticks + 1; tick <= Ticks + Lead; tick++)
+                for (int tick = Ticks + 1; tick <= Ticks + InputTicksAhead; tick++)
                 {
                     packet.Put(tick);
                     packet.Put(input);
@@ -108,12 +108,12 @@ sealed class RelayCrowd : IDisposable
         foreach (var thread in threads) thread.Start();
     }
 
-    /// <summary>Everybody gets his ticks.</summary>
+    /// <summary>Whether all players receive ticks.</summary>
     public bool IsComplete => players.All(p => p.Ticks > RelayPackets.TicksPerSecond);
 
     readonly Stopwatch counted = Stopwatch.StartNew();
 
-    /// <summary>Since it was asked last: ticks a second of whoever had the fewest, and the longest pause between two, in milliseconds.</summary>
+    /// <summary>Returns the ticks per second of the player who got the fewest, and the longest gap in milliseconds, since the last call.</summary>
     public (double Ticks, double Gap) Count()
     {
         var felt = (players.Min(static p => p.Ticks - p.Counted) / counted.Elapsed.TotalSeconds, players.Max(

@@ -2,26 +2,30 @@ using System.Diagnostics;
 
 namespace Velmora.Tools;
 
-/// <summary>Rooms: how fast a crowd finds its matches, what each waiting player costs, and what several servers carry together.</summary>
+/// <summary>
+/// Measures rooms: how quickly many players find their matches, what each waiting player costs, and how much several servers can do together.
+/// </summary>
 static class RoomBench
 {
     const int PlayersOfMatch = 6, Seconds = 4, Writes = 1500, First = 50;
 
-    /// <summary>Searches of an account. Then somebody else of his household goes on: nobody is let open rooms without end.</summary>
-    const int Evening = 60;
+    /// <summary>Number of searches per account. After that, a new account continues, because accounts can't open rooms without end.</summary>
+    const int SearchesPerAccount = 60;
 
-    /// <summary>A server runs for weeks; at first it still compiles what it does, and finds more from one moment to the next.</summary>
-    const int Warming = 25;
+    /// <summary>
+    /// Seconds before measuring, because a new server is still compiling its code. Measuring ends when the result rises by less than <c>Rises</c>.
+    /// </summary>
+    const int WarmUpSeconds = 25;
     const double Rises = 1.05;
 
-    static readonly TimeSpan hangs = TimeSpan.FromSeconds(3);
+    static readonly TimeSpan hangTime = TimeSpan.FromSeconds(3);
 
     sealed class Player(Connection connection) : IRoomListener
     {
         public RoomClient? Client { get; private set; }
         public Connection Connection => connection;
 
-        /// <summary>Where he is connected, and the number of what he has asked there.</summary>
+        /// <summary>Index of the server that the player is connected to, and the number of the last request.</summary>
         public int Server { get; init; }
         public long Number { get; set; } = 1;
 
@@ -33,7 +37,7 @@ static class RoomBench
         }
     }
 
-    /// <summary>What they do one after the other: each time as a newer client, so none is taken for a repeated question.</summary>
+    /// <summary>Client numbers for the different measurements. Each one is higher, so that its requests don't count as repetitions.</summary>
     const int Searching = 999_998, Writing = 999_999, Hanging = 1_000_000;
 
     public static IEnumerable<Bar> Run(bool isOnce)
@@ -43,13 +47,13 @@ static class RoomBench
         using (var server = ServerBench.Start(Path.Combine(folder, "bench.db"), out var address))
         {
             foreach (var one in ServerBench.Enter(address, First).GetAwaiter().GetResult()) one.DisposeAsync().AsTask().GetAwaiter().GetResult();
-            double before = Memory(server.Process);             // what the first ones make it compile isn't kept for each of them
+            double before = Memory(server.Process);             // after the first players, because they make the server compile code once
             Player[] players = [.. ServerBench.Enter(address, crowd).GetAwaiter().GetResult().Select(connection => new Player(connection))];
             double memory = (Memory(server.Process) - before) / crowd;
-            yield return new($"{crowd} players who search at once are in rooms", Gather(players), 2, " s");
-            yield return new("searches for a room that a server answers in a second",
+            yield return new($"{crowd} players who search at once get rooms within", Gather(players), 2, " s");
+            yield return new("room searches per second on one server",
                 Search(players, isOnce).GetAwaiter().GetResult(), 2000, "", IsLeast: true);
-            yield return new("memory of the server for a connected player", memory, 250, " KB");
+            yield return new("server memory per connected player", memory, 250, " KB");
             foreach (var player in players) player.Connection.DisposeAsync().AsTask().GetAwaiter().GetResult();
         }
         Directory.Delete(folder, true);
@@ -66,32 +70,32 @@ static class RoomBench
                 .SelectMany((own, i) => own.Select(connection => new Player(connection) { Server = i }))];
             string these = (count == 1 ? "one server" : $"{count} servers") + (servers.HaveCores ? ", a core each" : "");
             double found = Search(players, isOnce).GetAwaiter().GetResult();
-            yield return new($"searches a second of {crowd} players, {these}", found,
+            yield return new($"searches per second by {crowd} players, {these}", found,
                 count switch { 1 => servers.HaveCores ? 900 : 1500, 2 => 1500, _ => 2500 }, "", IsLeast: true);
             if (count == 1) alone = found;
-            if (count == 4) yield return new("the same, times those of one server", found / alone, servers.HaveCores ? 2 : 1, "x", IsLeast: true);
+            if (count == 4) yield return new("the same, times one server", found / alone, servers.HaveCores ? 2 : 1, "x", IsLeast: true);
             var rooms = Settle(players).GetAwaiter().GetResult();
-            yield return new($"{Writes} room writes a second, {these}: half answered within",
+            yield return new($"median response, {Writes} room changes per second, {these}",
                 Write(rooms, TimeSpan.FromSeconds(Seconds), _ => true).GetAwaiter().GetResult(), 20, " ms");
             if (count == 4)
             {
                 var ending = Task.Run(async () =>
                 {
                     servers.Hang(count - 1, true);
-                    await Task.Delay(hangs);
+                    await Task.Delay(hangTime);
                     servers.Hang(count - 1, false);
                 });
-                yield return new($"the same at the others while one hangs for {hangs.TotalSeconds} s",
-                    Write(rooms, hangs, player => player.Server != count - 1).GetAwaiter().GetResult(), 100, " ms");
+                yield return new($"median response of the others while one server hangs",
+                    Write(rooms, hangTime, player => player.Server != count - 1).GetAwaiter().GetResult(), 100, " ms");
                 ending.GetAwaiter().GetResult();
-                yield return new("the longest search at the others, whichever of them hangs",
+                yield return new("longest search on the others while one server hangs",
                     SearchWhileOneHangs(servers, players, count).GetAwaiter().GetResult(), 4, " s");
             }
             Task.WhenAll(players.Select(player => player.Connection.DisposeAsync().AsTask())).GetAwaiter().GetResult();
         }
     }
 
-    /// <summary>Each six of them, wherever they are connected, in a room of their own.</summary>
+    /// <summary>Puts each six players into a room of their own, wherever they are connected.</summary>
     static async Task<(Player Player, RoomGuest Guest, string Room)[]> Settle(Player[] players)
     {
         Random.Shared.Shuffle(players);
@@ -105,7 +109,7 @@ static class RoomBench
         }));
     }
 
-    /// <returns>milliseconds that half of the answers took at most; who has none yet has waited until now</returns>
+    /// <returns>the median response time in milliseconds; unfinished requests count with the time until now</returns>
     static async Task<double> Write((Player Player, RoomGuest Guest, string Room)[] rooms, TimeSpan time, Func<Player, bool> counts)
     {
         var all = new List<(long Start, Task<double> Took)>();
@@ -136,7 +140,7 @@ static class RoomBench
         double longest = 0;
         for (int one = 0; one < count; one++)
         {
-            await Task.Delay(hangs);                                    // the last one is back among the others
+            await Task.Delay(hangTime);                                    // until the last server is back among the others
             servers.Hang(one, true);
             longest = Math.Max(longest, (await Task.WhenAll(players.Where(player => player.Server != one).Take(Few).Select(Took))).Max());
             servers.Hang(one, false);
@@ -163,7 +167,7 @@ static class RoomBench
         for (var watch = Stopwatch.StartNew(); !players.All(until); Thread.Sleep(1))
         {
             foreach (var player in players) player.Client!.Service();
-            if (watch.Elapsed.TotalMinutes > 5) throw new InvalidOperationException("some players wait for ever");
+            if (watch.Elapsed.TotalMinutes > 5) throw new InvalidOperationException("some players are still waiting after five minutes");
         }
     }
 
@@ -180,7 +184,7 @@ static class RoomBench
         return rooms == players.Length / PlayersOfMatch ? seconds : throw new InvalidOperationException($"{players.Length} players are in {rooms} rooms");
     }
 
-    /// <summary>Everybody goes from room to room, without a pause.</summary>
+    /// <summary>All players go from room to room without a pause.</summary>
     static async Task<double> Search(Player[] players, bool isOnce)
     {
         foreach (var player in players) player.Client?.Close();
@@ -192,7 +196,7 @@ static class RoomBench
             var guest = new RoomGuest("eu", "", player.Connection.Id, Searching);
             for (long number = 1; goesOn; number++)
             {
-                if (number % Evening == 0)
+                if (number % SearchesPerAccount == 0)
                 {
                     using var next = DeviceKey.Make();
                     await player.Connection.SignIn(next, isNew: true);
@@ -201,7 +205,7 @@ static class RoomBench
                 Interlocked.Increment(ref found);
             }
         }).ToArray();
-        await Task.Delay(TimeSpan.FromSeconds(isOnce ? 1 : Warming));
+        await Task.Delay(TimeSpan.FromSeconds(isOnce ? 1 : WarmUpSeconds));
         double each = await Count(), before;
         do before = each; while (!isOnce && (each = await Count()) > before * Rises);
         goesOn = false;

@@ -5,14 +5,14 @@ using Velmora.Client.Match;
 
 namespace Velmora.Tools;
 
-/// <summary>All screens, opened one after the other by a player who has something on each of them.</summary>
+/// <summary>Measures all screens. They are opened one after the other by a player who has some data on each of them.</summary>
 static partial class ScreenBench
 {
     const int Runs = 3;
 
     /// <summary>
-    /// Alone with bots, who agree when he gives up. Then he presses each button as soon as he sees it. The one that takes his cat may
-    /// be gone by then, so he presses its place.
+    /// A match against bots, which accept the player's surrender. Each button is tapped as soon as it is visible, except for the one that chooses a
+    /// hero: it may be gone by then, so the script taps its position.
     /// </summary>
     const string Match = """
         0    wait play
@@ -41,7 +41,7 @@ static partial class ScreenBench
         +0.1 end
         """;
 
-    /// <summary>Home has its own row beside the match's.</summary>
+    /// <summary>Screens with many elements. Home has a row of its own in the window's measurements.</summary>
     static readonly (string Table, string What)[] busiest = [("heroes", "of the longest list"), ("shop", "of the shop"), ("pethome", "of the pet home")];
 
     static readonly ILookup<bool, string> screens =
@@ -56,26 +56,26 @@ static partial class ScreenBench
             runs.SelectMany(static said => Opening().Matches(said).DistinctBy(static found => found.Groups[1].Value))
                 .GroupBy(static found => found.Groups[1].Value, static found => Number(found.Groups[2]))
             .Select(static screen => (screen.Key, screen.Min())).MaxBy(static screen => screen.Item2);
-        yield return new($"from a press to the next screen's first picture, at most ({slowest})", opening / 1000, .1, " s");
+        yield return new($"slowest screen ({slowest}), from the tap to the first frame", opening / 1000, .1, " s");
         foreach (var (table, what) in busiest)
-            yield return new($"pictures a second {what} at 1280 x 720",
+            yield return new($"frames per second {what}, 1280 x 720",
                 runs.Max(said => Number(Regex.Match(said, $@"^in {table}\n(\d+)", RegexOptions.Multiline).Groups[1])), 60, "", IsLeast: true);
-        yield return new("from the last blow of a match to the team room", times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
+        yield return new("from the end of a match to the team room", times.Min(_ => Number(Return().Match(Play(program, Match)).Groups[1])), 5, " s");
         var (early, late, weighed) = isOnce ? (1, 2, 1) : (5, 50, 10);
         string rounds = string.Concat(Enumerable.Range(1, late)
             .Select(round => Round(isWatched: false, isOnce) + (round >= early && round < early + weighed || round > late - weighed ? "+0 memory\n" : "")));
-        // Pictures are kept until their pages are full, which takes some rounds: of ten in a row the least counts.
+        // Rendered images are cached until the cache is full, which takes some rounds. Of ten rounds in a row, the lowest value counts.
         var memory = Memory().Matches(Play(program, rounds + "+0 end")).Select(static found => Number(found.Groups[1])).Chunk(weighed)
             .Select(static found => found.Min()).ToArray();
-        yield return new($"memory after {late} rounds through {(isOnce ? $"{2 * busiest.Length} of the" : "all")} screens, times that after {early}",
+        yield return new($"memory after {late} rounds through {(isOnce ? "some" : "all")} screens, times {early} rounds",
             memory[1] / memory[0], 1.05, "x");
     }
 
     static string Play(string program, string script) => WindowBench.Play(program, script, "--gallery", "home").Said;
 
     /// <summary>
-    /// Home and its screens, then a match and those that are there. Unwatched, home goes at a player's pace: a question holds its
-    /// screen until the answer comes, and who asks much faster is kept waiting.
+    /// Opens home and its screens, then a match and the screens there. If it isn't watched, home runs at a player's speed: requests keep their screen
+    /// open until the response comes, and the server delays players who send too many.
     /// </summary>
     static string Round(bool isWatched, bool isOnce) => string.Concat(new[] { false, true }.Select(isMatch =>
         (isWatched ? "" : $"+0 pace {(isMatch ? "off" : "on")}\n")
@@ -90,9 +90,9 @@ static partial class ScreenBench
 
     static double Number(Group found) =>
         found.Success ? double.Parse(found.Value, CultureInfo.InvariantCulture)
-            : throw new InvalidOperationException("the game didn't get as far as what is measured");
+            : throw new InvalidOperationException("the client didn't reach the part that is measured");
 
-    /// <summary>The first of a screen; the next one is its closing.</summary>
+    /// <summary>The first match for a screen is its opening, the second one its closing.</summary>
     [GeneratedRegex(@"^panel (\w+) took (\d+) ms", RegexOptions.Multiline)] private static partial Regex Opening();
     [GeneratedRegex(@"team room after ([\d.]+) s")] private static partial Regex Return();
     [GeneratedRegex(@"([\d.]+) MB of memory")] private static partial Regex Memory();

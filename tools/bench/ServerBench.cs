@@ -5,37 +5,37 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>The server: its start inside the game, what a core carries, and whether busy players slow down the others.</summary>
+/// <summary>Measures the server: its start inside the client, how many matches a core can run, and whether busy players slow down others.</summary>
 static class ServerBench
 {
     const int PlayersOfMatch = 6, Several = 4, Busy = 20;
 
-    /// <summary>A busy machine takes its time.</summary>
+    /// <summary>Timeout of requests. It is long because the machine may be busy.</summary>
     static readonly TimeSpan patience = TimeSpan.FromMinutes(2);
 
-    static int houses;
+    static int addresses;
 
     public static IEnumerable<Bar> Run(bool isOnce)
     {
         double[] first = First();
-        yield return new("a server in the game: from its start to the first record", first[0], 0.8, " s");
-        yield return new("the same to the first room", first[1], 1.2, " s");
+        yield return new("server inside the client: time to the first saved row", first[0], 0.8, " s");
+        yield return new("server inside the client: time to the first room", first[1], 1.2, " s");
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         using (var server = Start(Path.Combine(folder, "bench.db"), out var address))
         {
-            yield return new("from the last tick of a duel to its settled result", MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
-            yield return new("a player's call while 20 others call without pause, times alone",
+            yield return new("from the last tick of a match to its settled result", MainLoop.Run(() => DuelBench.Run(address)), 2, " s");
+            yield return new("response time while 20 others send without pause, times alone",
                 MainLoop.Run(() => Crowding(address, TimeSpan.FromSeconds(isOnce ? 1 : 6))), 1.5, "x");
         }
         int matches = isOnce ? 3 : 50;
-        var ((one, _), (all, memory)) = (Carried(matches), Carried(Several * matches));
-        yield return new($"matches of {PlayersOfMatch} that a core carries, and judges", one, 250, "", IsLeast: true);
-        yield return new("memory of the server for each of them", memory, 1, " MB");
-        yield return new($"matches on {Several} cores, times those on one", Several * all / one, .75 * Several, "x", IsLeast: true);
+        var ((one, _), (all, memory)) = (Measure(matches), Measure(Several * matches));
+        yield return new($"matches of {PlayersOfMatch} players per core, simulated by the server", one, 250, "", IsLeast: true);
+        yield return new("server memory per match", memory, 1, " MB");
+        yield return new($"matches on {Several} cores, times one core", Several * all / one, .75 * Several, "x", IsLeast: true);
         Directory.Delete(folder, true);
     }
 
-    /// <summary>Understanding the code takes most of the time, so that it is measured in a program that has just begun.</summary>
+    /// <summary>Measures in a new process, because compiling the code takes most of the time.</summary>
     static double[] First()
     {
         using var fresh = new Child(new(Environment.ProcessPath!, ["bench", "--first"]) { RedirectStandardOutput = true });
@@ -43,11 +43,11 @@ static class ServerBench
             .Select(seconds => double.Parse(seconds, System.Globalization.CultureInfo.InvariantCulture))];
     }
 
-    /// <summary>What that program does: starts a server, signs a new player in, saves something of his and opens a room for him.</summary>
+    /// <summary>The main function of that process: starts a server, signs in a new player, saves a row and opens a room.</summary>
     public static async Task<string> MeasureFirst()
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
-        _ = await GameData.Reading;          // the game has them before it has a server
+        _ = await GameData.Reading;          // the client reads the data before it starts a server
         var opened = new TaskCompletionSource<Uri[]>();
         long start = Stopwatch.GetTimestamp();
         var starting = Task.Run(
@@ -66,9 +66,9 @@ static class ServerBench
         return string.Create(System.Globalization.CultureInfo.InvariantCulture, $"{record} {room}");
     }
 
-    /// <param name="heap">the most memory that it may use for what it keeps, in bytes; 0: all</param>
-    /// <param name="cores">those that it has for itself; null: all</param>
-    /// <param name="port">0: any</param>
+    /// <param name="heap">memory limit for managed objects, in bytes; 0 for none</param>
+    /// <param name="cores">cores reserved for the server; null for all</param>
+    /// <param name="port">0 for any free port</param>
     public static Child Start(string database, out Uri address, bool hearErrors = false, long heap = 0, System.Range? cores = null, int port = 0)
     {
         string program = Path.Combine(AppContext.BaseDirectory, OperatingSystem.IsWindows() ? "velmora-server.exe" : "velmora-server");
@@ -76,21 +76,21 @@ static class ServerBench
             { RedirectStandardOutput = true, RedirectStandardError = hearErrors };
         if (heap > 0) start.Environment["DOTNET_GCHeapHardLimit"] = $"{heap:x}";
         var server = new Child(cores is { } own ? Cores.On(own, start) : start);
-        address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server doesn't start"));
+        address = new(server.Process.StandardOutput.ReadLine()?.Split(' ')[^1] ?? throw new IOException("the server didn't start"));
         return server;
     }
 
-    /// <summary>Somebody new, in a house of his own: from one address only so many come at once.</summary>
+    /// <summary>Signs in a new player with an IP address of their own, because each address has a quota.</summary>
     public static async Task<Connection> Enter(Uri server)
     {
-        int house = Interlocked.Increment(ref houses);
+        int house = Interlocked.Increment(ref addresses);
         var connection = new Connection(server) { From = new([10, (byte)(house >> 16), (byte)(house >> 8), (byte)house]), Patience = patience };
         using var key = DeviceKey.Make();
         await connection.SignIn(key, isNew: true);
         return connection;
     }
 
-    /// <summary>Of them so many at a time: all at once would only wait for each other.</summary>
+    /// <summary>Signs in many players, a few at a time. All at once would only wait for each other.</summary>
     public static async Task<Connection[]> Enter(Uri server, int count)
     {
         var players = new List<Connection>();
@@ -98,7 +98,7 @@ static class ServerBench
         return [.. players];
     }
 
-    /// <summary>How much longer a player waits for his answers when others ask all the time.</summary>
+    /// <summary>Returns how much longer a player waits for responses while others send requests without pause.</summary>
     static async Task<double> Crowding(Uri server, TimeSpan time)
     {
         await using var calm = await Enter(server);
@@ -110,7 +110,7 @@ static class ServerBench
         {
             while (goesOn) await Save(other);
         }).ToArray();
-        await Task.Delay(2000);              // what they may call at once is used up
+        await Task.Delay(2000);              // until the others have used up the requests that are allowed at once
         double crowded = await Delay(calm, time);
         goesOn = false;
         await Task.WhenAll(calls);
@@ -120,14 +120,14 @@ static class ServerBench
 
     static Task Save(Connection who) => who.Ask(new SaveRows(new Change(Custom.Class) { First = [], Set = new Fields { ["coin"] = 1 } }));
 
-    /// <summary>Milliseconds that half of the answers take at most.</summary>
+    /// <summary>Returns the median response time in milliseconds.</summary>
     static async Task<double> Delay(Connection who, TimeSpan time)
     {
         var took = await Delays(who, Task.Delay(time));
         return took[took.Count / 2];
     }
 
-    /// <summary>Milliseconds of each answer, in their order.</summary>
+    /// <summary>Returns all response times in milliseconds, sorted.</summary>
     public static async Task<List<double>> Delays(Connection who, Task until)
     {
         var took = new List<double>();
@@ -143,17 +143,17 @@ static class ServerBench
         return took;
     }
 
-    /// <summary>How many matches a core carries while so many run, and how many megabytes each of them takes.</summary>
-    static (double, double) Carried(int matches)
+    /// <summary>Returns the number of matches that a core can run, and the megabytes that each needs, while this many matches run.</summary>
+    static (double, double) Measure(int matches)
     {
         string folder = Directory.CreateTempSubdirectory("velmora").FullName;
         (double, double) carried;
-        using (var server = Start(Path.Combine(folder, "bench.db"), out var address)) carried = MainLoop.Run(() => Carried(server.Process, address, matches));
+        using (var server = Start(Path.Combine(folder, "bench.db"), out var address)) carried = MainLoop.Run(() => Measure(server.Process, address, matches));
         Directory.Delete(folder, true);
         return carried;
     }
 
-    static async Task<double> Used(Process server)
+    static async Task<double> MeasureCpu(Process server)
     {
         server.Refresh();
         var (before, since) = (server.TotalProcessorTime, Stopwatch.StartNew());
@@ -162,8 +162,8 @@ static class ServerBench
         return (server.TotalProcessorTime - before) / since.Elapsed;
     }
 
-    /// <summary>Lets them run and asks how much of the processor the server has used.</summary>
-    static async Task<(double, double)> Carried(Process server, Uri address, int matches)
+    /// <summary>Starts the matches, and measures the server's CPU time.</summary>
+    static async Task<(double, double)> Measure(Process server, Uri address, int matches)
     {
         var players = await Enter(address, matches * PlayersOfMatch);
         server.Refresh();
@@ -176,11 +176,11 @@ static class ServerBench
         }
         using var crowd = new RelayCrowd(address.Host, tickets);
         for (var watch = Stopwatch.StartNew(); !crowd.IsComplete; await Task.Delay(100))
-            if (watch.Elapsed > patience) throw new TimeoutException("not all players get the ticks of their matches");
-        double cores = await Used(server);
-        for (int steady = 0; steady < 2;)           // the first matches still make it compile
+            if (watch.Elapsed > patience) throw new TimeoutException("some players don't receive the ticks of their matches");
+        double cores = await MeasureCpu(server);
+        for (int steady = 0; steady < 2;)           // until the server has compiled its code
         {
-            double next = await Used(server);
+            double next = await MeasureCpu(server);
             steady = next < cores * 0.95 ? 0 : steady + 1;
             cores = Math.Min(cores, next);
         }

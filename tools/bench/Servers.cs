@@ -4,7 +4,7 @@ using Npgsql;
 
 namespace Velmora.Tools;
 
-/// <summary>Several servers that belong together, on a PostgreSQL that is there for them alone.</summary>
+/// <summary>Several servers that work together, with a PostgreSQL server of their own.</summary>
 sealed class Servers : IDisposable
 {
     readonly Process? postgres;
@@ -12,8 +12,8 @@ sealed class Servers : IDisposable
     readonly string place;
     readonly Cores? cores;
 
-    /// <summary>Uses the one that VELMORA_TEST_DATABASE names, or starts one.</summary>
-    /// <param name="areMeasured">so that each gets a core of its own, if there are enough</param>
+    /// <summary>Uses the database server in VELMORA_TEST_DATABASE, or starts one.</summary>
+    /// <param name="areMeasured">whether each server gets a core of its own, if there are enough</param>
     public Servers(int count, bool areMeasured = false)
     {
         if (areMeasured) cores = Cores.For(count);
@@ -22,7 +22,7 @@ sealed class Servers : IDisposable
         {
             postgres = Process.Start(new ProcessStartInfo(".ci/postgres", ["sh", "-c", "echo \"$VELMORA_TEST_DATABASE\"; read end"])
                 { RedirectStandardInput = true, RedirectStandardOutput = true })!;
-            running = postgres.StandardOutput.ReadLine() ?? throw new IOException("PostgreSQL doesn't start");
+            running = postgres.StandardOutput.ReadLine() ?? throw new IOException("PostgreSQL didn't start");
         }
         string name = "bench" + Guid.NewGuid().ToString("N");
         using (var database = new NpgsqlConnection(running + ";Database=postgres")) database.Execute("create database " + name);
@@ -32,7 +32,7 @@ sealed class Servers : IDisposable
 
     public Uri[] Addresses { get; }
 
-    /// <summary>Each has a core of its own.</summary>
+    /// <summary>Whether each server has a core of its own.</summary>
     public bool HaveCores => cores != null;
 
     Uri Start()
@@ -41,7 +41,7 @@ sealed class Servers : IDisposable
         return address;
     }
 
-    /// <summary>Its connections stand, and it says nothing.</summary>
+    /// <summary>Pauses or continues a server. Its connections stay open, but it sends nothing.</summary>
     public void Hang(int server, bool hangs)
     {
         using var kill = Process.Start("kill", [hangs ? "-STOP" : "-CONT", $"{all[server].Process.Id}"]);
@@ -51,7 +51,7 @@ sealed class Servers : IDisposable
     public void Dispose()
     {
         all.ForEach(server => server.Dispose());
-        postgres?.StandardInput.Close();            // it clears up behind itself
+        postgres?.StandardInput.Close();            // the script then stops PostgreSQL and deletes its files
         postgres?.WaitForExit();
         postgres?.Dispose();
         cores?.Dispose();

@@ -4,14 +4,17 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Tools;
 
-/// <summary>The window: starts the game itself, without a display, and lets it count. The best run counts: the others were disturbed.</summary>
+/// <summary>
+/// Measures the window: starts the client without a display, and lets it count. The best run
+/// counts, because the others were disturbed by other programs.
+/// </summary>
 static partial class WindowBench
 {
     const int Runs = 3;
 
     public static IEnumerable<Bar> Run(bool isOnce)
     {
-        // On a busy machine he is asked meanwhile whether to try again, until it is known who he is.
+        // The shade covers the screen until the player is signed in. On a busy machine, it may ask whether to try again.
         const string enter = "1 wait startButton\n+0 wait !shade\n+0 tap startButton\n+0 wait creditScoreTxt\n+1 ",
             choose = enter + "tap play\n+0 wait toggle2\n+0.5 tap toggle2\n+0 wait noviceGuidance\n+0.2 ";
         string program = Find();
@@ -21,37 +24,37 @@ static partial class WindowBench
         double home = runs.Max(_ => Last(Speed(), Play(program, enter + "speed\n+5 speed\n+0.1 end").Said));
         double pictures = runs.Max(
             _ => Last(Speed(), Play(program, "0 pictures off\n150 pictures on\n+2 speed\n+8 speed\n+0.1 end", "--mode", "AIMatching").Said));
-        yield return new("from the start to the first screen", start, 3, " s");
+        yield return new("from the start of the client to the first screen", start, 3, " s");
         yield return new("from the button to the battlefield", battle, 2, " s");
-        yield return new("pictures a second at home at 1280 x 720, software rendering", home, 60, "", IsLeast: true);
-        yield return new("pictures a second of a match at 1280 x 720, software rendering", pictures, 60, "", IsLeast: true);
+        yield return new("frames per second at home, 1280 x 720 without a GPU", home, 60, "", IsLeast: true);
+        yield return new("frames per second in a match, 1280 x 720 without a GPU", pictures, 60, "", IsLeast: true);
     }
 
-    /// <summary>What it has said last about something.</summary>
+    /// <summary>Returns the last value that the client has printed for a measurement.</summary>
     static double Last(Regex what, string said) =>
         what.Matches(said) is { Count: > 0 } found ? double.Parse(found[^1].Groups[1].Value, CultureInfo.InvariantCulture)
-        : throw new InvalidOperationException($"the game hasn't said \"{what}\", but: {said}");
+        : throw new InvalidOperationException($"the client didn't print \"{what}\", but: {said}");
 
     [GeneratedRegex(@"battle after ([\d.]+) s")] private static partial Regex Battle();
     [GeneratedRegex(@"([\d.]+) pictures a second")] private static partial Regex Speed();
 
-    /// <summary>The client is built beside the tools.</summary>
+    /// <summary>Returns the path of the client, which is built next to the tools.</summary>
     public static string Find()
     {
         string name = OperatingSystem.IsWindows() ? "velmora-client.exe" : "velmora-client";
         string path = Path.GetFullPath(
             Path.Combine(AppContext.BaseDirectory, "..", "..", "Client", Path.GetFileName(AppContext.BaseDirectory.TrimEnd('/', '\\')), name));
-        return File.Exists(path) ? path : throw new UsageException($"there is no game to measure at {path}");
+        return File.Exists(path) ? path : throw new UsageException($"the client is missing at {path}; build the solution first");
     }
 
     public static (double Seconds, string Said) Play(string program, string script, params string[] options)
     {
         string file = Path.GetTempFileName();
         File.WriteAllText(file, script + "\n");
-        var asked = new ProcessStartInfo(program, ["--script", file, .. options]) { RedirectStandardOutput = true, RedirectStandardError = true };
-        (asked.Environment["SDL_VIDEODRIVER"], asked.Environment["ALSOFT_DRIVERS"]) = ("offscreen", "null");
+        var info = new ProcessStartInfo(program, ["--script", file, .. options]) { RedirectStandardOutput = true, RedirectStandardError = true };
+        (info.Environment["SDL_VIDEODRIVER"], info.Environment["ALSOFT_DRIVERS"]) = ("offscreen", "null");
         long start = Stopwatch.GetTimestamp();
-        using var child = new Child(asked);
+        using var child = new Child(info);
         var game = child.Process;
         var errors = game.StandardError.ReadToEndAsync();
         string said = game.StandardOutput.ReadToEnd();
