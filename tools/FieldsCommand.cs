@@ -8,8 +8,8 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// The reference for who writes data: prints what can be set in a record or asset, each field with what it holds and what it does,
-/// as the code says it where the field is declared. Of what belongs to the match, and of commands, it prints the order on the wire.
+/// A reference for people who edit data files. It prints the fields of a record or asset that they can set, with type and description, from the XML
+/// comments in the code. For types that only exist in matches, and for commands, it prints the order of their fields on the wire.
 /// </summary>
 static class FieldsCommand
 {
@@ -19,31 +19,31 @@ static class FieldsCommand
         options.End();
         if (name == null)
         {
-            Console.WriteLine("What data can set: " + string.Join(", ", Settable.Select(static type => type.Name).Order()));
+            Console.WriteLine("Records in data files: " + string.Join(", ", Settable.Select(static type => type.Name).Order()));
             return 0;
         }
         var record = Settable.Concat(OnTheWire).FirstOrDefault(type => type.Name.Equals(name, StringComparison.OrdinalIgnoreCase)) ?? Member(name)
-            ?? throw new UsageException($"there is no {name}");
-        if (Explain(record) is { Length: > 0 } does) Console.WriteLine(does + "\n");
-        (string Name, Type Type, string Does)[] fields = [.. Settings(record)];
+            ?? throw new UsageException($"there is no record {name}; without a name, this command lists all");
+        if (Explain(record) is { Length: > 0 } description) Console.WriteLine(description + "\n");
+        (string Name, Type Type, string Description)[] fields = [.. Settings(record)];
         if (fields.Length == 0)
         {
-            Console.WriteLine("Data can't set it. On the wire: " + string.Join(' ', WireOrder.Of(record)) + "\n");
+            Console.WriteLine("Not set in data files. Order on the wire: " + string.Join(' ', WireOrder.Of(record)) + "\n");
             fields = [.. record.GetFields().Where(static field => !field.IsLiteral).Select(static field => (field.Name, field.FieldType, Explain(field)))];
         }
         foreach (var field in fields)
         {
-            Console.WriteLine($"{field.Name.PadRight(fields.Max(static field => field.Name.Length))}  {KindOf(field.Type),-16}  {field.Does}");
+            Console.WriteLine($"{field.Name.PadRight(fields.Max(static field => field.Name.Length))}  {KindOf(field.Type),-16}  {field.Description}");
             if (field.Type.IsEnum) Console.WriteLine($"{"",8}{string.Join(", ", Enum.GetNames(field.Type))}");
         }
         return 0;
     }
 
-    /// <summary>What data can set and the code says nothing of.</summary>
+    /// <summary>Errors for all fields that data files can set, but that have no description.</summary>
     public static IEnumerable<string> Unexplained => Settable.SelectMany(static type => Settings(type)
-        .Where(static set => set.Does.Length == 0).Select(set => $"nobody can read what {type.Name}.{set.Name} does; say it where the field is declared"));
+        .Where(static set => set.Description.Length == 0).Select(set => $"{type.Name}.{set.Name} has no description; add a summary where it is declared"));
 
-    /// <summary>One of several kinds, as data names it.</summary>
+    /// <summary>Returns the type of a union member, found by its name in data files.</summary>
     static Type? Member(string name) =>
         Settable.Where(static type => type.IsAssignableTo(typeof(IRecord))).Select(Shape.Of).Where(static shape => shape.Kind == ShapeKind.Union)
             .SelectMany(static shape => shape.Members).Where(member => member.Name.Equals(name, StringComparison.OrdinalIgnoreCase))
@@ -53,7 +53,7 @@ static class FieldsCommand
         typeof(MatchRules).Assembly.GetTypes()
             .Where(static type => type.IsAssignableTo(typeof(IWire)) || type.IsValueType && type.IsAssignableTo(typeof(IRecord)));
 
-    /// <summary>The components of prototypes and the files' own objects, with all that lies in them.</summary>
+    /// <summary>The components of prototypes and the top-level objects of the files, with everything that they contain.</summary>
     static IReadOnlyCollection<Type> Settable =>
         settable ??= Reach([.. new MatchRules().Components.Select(static kind => kind.Type), typeof(PhysicsCollider2D),
         typeof(HeroInfo), typeof(LanePaths), typeof(MapSide), typeof(MapLook), typeof(CommodityInfo), typeof(InheritInfoAsset),
@@ -79,15 +79,17 @@ static class FieldsCommand
         return found;
     }
 
-    /// <summary>Not of the engine, whose numbers and references data write as they are.</summary>
+    /// <summary>
+    /// Returns whether a type belongs to the game. The engine's types, such as numbers and references, are written as plain values.
+    /// </summary>
     static bool IsOwn(Type type) => type.Namespace?.StartsWith("Velmora") == true && type.Namespace != typeof(Frame).Namespace;
 
-    /// <summary>What a list is of, or a reference, which only names it.</summary>
+    /// <summary>Returns the element type of a list, or the asset type of a reference. References in data files only contain a name.</summary>
     static Type Inner(Type type, bool byName = true) => type.IsArray ? Inner(type.GetElementType()!, byName)
         : type.IsGenericType && (byName || type.GetGenericTypeDefinition() != typeof(AssetRef<>)) ? Inner(type.GenericTypeArguments[^1], byName) : type;
 
-    /// <summary>What data can set, in the order in which it is declared.</summary>
-    static IEnumerable<(string Name, Type Type, string Does)> Settings(Type record)
+    /// <summary>Returns the fields that data files can set, in the order of their declaration.</summary>
+    static IEnumerable<(string Name, Type Type, string Description)> Settings(Type record)
     {
         var fields = record.GetFields(BindingFlags.Public | BindingFlags.Instance);
         if (!record.IsAssignableTo(typeof(IRecord)))
@@ -115,13 +117,13 @@ static class FieldsCommand
         return type.IsArray || type.IsGenericType ? "list of " + inner : inner;
     }
 
-    // ---- what the code says, from the file that the compiler writes beside each program
+    // ---- descriptions, from the XML files that the compiler creates for each assembly
 
-    static readonly Dictionary<Assembly, Dictionary<string, string>> explained = [];
+    static readonly Dictionary<Assembly, Dictionary<string, string>> descriptions = [];
 
     static string Explain(FieldInfo field) => Explain(field.DeclaringType!.Assembly, $"F:{field.DeclaringType.FullName!.Replace('+', '.')}.{field.Name}");
 
-    /// <summary>That of a record stands among what the record is made from.</summary>
+    /// <summary>Properties of positional records are described as parameters of the record.</summary>
     static string Explain(PropertyInfo property) =>
         Explain(property.DeclaringType!.Assembly, $"P:{property.DeclaringType.FullName}.{property.Name}") is { Length: > 0 } own ? own
             : Explain(property.DeclaringType!.Assembly, $"T:{property.DeclaringType.FullName}:{property.Name}");
@@ -130,11 +132,11 @@ static class FieldsCommand
 
     static string Explain(Assembly assembly, string name)
     {
-        if (!explained.TryGetValue(assembly, out var all))
+        if (!descriptions.TryGetValue(assembly, out var all))
         {
             string file = Path.Combine(AppContext.BaseDirectory, assembly.GetName().Name + ".xml");
-            if (!File.Exists(file)) throw new FileNotFoundException($"{file} is missing: it has the sentences, and is made with the program");
-            all = explained[assembly] = [];
+            if (!File.Exists(file)) throw new FileNotFoundException($"{file} is missing: it contains the descriptions, and is created by the build");
+            all = descriptions[assembly] = [];
             foreach (var member in XDocument.Load(file).Descendants("member"))
             {
                 string at = member.Attribute("name")!.Value;
@@ -145,5 +147,22 @@ static class FieldsCommand
         return all.GetValueOrDefault(name, "");
     }
 
-    static string Plain(XElement? said) => string.Join(' ', (said?.Value ?? "").Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries));
+    /// <summary>Returns the text of a comment in one line. References have no text, so they are replaced by the name that they refer to.</summary>
+    static string Plain(XElement? comment)
+    {
+        var parts = comment?.DescendantNodes().Select(static node => node switch
+        {
+            XText text => text.Value,
+            XElement { IsEmpty: true } reference => NameIn(reference),
+            _ => ""
+        });
+        return string.Join(' ', string.Concat(parts ?? []).Split((char[]?)null, StringSplitOptions.RemoveEmptyEntries));
+    }
+
+    /// <summary>Returns the last part of a reference: "MinAnimationTime" for "F:Velmora.Sim.AbilityData.MinAnimationTime".</summary>
+    static string NameIn(XElement reference)
+    {
+        string id = (reference.Attribute("cref") ?? reference.Attribute("name") ?? reference.Attribute("langword"))?.Value ?? "";
+        return id.Split('(', '`')[0].Split('.', ':')[^1];
+    }
 }

@@ -6,18 +6,18 @@ static class Program
 {
     static readonly (string Name, string Does, Func<Options, int> Run)[] commands =
     [
-        ("match", "runs a match without a window, as fast as it can; with --server in real time", MatchCommand.Run),
-        ("balance", "lets bots play, prints how each hero did, and says whether they are fair", BalanceCommand.Run),
-        ("laws", "lets people and bots do the worst at the worst moments, and prints the smallest story of each law that breaks. [WORD] of which laws",
+        ("match", "a match without a window, as fast as possible; with --server in real time", MatchCommand.Run),
+        ("balance", "statistics of bot matches: whether heroes are fair, and bots play like people", BalanceCommand.Run),
+        ("laws", "random matches that try to break the rules, with the shortest way to each bug. [WORD] selects laws",
             LawsCommand.Run),
-        ("players", "N lets N players go the whole road, each without a window, from signing in through a shared match and home again", PlayersCommand.Run),
-        ("pethome", "lets players look after their cats, and prints what they get", PetHomeCommand.Run),
-        ("month", "lets players live for a month on a server that dies each day, and closes their books", MonthCommand.Run),
-        ("bench", "measures what has to be fast. [match|window|screens|server|rooms]", BenchCommand.Run),
-        ("attack", "does to a server what somebody with ordinary accounts can, and says what honest players felt of it. [WORD] of what", AttackCommand.Run),
-        ("fields", "[RECORD] says what data can set in a record, as Ability or DriftData, and what each field does", FieldsCommand.Run),
-        ("check", "checks all data of the game", CheckCommand.Run),
-        ("sound", "make|check [WORD] makes or measures the sounds whose path holds the word; listen hears a fight as its player does", Sound.SoundCommand.Run),
+        ("players", "N players without a window, from sign-in through a shared match and back to the menu, such as: players 6", PlayersCommand.Run),
+        ("pethome", "statistics of simulated players who look after their cats", PetHomeCommand.Run),
+        ("month", "a month of simulated players on a server that crashes each day, with a check of all their balances", MonthCommand.Run),
+        ("bench", "speed measurements with their limits. [match|window|screens|server|rooms] selects a part", BenchCommand.Run),
+        ("attack", "attacks on a server with ordinary accounts, and what other players notice of them. [WORD] selects attacks", AttackCommand.Run),
+        ("fields", "a reference of the data files. [RECORD], such as Ability or DriftData, lists its fields and what they do", FieldsCommand.Run),
+        ("check", "errors in the data files, with file, line and fix", CheckCommand.Run),
+        ("sound", "make|check [WORD] creates or measures the sounds whose path contains the word; listen measures the mix of a fight", Sound.SoundCommand.Run),
     ];
 
     static int Main(string[] args)
@@ -27,7 +27,7 @@ static class Program
             if (args is [] or ["help" or "--help"]) return Help();
             var command = Array.Find(commands, command => command.Name == args[0]);
             return command.Run?.Invoke(new(args.Skip(1)))
-                ?? throw new UsageException($"velmora can't {args[0]}; it can {string.Join(", ", commands.Select(static command => command.Name))}");
+                ?? throw new UsageException($"unknown command {args[0]}; use one of {string.Join(", ", commands.Select(static command => command.Name))}");
         }
         catch (HelpException help)
         {
@@ -49,7 +49,7 @@ static class Program
     static int Help()
     {
         foreach (var (name, does, _) in commands) Console.WriteLine($"velmora {name,-8} {does}");
-        Console.WriteLine("velmora COMMAND --help tells its options.");
+        Console.WriteLine("Options of a command: velmora COMMAND --help");
         return 0;
     }
 }

@@ -6,8 +6,8 @@ using Velmora.Server;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Names fields that nobody reads: a misspelt one does nothing, and nobody would notice. Who reads heroes, prototypes, equipment, bots, the
-/// garden and screens knows his fields and says so by himself; of every other table the type stands here.
+/// Finds fields in data files that no code reads. A misspelt field has no effect, so nobody would notice it. The readers of heroes, prototypes,
+/// equipment, bots, the map and screens report unknown fields themselves; the types of all other tables are listed here.
 /// </summary>
 static partial class UnreadFields
 {
@@ -25,7 +25,7 @@ static partial class UnreadFields
 
     static readonly Regex known = Named("heroes/(order|.*/hero)|shared/.*|equipment/(commodities|objects|skills)|map/.*|bots/.*|screens/.*");
 
-    // What its reader takes out of a file piece by piece.
+    // What the code reads from files that it doesn't read as a whole.
     sealed record Everybodys(HandoutForEverybody[] RewardsEveryoneForm, Tier[] RankData, SignInRewards[] SignInData, Prices[] HeroPriceList);
     sealed record Names(string avatar, string[] en, string[] es, string[] pt, string[] zh);
     sealed record Heirloom(string Name, Dictionary<string, float[]> AttributeInfos);
@@ -40,7 +40,7 @@ static partial class UnreadFields
 
     static Regex Named(string files) => new($"^({files})\\.json$");
 
-    /// <param name="data">the folder of all the game's data, which has no other fault</param>
+    /// <param name="data">the data folder, which must have no other errors</param>
     public static IEnumerable<string> Find(string data)
     {
         foreach (string file in Directory.EnumerateFiles(data, "*.json", SearchOption.AllDirectories).Order(StringComparer.Ordinal))
@@ -48,12 +48,12 @@ static partial class UnreadFields
             string name = Path.GetRelativePath(data, file).Replace('\\', '/');
             if (known.IsMatch(name)) continue;
             var type = Array.Find(tables, table => table.Files.IsMatch(name)).Type;
-            if (type == null) yield return $"data/{name}:1: nobody would notice a misspelt field here; tools/UnreadFields.cs needs this table's type";
-            else if (Fault(File.ReadAllText(file), type) is { } fault) yield return $"data/{name}:{fault}";
+            if (type == null) yield return $"data/{name}:1: misspelt fields in this file wouldn't be found; add its type to tools/UnreadFields.cs";
+            else if (FindError(File.ReadAllText(file), type) is { } fault) yield return $"data/{name}:{fault}";
         }
     }
 
-    static string? Fault(string json, Type type)
+    static string? FindError(string json, Type type)
     {
         try
         {

@@ -5,42 +5,46 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Tools;
 
-/// <summary>Names rows of words that neither code nor data asks for: translators would keep them up for nothing.</summary>
+/// <summary>Finds texts that neither code nor data uses, so that nobody translates them in vain.</summary>
 static unsafe partial class UnreadWords
 {
-    /// <summary>What a skill does stands under its name and this; what a piece's passive does, under the names of both and this.</summary>
+    /// <summary>
+    /// The description of a skill has the skill's name as its key, followed by this word. For the passive of equipment, the names of both come first.
+    /// </summary>
     const string Description = "描述";
 
     [GeneratedRegex("\"([^\"\n]*)\"")]
     private static partial Regex Quoted { get; }
 
-    /// <summary>Refusals of others come as numbers, which code puts behind letters: LBM100006.</summary>
+    /// <summary>Error codes of external services, such as LBM100006: the code contains the letters, and the number comes at run time.</summary>
     [GeneratedRegex("(?<=^[A-Z]+)\\d+$")]
     private static partial Regex Refusal { get; }
 
-    /// <param name="data">the folder of all the game's data</param>
+    /// <param name="data">the data folder</param>
     public static IEnumerable<string> Find(string data)
     {
         var game = typeof(Client.Core.DataCheck).Assembly;
         var parts = game.GetReferencedAssemblies().Where(static part => part.Name!.StartsWith("velmora", StringComparison.OrdinalIgnoreCase));
-        HashSet<string> asked = [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf), .. FilesOf("*.json").SelectMany(TextsOf)];
+        HashSet<string> used = [.. parts.Select(Assembly.Load).Append(game).SelectMany(TextsOf), .. FilesOf("*.json").SelectMany(TextsOf)];
         foreach (string table in FilesOf("*.tsv"))
             foreach (var (number, row) in File.ReadLines(table).Index().Skip(1))
             {
                 string term = row.Split('\t')[0], place = Path.GetRelativePath(data, table).Replace('\\', '/');
-                if (!IsAsked(term)) yield return $"data/{place}:{number + 1}: nobody asks for \"{term}\"; take the row away";
+                if (!IsUsed(term)) yield return $"data/{place}:{number + 1}: \"{term}\" isn't used; delete the row";
             }
 
         IEnumerable<string> FilesOf(string kind) => Directory.EnumerateFiles(data, kind, SearchOption.AllDirectories).Order(StringComparer.Ordinal);
 
-        bool IsAsked(string term) =>
-            asked.Contains(Refusal.Replace(term, "")) || term.EndsWith(Description) && IsNamed(term[..^Description.Length]);
+        bool IsUsed(string term) =>
+            used.Contains(Refusal.Replace(term, "")) || term.EndsWith(Description) && IsNamed(term[..^Description.Length]);
 
         bool IsNamed(string what) =>
-            Enumerable.Range(0, what.Length).Any(end => (end == 0 || asked.Contains(what[..end])) && asked.Contains(what[end..]));
+            Enumerable.Range(0, what.Length).Any(end => (end == 0 || used.Contains(what[..end])) && used.Contains(what[end..]));
     }
 
-    /// <summary>All that a part of the game may say, and the names of its constants: a state is called as it is looked up.</summary>
+    /// <summary>
+    /// Returns all texts in an assembly, and the names of its constants, because some texts are looked up by the name of an enum value.
+    /// </summary>
     static List<string> TextsOf(Assembly part)
     {
         var texts = new List<string>();

@@ -4,33 +4,34 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>Runs a match without a window, prints its timeline and one line of result.</summary>
+/// <summary>Runs a match without a window, and prints its timeline and result.</summary>
 static class MatchCommand
 {
     public static int Run(Options options)
     {
-        int seed = options.Number("seed", 1, does: "another one, another run"), bots = options.Number("bots", 6, 1, 6, does: "how many of them"),
-            level = options.Number("level", 0, does: "how well they play");
-        int minutes = options.Number("minutes", 45, 1, does: "the longest match"),
-            drill = options.Number("drill", 0, 0, 60, does: "before each tick predicts so many wrong ones and takes them back"),
-            clients = options.Number("clients", 0, 0, 6, does: "so many clients play over a line");
-        var road = new Road(options.Number("delay", 40, does: "milliseconds of their line"),
-            options.Number("jitter", 0, does: "by so many milliseconds it varies"), options.Number("loss", 0, 0, 90, does: "percent of packets that get lost"));
-        var mode = Mode(options.Text("mode", "as Matching or Practice"));
-        int trials = options.Number("trials", 0, does: "so many short matches over bad lines, which the referee has to see as their players do");
-        int[]? heroes = Heroes(options.Text("heroes", "their numbers, as 0,3,5"));
-        string? lobby = options.Text("lobby", "runs a lobby by a script until play begins: matching, ladder, clone or tutorial"),
-            record = options.NewFile("record", "keeps the match in this file"), replay = options.Text("replay", "plays the match of this file"),
-            dump = options.NewFile("dump", "writes down the last frame");
-        var servers = Servers(options.Text("server", "the address of one that runs"));
+        int seed = options.Number("seed", 1, does: "random seed; the same seed repeats the match"),
+            bots = options.Number("bots", 6, 1, 6, does: "number of heroes; bots play those without a client"),
+            level = options.Number("level", 0, does: "skill of the bots; 3 for strong ones");
+        int minutes = options.Number("minutes", 45, 1, does: "time limit of the match in minutes"),
+            drill = options.Number("drill", 0, 0, 60, does: "wrong ticks that are predicted and rolled back before each tick"),
+            clients = options.Number("clients", 0, 0, 6, does: "number of clients that play over a simulated network");
+        var road = new Road(options.Number("delay", 40, does: "network delay in milliseconds"),
+            options.Number("jitter", 0, does: "variation of the delay in milliseconds"), options.Number("loss", 0, 0, 90, does: "lost packets in percent"));
+        var mode = Mode(options.Text("mode", "mode of the match, such as Matching or Practice; by default CreateRoom"));
+        int trials = options.Number("trials", 0, does: "number of short matches over a bad network, in which server and players must get the same result");
+        int[]? heroes = Heroes(options.Text("heroes", "numbers of the heroes that bots play, such as 0,3,5"));
+        string? lobby = options.Text("lobby", "scripted lobby to run until play begins: matching, ladder, clone or tutorial"),
+            record = options.NewFile("record", "file to save the match to"), replay = options.Text("replay", "file with a saved match to run again"),
+            dump = options.NewFile("dump", "text file for the last frame");
+        var servers = Servers(options.Text("server", "address of a running server, on which the --clients play in real time"));
         options.End();
-        if (servers != null && clients == 0) throw new UsageException("--server needs --clients, too");
-        if (drill > 0 && (clients > 0 || lobby != null)) throw new UsageException("--drill is for one client alone: leave out --clients and --lobby");
+        if (servers != null && clients == 0) throw new UsageException("--server needs --clients");
+        if (drill > 0 && (clients > 0 || lobby != null)) throw new UsageException("--drill can't be combined with --clients or --lobby");
         if (replay != null && !File.Exists(replay)) throw new UsageException($"there is no file {replay}");
 
         var content = Content.Load();
         if (heroes?.FirstOrDefault(h => h >= content.Heroes.Length, -1) is int wrong and >= 0)
-            throw new UsageException($"there is no hero {wrong}; they go from 0 to {content.Heroes.Length - 1}");
+            throw new UsageException($"there is no hero {wrong}; use numbers from 0 to {content.Heroes.Length - 1}");
         if (trials > 0) return new RefereeTrials(content, Environment.CurrentDirectory).Run(trials, seed);
         int ticks = minutes * 60 * MatchPlan.TickRate;
         if (lobby != null)
@@ -48,7 +49,7 @@ static class MatchCommand
         }
 
         if (mode == MatchModeType.LadderMatching && heroes == null && replay == null)
-            throw new UsageException("in LadderMatching people choose the heroes, and bots alone get none: add --clients 6");
+            throw new UsageException("bots alone can't choose heroes in LadderMatching; add --clients 6");
         using var match = replay == null
             ? BotMatch.Of(MatchPlan.OfBots(content, seed, heroes?.Length ?? bots, mode, level, heroes), content, Console.Out)
             : FromRecording(replay, content);
@@ -79,7 +80,7 @@ static class MatchCommand
     static MatchModeType Mode(string? name) =>
         name == null ? MatchModeType.CreateRoom
         : Enum.TryParse<MatchModeType>(name, ignoreCase: true, out var mode) && Enum.IsDefined(mode) && !char.IsDigit(name[0]) ? mode
-        : throw new UsageException($"there is no mode {name}; there are {string.Join(", ", Enum.GetNames<MatchModeType>())}");
+        : throw new UsageException($"there is no mode {name}; use one of {string.Join(", ", Enum.GetNames<MatchModeType>())}");
 
     static int[]? Heroes(string? list)
     {
@@ -88,7 +89,7 @@ static class MatchCommand
         var heroes = new int[parts.Length];
         for (int i = 0; i < parts.Length; i++)
             if (!int.TryParse(parts[i], NumberStyles.None, CultureInfo.InvariantCulture, out heroes[i]))
-                throw new UsageException($"--heroes needs numbers with commas between them, not {list}");
-        return heroes.Length is >= 1 and <= 6 ? heroes : throw new UsageException("--heroes takes one to six heroes");
+                throw new UsageException($"--heroes needs numbers separated by commas, such as 0,3,5, not {list}");
+        return heroes.Length is >= 1 and <= 6 ? heroes : throw new UsageException("--heroes needs one to six heroes");
     }
 }

@@ -3,10 +3,10 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Several clients who meet on a server and play there in real time, each with an account and connections of its own.</summary>
+/// <summary>Several clients that play a match on a server in real time, each with an account and connections of its own.</summary>
 sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, Uri[] servers)
 {
-    const double LongestStep = 0.1;
+    const double MaxStep = 0.1;
 
     public int Run(int ticks, TextWriter to, string? record, string? dump) => MainLoop.Run(async () =>
     {
@@ -24,7 +24,7 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
         var seats = await Meeting.Of(connections, plan.Config.MatchModeType);
         for (int i = 0; i <= players.Length; i++)
         {
-            bool isPlayer = i < players.Length;     // the last one only watches
+            bool isPlayer = i < players.Length;     // the last one is a spectator
             var link = await NetworkLink.Enter(connections[i], seats[i] with { Watches = !isPlayer }, new MatchRules());
             crowd.Join(i, content, link, link.Ticket.Slot, isPlayer ? players[i] : null);
         }
@@ -34,7 +34,7 @@ sealed class MatchOnServer(Content content, MatchPlan plan, IPlayer[] players, U
         {
             await Task.Delay(5);
             var now = watch.Elapsed;
-            crowd.Update(Math.Min((now - before).TotalSeconds, LongestStep));
+            crowd.Update(Math.Min((now - before).TotalSeconds, MaxStep));
             before = now;
         }
         int code = crowd.Finish(record, dump);

@@ -2,12 +2,14 @@ using Velmora.Sim;
 
 namespace Velmora.Tools;
 
-/// <summary>Players who meet in a room and begin at once, without a lobby.</summary>
+/// <summary>Puts players into a room whose match begins at once, without a lobby.</summary>
 static class Meeting
 {
-    /// <param name="rules">their fingerprint; without it nobody finds his match again once the server has others</param>
-    /// <param name="room">its name; null: one that nobody guesses</param>
-    /// <returns>what each of them enters the match with</returns>
+    /// <param name="rules">
+    /// fingerprint of the clients' rules. Without it, players can't return to their match after the server's rules have changed
+    /// </param>
+    /// <param name="room">name of the room; by default one that nobody can guess</param>
+    /// <returns>the requests with which the players enter the match</returns>
     public static async Task<EnterMatch[]> Of(IReadOnlyList<Connection> players, MatchModeType mode, Properties? has = null, string rules = "",
         string? room = null)
     {
@@ -22,12 +24,15 @@ static class Meeting
         return [.. guests.Select(guest => new EnterMatch(guest, room))];
     }
 
-    static readonly Lock turn = new();
+    static readonly Lock gate = new();
     static long last;
 
-    /// <summary>A question's number: higher than the one before, also where the clock stands between them. The same one would lead to the same room.</summary>
+    /// <summary>
+    /// Returns a number for a request to the room service. It is always higher than the last one, even if the clock
+    /// hasn't advanced, because a repeated number would lead to the same room.
+    /// </summary>
     public static long Next()
     {
-        lock (turn) return last = Math.Max(last + 1, Environment.TickCount64);
+        lock (gate) return last = Math.Max(last + 1, Environment.TickCount64);
     }
 }

@@ -5,19 +5,19 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Short matches over bad lines: inputs come late, lines fall silent, programs are started anew, bots take over and give back.
-/// The server's referee, who knows the closed ticks alone, has to see each match as its players do, to the last checksum.
+/// Short matches over a bad network: input arrives late, connections fall silent, clients restart, and bots take over and give back. The server
+/// simulates each match from the verified ticks alone, and must get the same result as the players, to the last checksum.
 /// </summary>
 sealed class RefereeTrials(Sim.Content content, string folder)
 {
-    const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksInPicture = 3, MostPlay = 150, MostClients = 4;
+    const int LongestMatch = 45 * 60 * MatchPlan.TickRate, TicksPerFrame = 3, MaxSeconds = 150, MaxClients = 4;
 
     static readonly MatchModeType[] modes = [.. Enum.GetValues<MatchModeType>().Where(static mode => MatchMode.Of(mode).Seats > 1)];
 
     readonly Judges judges = new(Environment.ProcessorCount);
 
     long ticks;
-    int isApart;
+    int hasFailed;
 
     public int Run(int matches, int seed)
     {
@@ -25,36 +25,36 @@ sealed class RefereeTrials(Sim.Content content, string folder)
         {
             if (Play(seed)) return;
             all.Stop();
-            Interlocked.Exchange(ref isApart, 1);
+            Interlocked.Exchange(ref hasFailed, 1);
         });
-        if (isApart == 0) Console.WriteLine($"{matches} matches of {ticks} ticks ended for the referee as for their players");
-        return isApart;
+        if (hasFailed == 0) Console.WriteLine($"{matches} matches with {ticks} ticks had the same result for the server and all players");
+        return hasFailed;
     }
 
     bool Play(int seed)
     {
         var chance = new Random(seed);
         var mode = modes[chance.Next(modes.Length)];
-        int seats = 2 * MatchMode.Of(mode).TeamSize, clients = chance.Next(2, Math.Min(seats, MostClients) + 1), givesUpAfter = chance.Next(20, MostPlay);
+        int seats = 2 * MatchMode.Of(mode).TeamSize, clients = chance.Next(2, Math.Min(seats, MaxClients) + 1), givesUpAfter = chance.Next(20, MaxSeconds);
         var plan = MatchPlan.OfClients(content, seed, clients, seats, mode);
         var relay = new Relay(new MatchRules());
         var links = new UnsteadyLink[clients];
         var judged = new TaskCompletionSource<ulong>();
         var referee = new Referee(judges, () => content.NewMatch(plan.Config), (last, _) => judged.SetResult(last.Checksum()), _ =>
-            judged.SetException(new InvalidOperationException("it was called off")), judged.SetException) { Words = new("") };
+            judged.SetException(new InvalidOperationException("the match was called off")), judged.SetException) { Words = new("") };
         using var crowd = new Crowd(clients, LongestMatch, GamePlayStatus.Finished, TextWriter.Null);
         for (int i = 0; i < clients; i++) Join(i);
 
         while (!crowd.IsOver)
         {
-            for (int tick = 0; tick < TicksInPicture; tick++)
+            for (int tick = 0; tick < TicksPerFrame; tick++)
             {
                 relay.Close();
                 referee.Hear(relay.Log);
             }
             if (chance.Next(2000) == 0) Join(chance.Next(clients));
             if (chance.Next(1000) == 0) links[chance.Next(clients)].BreakFor(chance.NextDouble() * 20);
-            crowd.Update((double)TicksInPicture / MatchPlan.TickRate);
+            crowd.Update((double)TicksPerFrame / MatchPlan.TickRate);
         }
         referee.Finish(relay.Log);
         string? fault = crowd.Difference
@@ -63,7 +63,7 @@ sealed class RefereeTrials(Sim.Content content, string folder)
         if (fault == null) return true;
         string kept = Path.Combine(folder, $"apart-{seed}.match");
         using (var file = File.Create(kept)) relay.Log.Save(file, plan.Config.ToByteArray());
-        Console.Error.WriteLine($"match {seed} ({mode}): {fault}. Its ticks are in {kept}");
+        Console.Error.WriteLine($"match {seed} ({mode}): {fault}. Its ticks are saved in {kept}");
         return false;
 
         void Join(int i)
@@ -74,17 +74,17 @@ sealed class RefereeTrials(Sim.Content content, string folder)
         }
     }
 
-    /// <summary>Wants to give up after some seconds of play, so that matches are short.</summary>
+    /// <summary>A random player who surrenders after some seconds of play, so that matches are short.</summary>
     sealed class Quitter(RandomPlayer player, int after) : IPlayer
     {
         double time;
-        int pictures;
+        int frames;
 
         public RuntimePlayer Record => player.Record;
         public UInt128 NextInput() => player.NextInput();
 
         public IWire? NextCommand() =>
-            time > after && pictures++ % MatchPlan.TickRate == 0 ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
+            time > after && frames++ % MatchPlan.TickRate == 0 ? new SurrenderCommand { IsSurrender = true, IsAgree = true } : player.NextCommand();
 
         public RuntimePlayer? NextRecord(Frame frame)
         {

@@ -3,46 +3,48 @@ using System.Text.Json;
 
 namespace Velmora.Tools;
 
-/// <summary>A player's program in <c>velmora month</c>, from outside: each tells the other in lines what is next.</summary>
+/// <summary>
+/// The process of a player in <c>velmora month</c>, as the main process sees it. The two exchange lines of text about what comes next.
+/// </summary>
 sealed class Lodger(int number, Process program, MatchEnds ends)
 {
     int round;
     bool hasInvited;
 
-    /// <summary>Prints what players say on their way.</summary>
+    /// <summary>Whether to print what the players do.</summary>
     public static bool IsAloud { get; set; }
 
-    /// <summary>A day.</summary>
+    /// <summary>Number of matches per day.</summary>
     public required int Matches { get; init; }
 
-    /// <summary>The first day of a week without him.</summary>
+    /// <summary>The day on which the player leaves for a week.</summary>
     public required int LeavesOn { get; init; }
 
-    /// <summary>With whom he goes into his first match of the day.</summary>
+    /// <summary>The friend whom this player leads into the first match of the day, or whom this player follows.</summary>
     public Lodger? Leads { get; set; }
     public Lodger? Follows { get; set; }
 
-    /// <summary>His account's, as soon as he has one: nobody gets into a friend's room uncalled.</summary>
+    /// <summary>The player's account ID, once it is known. Players can only enter a friend's room with an invitation.</summary>
     readonly TaskCompletionSource<string> id = new(TaskCreationOptions.RunContinuationsAsynchronously);
 
     public event Action? HasLeft;
 
     public void Kill() => program.Kill();
 
-    /// <param name="others">who is there today, too</param>
+    /// <param name="others">all players who take part on this day</param>
     public async Task Live(string day, Lodger[] others)
     {
         (round, hasInvited) = (0, false);
         Say($"{day} {(Leads != null ? $"{MonthPlayer.LeadsWord} {await Leads.id.Task}" : Follows != null ? MonthPlayer.FollowsWord : MonthPlayer.AloneWord)}");
         await Hear(MonthPlayer.DoneMark, others);
-        if (!hasInvited) Invite("");            // nobody waits for him any more
+        if (!hasInvited) Invite("");            // the friend mustn't wait any longer
     }
 
     public async Task<MonthReport> Close()
     {
         Say(MonthPlayer.EndWord);
         var report = JsonSerializer.Deserialize<MonthReport>(await Hear(MonthPlayer.ReportMark, []))!;
-        await program.WaitForExitAsync();           // until then he writes into his folder
+        await program.WaitForExitAsync();           // until then, it writes to its folder
         return report;
     }
 
@@ -60,7 +62,7 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
                 if (line.StartsWith(PlayerWithoutWindow.RoomMark) && !hasInvited) Invite(line[PlayerWithoutWindow.RoomMark.Length..]);
                 if (IsAloud) Console.WriteLine($"{number,3}  {line}");
             }
-        Console.Error.WriteLine($"player {number} has left for good");
+        Console.Error.WriteLine($"player {number}: the process has ended unexpectedly");
         HasLeft?.Invoke();
         return "";
     }
@@ -71,7 +73,7 @@ sealed class Lodger(int number, Process program, MatchEnds ends)
         Leads?.Say(room);
     }
 
-    /// <summary>Once all are there who play another match today, they begin.</summary>
+    /// <summary>Lets the players begin as soon as all who play another match today are ready.</summary>
     void Gather(Lodger[] others)
     {
         lock (others)

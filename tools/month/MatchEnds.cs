@@ -5,25 +5,25 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// How matches end in which bots have everybody's hands. All machines would come to the same, so each match is played out once,
-/// as fast as this one can, and all its players get the last frame. Matches pass from program to program as files.
+/// Plays matches to their end with bots in place of all players. All clients would get the same result, so each match runs only once, as fast as
+/// possible, and all of its players get the last frame. The processes exchange matches as files.
 /// </summary>
-/// <param name="folder">the same for all players</param>
+/// <param name="folder">a folder that all players share</param>
 sealed class MatchEnds(string folder)
 {
     const string Begun = ".begun", Unfinished = ".new";
-    const int Glance = 100;
+    const int PollMilliseconds = 100;
 
-    /// <summary>Is asked when a match begins, and until when it lasts at least.</summary>
+    /// <summary>Called when a match begins; the match ends no earlier than the task.</summary>
     public Func<Task> Lasts { get; init; } = static () => Task.CompletedTask;
 
     readonly SemaphoreSlim seats = new(Environment.ProcessorCount);
 
     string Place(string match) => Path.Combine(folder, match);
 
-    // ---- a player's program
+    // ---- used by the players' processes
 
-    /// <returns>whether he is the first of this match: then somebody has to play it out</returns>
+    /// <returns>whether this player is the first to hand over the match; then someone has to play it</returns>
     public bool HandOver(string match, Session session)
     {
         try
@@ -40,15 +40,15 @@ sealed class MatchEnds(string folder)
 
     public async Task<Frame> Of(string match, Session session)
     {
-        while (!File.Exists(Place(match))) await Task.Delay(Glance);
+        while (!File.Exists(Place(match))) await Task.Delay(PollMilliseconds);
         var last = session.Setup.NewFrame();
         last.Load(await File.ReadAllBytesAsync(Place(match)));
         return last;
     }
 
-    // ---- the one who plays them
+    // ---- used by the main process
 
-    /// <summary>A match that can't be played ends the month: its players would wait for ever.</summary>
+    /// <summary>An exception here ends the whole process. Otherwise, the players of this match would wait forever.</summary>
     public async void PlayOut(string match)
     {
         var lasts = Lasts();
@@ -69,7 +69,7 @@ sealed class MatchEnds(string folder)
         var input = new TickInput();
         foreach (ref var slot in input.Slots.AsSpan()) slot.Flags = SlotTick.NotPresent;
         foreach (string breach in Lookback.Run(kept, _ => input)) Console.WriteLine("BROKEN " + breach);
-        // It takes them for people who have gone.
+        // The match counts the absent players as idle.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
         File.WriteAllBytes(file + Unfinished, frame.Save());
     }

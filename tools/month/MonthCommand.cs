@@ -8,14 +8,13 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Lets players live for a month on a real server whose clock it turns. Answers get lost, players' own clocks are wrong, and each day
-/// the server dies once. Some days end during matches; in the middle a season does, and the server comes back with other prices. Whatever
-/// players have done, their pages have to show what the server's books say, and at the end the books are closed: what the store has of each
-/// player is what he was told.
+/// Lets players live for a month on a real server, and moves its clock forward. Responses get lost, the players' own clocks are wrong, and the server
+/// crashes once a day. Some days end during matches, and in the middle of the month so does a season, and the server restarts with other prices. All
+/// that players see must match the server's data, and in the end each player must have exactly the balances that they were told.
 /// </summary>
 static class MonthCommand
 {
-    const int Week = 7, StaysAwayOneIn = 4, PaysOneIn = 5, FewestMatches = 2, MostMatches = 5, LongestLife = 15_000;
+    const int Week = 7, StaysAwayOneIn = 4, PaysOneIn = 5, MinMatches = 2, MaxMatches = 5, MaxMillisecondsToCrash = 15_000;
 
     static readonly TimeSpan restart = TimeSpan.FromSeconds(.5);
 
@@ -23,10 +22,10 @@ static class MonthCommand
     {
         if (options.Flag("serves")) return Serve(options);
         if (options.Flag("alone")) return Live(options);
-        int count = options.Number("players", 40, 1, 200, does: "how many"), days = options.Number("days", 30, 1, 90, does: "for how long they live"),
-            seed = options.Number("seed", 1, does: "another one, another run"),
-            haste = options.Number("haste", 10, 1, 12, does: "they look for matches so many times faster than people do");
-        Lodger.IsAloud = options.Flag("aloud", "says where they are");
+        int count = options.Number("players", 40, 1, 200, does: "number of players"), days = options.Number("days", 30, 1, 90, does: "number of days"),
+            seed = options.Number("seed", 1, does: "random seed"),
+            haste = options.Number("haste", 10, 1, 12, does: "factor by which players search and choose heroes faster than people");
+        Lodger.IsAloud = options.Flag("aloud", "a log of what each player does");
         options.End();
         return Run(count, days, haste, new Random(seed)).GetAwaiter().GetResult();
     }
@@ -45,16 +44,16 @@ static class MonthCommand
         var server = StartServer();
         var players = Enumerable.Range(1, count).Select(i =>
         {
-            int matchesADay = FewestMatches + i % (MostMatches - FewestMatches + 1);
+            int matchesADay = MinMatches + i % (MaxMatches - MinMatches + 1);
             string how = $"--alone --server http://127.0.0.1:{port} --number {i} --seed {chance.Next()} --haste {haste} "
                 + $"--matches {matchesADay} --ends {matches.FullName}{(i % PaysOneIn == 0 ? " --pays" : "")}";
             return new Lodger(i, Start(Path.Combine(folder.FullName, i.ToString()), how), ends)
             {
                 Matches = matchesADay,
-                LeavesOn = chance.Next(StaysAwayOneIn) == 0 && days > Week ? chance.Next(1, days - Week + 1) : days          // and comes back after a week
+                LeavesOn = chance.Next(StaysAwayOneIn) == 0 && days > Week ? chance.Next(1, days - Week + 1) : days  // comes back after a week
             };
         }).ToArray();
-        // Whoever leaves for good ends the month for all: the others would wait for him.
+        // If a player's process ends early, the others would wait for it forever. So the whole run ends.
         foreach (var player in players) player.HasLeft += () =>
         {
             foreach (var other in players) other.Kill();
@@ -68,10 +67,10 @@ static class MonthCommand
             Lodger[] present = [.. players.Where(player => day < player.LeavesOn || day >= player.LeavesOn + Week)];
             Pair(present, day);
             var lived = Task.WhenAll(present.Select(player => player.Live(word, present)));
-            await Task.WhenAny(lived, Task.Delay(chance.Next(LongestLife)));
+            await Task.WhenAny(lived, Task.Delay(chance.Next(MaxMillisecondsToCrash)));
             server.Kill();
             await server.WaitForExitAsync();
-            if (day == days / 2) post.Update();                     // matches are running
+            if (day == days / 2) post.Update();                     // while matches are running
             if (day % Week == Week - 1) post.Write($"{day / Week + 1}");
             await Task.Delay(restart);
             server = StartServer();
@@ -87,7 +86,7 @@ static class MonthCommand
         return MonthTables.Print(reports, days, post.Letters) ? 0 : 1;
     }
 
-    /// <summary>On two days of five neighbours go into their first match together.</summary>
+    /// <summary>Lets neighbours go into their first match together, on two days out of five.</summary>
     static void Pair(Lodger[] players, int day)
     {
         foreach (var player in players) (player.Follows, player.Leads) = (null, null);
@@ -100,7 +99,7 @@ static class MonthCommand
         var start = new ProcessStartInfo(Path.Combine(AppContext.BaseDirectory, "velmora"), "month " + arguments)
             { RedirectStandardInput = true, RedirectStandardOutput = true };
         start.Environment["XDG_CONFIG_HOME"] = home;
-        // So many programs, each of which does a little of everything and mostly waits: they compile each part once, and rest at once.
+        // There are many processes, and each runs all kinds of code, but rarely. They compile everything only once, and go to sleep quickly.
         foreach (string name in (string[])["TieredPGO", "ThreadPool_UnfairSemaphoreSpinLimit", "gcConcurrent"]) start.Environment["DOTNET_" + name] = "0";
         return Process.Start(start)!;
     }
@@ -116,7 +115,7 @@ static class MonthCommand
     {
         var clock = new TurnedClock();
         string database = options.Text("database")!, data = options.Text("data")!;
-        int port = options.Number("port", 0), haste = options.Number("haste", 1, does: "they look for matches so many times faster than people do");
+        int port = options.Number("port", 0), haste = options.Number("haste", 1);
         options.End();
         string? line = Console.ReadLine();
         Task<VelmoraServer>? server = null;
@@ -125,22 +124,22 @@ static class MonthCommand
             clock.Ahead = new(long.Parse(day, CultureInfo.InvariantCulture));
             server ??= VelmoraServer.Start(
                 new() { Database = database, Data = data, Port = port, HasStandIns = true, Clock = clock, MatchSpeed = haste,
-                    Judges = 2 * Environment.ProcessorCount, Retell = Spare });
+                    Judges = 2 * Environment.ProcessorCount, Retell = Forgive });
         }
         return 0;
     }
 
-    /// <summary>Bots play for all of them, and none has left or idled.</summary>
-    static MatchResult Spare(MatchResult result) =>
+    /// <summary>Players aren't punished for idle time or for leaving, because bots play for all of them.</summary>
+    static MatchResult Forgive(MatchResult result) =>
         result.WithoutIdling() with { Seats = [.. result.Seats.Select(static seat => seat with { SawEnd = true })] };
 
     static int Live(Options options)
     {
-        int number = options.Number("number", 1), seed = options.Number("seed", 1, does: "another one, another run");
-        var report = new MonthReport { Matches = options.Number("matches", FewestMatches, does: "how many"), Pays = options.Flag("pays") };
-        var player = new MonthPlayer(number, seed, options.Number("haste", 1, does: "they look for matches so many times faster than people do"),
+        int number = options.Number("number", 1), seed = options.Number("seed", 1);
+        var report = new MonthReport { Matches = options.Number("matches", MinMatches), Pays = options.Flag("pays") };
+        var player = new MonthPlayer(number, seed, options.Number("haste", 1),
             new(options.Text("ends")!), report);
-        string server = options.Text("server", "the address of one that runs")!;
+        string server = options.Text("server")!;
         options.End();
         Log.IsForErrors = true;
         return player.Run(ServerAddress.ReadAll(server));

@@ -3,20 +3,22 @@ using System.Diagnostics;
 namespace Velmora.Tools;
 
 /// <summary>
-/// When players are there. Most days begin at noon. On every third they come so late that the day ends while they play, and in the middle so
-/// does a season: what they play then lasts until it is over.
+/// When players are there. Most days begin at noon. Every third day begins so late that it ends during a match. In the middle of the month, a season
+/// ends in the same way. Such matches last until the day or season is over.
 /// </summary>
 sealed class MonthDays
 {
-    static readonly TimeSpan spare = TimeSpan.FromSeconds(10);
+    static readonly TimeSpan reserve = TimeSpan.FromSeconds(10);
 
-    /// <summary>Beijing's, by world time.</summary>
+    /// <summary>Noon and midnight in Beijing, in UTC.</summary>
     static readonly TimeSpan noon = TimeSpan.FromHours(4), midnight = TimeSpan.FromHours(16);
 
     readonly DateTime first;
     readonly int middle;
 
-    /// <summary>So long after its beginning they are in their first match, on this machine: each day tells it for the next one.</summary>
+    /// <summary>
+    /// Time from the start of a day until the first match begins. Depends on the machine, so each day measures it for the next one.
+    /// </summary>
     TimeSpan untilMatch = TimeSpan.FromSeconds(20);
     TimeSpan? toMidnight;
     long began;
@@ -29,17 +31,17 @@ sealed class MonthDays
         first = Season.At(today.AddDays(middle + 2)).End.AddDays(-1 - middle);
     }
 
-    /// <returns>how far ahead the clocks are on that day</returns>
+    /// <returns>the difference between the simulated clock and the real one on that day</returns>
     public TimeSpan Begin(int day)
     {
         (began, hasPlayed) = (Stopwatch.GetTimestamp(), false);
-        toMidnight = day == middle || day % 3 == 1 ? untilMatch * 1.5 + spare : null;
+        toMidnight = day == middle || day % 3 == 1 ? untilMatch * 1.5 + reserve : null;
         var date = first.AddDays(day);
         return (toMidnight is { } left ? (day == middle ? date.AddDays(1) : date + midnight) - left : date + noon) - DateTime.UtcNow;
     }
 
-    /// <summary>A match has begun.</summary>
-    /// <returns>until when it lasts at least</returns>
+    /// <summary>Called when a match begins.</summary>
+    /// <returns>ends when the match may end</returns>
     public Task Play()
     {
         var passed = Stopwatch.GetElapsedTime(began);

@@ -6,7 +6,7 @@ using Velmora.Client.Social;
 
 namespace Velmora.Tools;
 
-/// <summary>What he does at home.</summary>
+// What the player does between matches.
 sealed partial class MonthPlayer
 {
     async Task TakePresents()
@@ -68,7 +68,7 @@ sealed partial class MonthPlayer
         }
     }
 
-    /// <summary>Heroes first, and once he has them all, what they wear.</summary>
+    /// <summary>Buys heroes first, then skins.</summary>
     async Task Spend()
     {
         while ((Wish(Assortment.Heroes()) ?? Wish(Assortment.Skins())) is { } offer && offer.Coins <= Player.Coin)
@@ -104,7 +104,7 @@ sealed partial class MonthPlayer
         return outcome == Outcome.Done;
     }
 
-    /// <summary>Once a day: the server's clock stands while he is there.</summary>
+    /// <summary>Only once a day, because the server's clock doesn't advance during the player's visit.</summary>
     async Task LookAfterCat()
     {
         var (home, player) = (Player.petInfo, new PetPlayer(new PetDoor(), report.Pet));

@@ -6,21 +6,21 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>He plays with whoever else is looking for a match.</summary>
+// The player's matches, with whoever else is searching.
 sealed partial class MonthPlayer
 {
     static readonly MatchModeType[] modes = [MatchModeType.Matching, MatchModeType.Qualifying];
 
     PlayerWithoutWindow? road;
 
-    /// <summary>All who still have a match to play today look for it at the same time, so that they find each other.</summary>
+    /// <summary>Waits until all players who have another match today are ready, so that they find each other.</summary>
     static async Task Gather()
     {
         Console.WriteLine(HereMark);
         await Hear();
     }
 
-    /// <param name="team">how many come together; he leads them, or follows</param>
+    /// <param name="team">number of friends who search together; the player leads them, or follows</param>
     async Task Play(MatchModeType mode, int team = 1, bool follows = false, string? friend = null)
     {
         if (mode == MatchModeType.Qualifying) await Qualifying.Load();
@@ -28,14 +28,14 @@ sealed partial class MonthPlayer
             .Select(static hero => hero.Index).ToArray();
         do
         {
-            while (Player.SuspensionTime > 0) await Task.Delay(Glance);
+            while (Player.SuspensionTime > 0) await Task.Delay(PollMilliseconds);
             road = new(app, mode, chance.Next())
                 { Team = team, Follows = follows, Heroes = owned, Invitation = BeInvited,
                     Friend = () => Task.FromResult(friend), Substitute = LetPlay };
-            (team, follows) = (1, false);           // if nothing comes of it he goes on alone
+            (team, follows) = (1, false);           // if the search fails, the player continues alone
         }
         while (!await Succeeds(road));
-        // His match may have been over when he came back to it.
+        // The match may have been over when the player returned to it.
         if (road.Result == null || await road.Result.Booked is not { } gains)
         {
             await tally.Look(Currency.Coins, Currency.Tickets, Currency.Keys);
@@ -51,7 +51,7 @@ sealed partial class MonthPlayer
         tally.Note(Currency.Keys, gains.Keys ?? 0);
     }
 
-    /// <returns>false: the match was called off, or there was none</returns>
+    /// <returns>false if the match was called off or not found</returns>
     async Task<bool> Succeeds(PlayerWithoutWindow road)
     {
         try { return await road.Play(); }
@@ -60,12 +60,13 @@ sealed partial class MonthPlayer
             report.Lost.Add($"day {clock.Days + 1}: {late.Message}");
             string match = Client.Match.ServerMatch.IdOf(RunningMatches.Current);
             GameManager.Leave(app);
-            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Got);             // it is judged without him
+            if (match != "" && await Store.EndMatch(match) is { } done) Note(done.Got);             // the server has settled it without the player
             return false;
         }
     }
 
-    static async Task<string?> BeInvited() => await Hear() is { Length: > 0 } room ? room : throw new TimeoutException("the friend's invitation didn't come");
+    static async Task<string?> BeInvited() =>
+        await Hear() is { Length: > 0 } room ? room : throw new TimeoutException("timed out waiting for the friend's invitation");
 
     async Task<Frame> LetPlay(string match, Session session)
     {

@@ -2,19 +2,17 @@ using Velmora.Client.Gallery;
 
 namespace Velmora.Tools;
 
-/// <summary>
-/// What his pages say is held against the server's books: a game that he has just begun on another device knows nothing but these, and has to
-/// show the same numbers. Pages and numbers are found by themselves.
-/// </summary>
+// Compares what the player's screens show with the server's data. Another client that has just started knows only these data, and must show the same
+// numbers. Screens and numbers are found automatically.
 sealed partial class MonthPlayer
 {
-    /// <summary>After each thing that he does he looks at so large a part of all pages, and at others the next time.</summary>
+    /// <summary>Each time, the player looks at a different sixth of all screens.</summary>
     const int Shares = 6;
 
     Uri[] servers = [];
     int looks;
 
-    /// <param name="what">he comes from</param>
+    /// <param name="what">what the player did before</param>
     async Task Compare(string what)
     {
         int share = number + looks++;
@@ -22,9 +20,9 @@ sealed partial class MonthPlayer
         var (compared, odd) = await PageNumbers.Compare(pages, shown => PageNumbers.Read(app, shown), ReadAnew);
         report.Compared += compared;
         foreach (var (place, (mine, theirs)) in odd)
-            report.Faults.Add($"day {report.Days}, after {what}: {place} is \"{mine}\", and by the books \"{theirs}\"");
+            report.Faults.Add($"day {report.Days}, after {what}: {place} shows \"{mine}\" instead of \"{theirs}\"");
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
-        await tally.Follow(Currency.Diamonds);                           // a bowl has yielded them while he looked
+        await tally.Follow(Currency.Diamonds);                           // a bowl has yielded some in the meantime
     }
 
     Task<Dictionary<string, string>> ReadAnew(string[] pages)

@@ -11,18 +11,18 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// One player's life, day after day, with the game's own classes: he signs in, plays, takes what he is offered, spends it, and
-/// writes all of it into his book. Answers to his commands are lost now and then.
+/// Simulates a player's life, day by day, with the code of the client: the player signs in, plays, claims rewards, spends them, and records all
+/// changes of their balances. Some requests and responses are lost.
 /// </summary>
-/// <param name="haste">how many times faster than by the clock he searches for matches, and chooses heroes</param>
+/// <param name="haste">factor by which the player searches and chooses heroes faster than people</param>
 sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends, MonthReport report)
 {
     public const string DoneMark = "DONE", ReportMark = "REPORT ", HereMark = "HERE", MatchMark = "MATCH ", DayWord = "day",
         LeadsWord = "leads", FollowsWord = "follows", AloneWord = "alone", EndWord = "end";
 
-    const int Pictures = 15, Glance = 50, LosesOneIn = 40;
+    const int FramesPerSecond = 15, PollMilliseconds = 50, LosesOneIn = 40;
 
-    /// <summary>How wrong the clock of his own machine is, day after day.</summary>
+    /// <summary>Errors of the clock on the player's own machine. Each day has the next one.</summary>
     static readonly TimeSpan[] wrong = [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
 
     readonly Random chance = new(seed);
@@ -65,7 +65,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         return 0;
     });
 
-    /// <summary>What the month says next. Without one there is nothing to live for.</summary>
+    /// <summary>Reads the next instruction of the main process. If that has ended, this process ends, too.</summary>
     static async Task<string> Hear()
     {
         if (await Task.Run(Console.ReadLine) is { } line) return line;
@@ -73,12 +73,12 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         return "";
     }
 
-    /// <summary>Time passes as in the window, but faster.</summary>
+    /// <summary>Updates the client as the window does, but with faster time.</summary>
     async Task Live()
     {
         for (long before = Stopwatch.GetTimestamp(); ;)
         {
-            await Task.Delay(1000 / Pictures);
+            await Task.Delay(1000 / FramesPerSecond);
             float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds * haste;
             before = Stopwatch.GetTimestamp();
             app.Update(time);
@@ -86,17 +86,17 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
         }
     }
 
-    /// <summary>A bad line: what he sends doesn't arrive, or the answer doesn't.</summary>
+    /// <summary>Simulates a bad connection that loses some requests, and some responses.</summary>
     async Task<Answer> Travel(Envelope envelope, Func<Task<Answer>> send)
     {
         int luck = Random.Shared.Next(2 * LosesOneIn);
         if (luck < 2) Interlocked.Increment(ref astray);
-        if (luck == 0) throw new IOException("the request is lost");
+        if (luck == 0) throw new IOException("the request was lost");
         var answer = await send();
-        return luck == 1 ? throw new IOException("the answer is lost") : answer;
+        return luck == 1 ? throw new IOException("the response was lost") : answer;
     }
 
-    /// <summary>The server may be away: he tries until he is in.</summary>
+    /// <summary>Tries until it succeeds, because the server may be restarting.</summary>
     async Task SignIn()
     {
         while (!await login.Again()) await Task.Delay(500);
@@ -108,17 +108,17 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
             Console.WriteLine(PlayerWithoutWindow.IdMark + Player.ObjectId);
         }
         app.Scenes.Load(new PlayerWithoutWindow.Menu());
-        while (MenuManager.Instance == null) await Task.Delay(Glance);
+        while (MenuManager.Instance == null) await Task.Delay(PollMilliseconds);
         await talks.Open();
     }
 
-    /// <param name="friend">whom he leads</param>
+    /// <param name="friend">account ID of the friend whom the player leads</param>
     async Task Day(string role, string? friend)
     {
         report.Days++;
         await TakePresents();
         await TakeLetters();
-        await Compare("his presents");
+        await Compare("the daily gifts");
         for (int i = 0; i < report.Matches; i++)
         {
             await Gather();
@@ -127,7 +127,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
             await Compare("a match");
         }
         await TakeRewards();
-        await Compare("his rewards");
+        await Compare("claiming rewards");
         await Shop();
         await Spend();
         await Compare("shopping");

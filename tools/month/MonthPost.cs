@@ -5,21 +5,23 @@ using Velmora.Server;
 
 namespace Velmora.Tools;
 
-/// <summary>What operators change in the server's data, which takes it up at its next start: letters to all players, and an update.</summary>
+/// <summary>
+/// Changes of the operator to the server's data, which take effect when the server restarts: mail to all players, and an update of prices.
+/// </summary>
 sealed class MonthPost
 {
     const string Online = "online", Rows = "rows.json";
     const int Gift = 50;
 
-    /// <summary>Seconds in which all who search find each other.</summary>
-    const int ToMeet = 2;
+    /// <summary>Seconds of a search in which all searching players find each other.</summary>
+    const int MinSeconds = 2;
 
     static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
 
     readonly JsonNode rows = JsonNode.Parse(File.ReadAllText(DataPath.Of(Online, Rows)), documentOptions: comments)!;
 
-    /// <param name="folder">for the game's data, with rows of its own</param>
-    /// <param name="haste">how many times faster searches give up waiting for more people</param>
+    /// <param name="folder">for a copy of the game's data with its own rows</param>
+    /// <param name="haste">factor by which searches stop waiting for more players sooner</param>
     public MonthPost(string folder, int haste)
     {
         Data = folder;
@@ -30,7 +32,7 @@ sealed class MonthPost
         var searches = QuickMatchConfig.Read(folder);
         foreach (var wait in (QuickMatchTimeItem[])[.. searches.time.quickModeTime, .. searches.time.normalModeTime, .. searches.time.liveModeTime])
             (wait.minTime, wait.maxTime, wait.changeTime) =
-                (Math.Max(ToMeet, wait.minTime / haste), Math.Max(ToMeet, wait.maxTime / haste), [.. wait.changeTime.Select(time => time / haste)]);
+                (Math.Max(MinSeconds, wait.minTime / haste), Math.Max(MinSeconds, wait.maxTime / haste), [.. wait.changeTime.Select(time => time / haste)]);
         searches.Write(folder);
     }
 
@@ -38,7 +40,7 @@ sealed class MonthPost
 
     JsonArray All => rows[HandoutForEverybody.Class]!.AsArray();
 
-    /// <summary>How many there are for everybody.</summary>
+    /// <summary>Number of mails to all players.</summary>
     public int Letters => All.Count;
 
     public void Write(string title)
@@ -47,7 +49,7 @@ sealed class MonthPost
         Save();
     }
 
-    /// <summary>Other heroes are free, offers have other prices, and tasks pay more.</summary>
+    /// <summary>Changes the free heroes, the discounts, and the rewards of tasks.</summary>
     public void Update()
     {
         var prices = rows["HeroPriceList"]![0]!;

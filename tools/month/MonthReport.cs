@@ -1,64 +1,64 @@
 namespace Velmora.Tools;
 
-/// <summary>What a month was like for one player.</summary>
+/// <summary>What a player has experienced in a month.</summary>
 sealed class MonthReport
 {
-    // ---- how he lives
+    // ---- habits
 
-    /// <summary>A day.</summary>
+    /// <summary>Matches per day.</summary>
     public int Matches { get; set; }
 
-    /// <summary>Buys vouchers.</summary>
+    /// <summary>Whether the player buys vouchers.</summary>
     public bool Pays { get; set; }
 
-    // ---- what he got
+    // ---- progress
 
-    /// <summary>On which he was there.</summary>
+    /// <summary>Number of days on which the player was there.</summary>
     public int Days { get; set; }
 
-    /// <summary>Without those in letters, and those that he paid for.</summary>
+    /// <summary>Coins from playing, without those from mail and purchases.</summary>
     public long Coins { get; set; }
 
-    /// <summary>0: none yet.</summary>
+    /// <summary>Day on which the player bought the first hero; 0 for none.</summary>
     public int FirstHero { get; set; }
     public int HeroesAfterWeek { get; set; }
     public int Heroes { get; set; }
 
-    /// <summary>Bought for coins.</summary>
+    /// <summary>Number of skins bought for coins.</summary>
     public int Skins { get; set; }
     public int Season { get; set; }
     public int Level { get; set; }
     public int Chests { get; set; }
     public PetLife Pet { get; set; } = new();
 
-    // ---- others
+    // ---- other players
 
-    /// <summary>Matches, and the people whom he met there.</summary>
+    /// <summary>Number of matches, and of human players in them, counted each time.</summary>
     public int Played { get; set; }
     public int Met { get; set; }
 
-    /// <summary>With coins in them, which he took.</summary>
+    /// <summary>Number of mails with coins that the player has claimed.</summary>
     public int Letters { get; set; }
 
-    /// <summary>What he said to friends, and what they said to him, each with its conversation and number there.</summary>
+    /// <summary>Messages to friends, and those from friends, each with its conversation and number.</summary>
     public HashSet<string> Written { get; set; } = [];
     public HashSet<string> Heard { get; set; } = [];
 
-    /// <summary>Numbers on his pages that were held against the server's books, and days that ended while he played.</summary>
+    /// <summary>Numbers on the player's screens that were compared with the server's data, and days or seasons that ended during a match.</summary>
     public int Compared { get; set; }
     public int Midnights { get; set; }
 
-    // ---- what went wrong
+    // ---- problems
 
-    /// <summary>Requests that never arrived, and answers that didn't.</summary>
+    /// <summary>Number of requests and responses that were lost.</summary>
     public int Astray { get; set; }
 
-    /// <summary>How often he couldn't know whether a command was carried out.</summary>
+    /// <summary>How often the player couldn't know whether the server had executed a request.</summary>
     public int Doubts { get; set; }
 
-    /// <summary>What he had to try again, such as a search for a match.</summary>
+    /// <summary>What the player had to try again, such as a search for a match.</summary>
     public List<string> Lost { get; set; } = [];
 
-    /// <summary>Balances that aren't what he was told.</summary>
+    /// <summary>Differences between what the player was told and the server's data.</summary>
     public List<string> Faults { get; set; } = [];
 }

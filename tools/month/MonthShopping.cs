@@ -6,17 +6,17 @@ using Velmora.Client.Shop;
 
 namespace Velmora.Tools;
 
-/// <summary>Some pay: for the starter pack, a card each month and the season, and then for whatever they like.</summary>
+// Every fifth player pays: for the starter pack, a card each month and the season pass, and then for other goods.
 sealed partial class MonthPlayer
 {
     const int PackCoins = 5000;
-    const string Chosen = "悟空", ChosenSkin = "小胖_1", ChestHero = "花木兰";
+    const string PackHero = "悟空", PackSkin = "小胖_1", ChestHero = "花木兰";
 
     readonly Dictionary<string, int> delivered = [];
 
     static TapCloud Server => TapCloud.Instance;
 
-    /// <summary>The shop takes no money, and behaves as badly as real ones do at times.</summary>
+    /// <summary>Uses the payment simulator, which takes no money, and fails in the ways in which real payment services sometimes do.</summary>
     void OpenShop()
     {
         Cloud.Edition = Cloud.Edition with { Payment = nameof(IapMode.easy), HasStandIns = true };
@@ -31,14 +31,14 @@ sealed partial class MonthPlayer
         if (!report.Pays) return;
         if (!Player.Account.isBuyNoviceGiftPack)
         {
-            PendingPurchase.Pack ??= (Chosen, ChosenSkin);
+            PendingPurchase.Pack ??= (PackHero, PackSkin);
             await TopUp(PaymentChannel.Current.Pack!);
         }
         if (Player.monthlyCardEndTime < DateTimeUtil.GetBeiJingTime()) await TopUp(Products.OfKey(Products.MonthlyCard)!);
         var season = BattlePassManager.Instance;
         if (!season.Season.isBuyElite && await Afford(SeasonPass.ElitePrice)) await PayVouchers(SeasonPass.ElitePrice, season.BuyElite(SeasonPass.ElitePrice));
         if (season.Season.IsClaimable(1, isElite: true)) await OpenHeroChest(season);
-        await BuyWhatHeLikes(season);
+        await BuyExtras(season);
     }
 
     async Task OpenHeroChest(BattlePassManager season)
@@ -49,8 +49,8 @@ sealed partial class MonthPlayer
         else if (outcome == Outcome.Failed) await tally.Look(Currency.Coins);
     }
 
-    /// <summary>Something else each day.</summary>
-    async Task BuyWhatHeLikes(BattlePassManager season)
+    /// <summary>Buys something different each day.</summary>
+    async Task BuyExtras(BattlePassManager season)
     {
         switch (report.Days % 5)
         {
@@ -86,18 +86,18 @@ sealed partial class MonthPlayer
     async Task TopUp(ProductInfo product)
     {
         if (await PaymentChannel.Current.Buy(product, RechargeView.TitleOf(product)) is { } failure)
-            report.Lost.Add($"day {clock.Days + 1}: {product.Key} hasn't come: {failure}");
+            report.Lost.Add($"day {clock.Days + 1}: {product.Key} wasn't delivered: {failure}");
         await ReceivePaid();
     }
 
-    /// <summary>What he has paid for may also come much later, by itself.</summary>
+    /// <summary>Purchases can also arrive much later, without a request.</summary>
     async Task ReceivePaid()
     {
         await Server.CollectPaid();
         NotePaid(delivered);
     }
 
-    /// <param name="delivered">what he has written down of this device's</param>
+    /// <param name="delivered">the products that were already noted, by key</param>
     void NotePaid(Dictionary<string, int> delivered)
     {
         foreach (var product in Products.Store)

@@ -1,17 +1,17 @@
 namespace Velmora.Tools;
 
-/// <summary>What players got in a month, and whether their books are right.</summary>
+/// <summary>Prints what players have got in a month, and whether all data are right.</summary>
 static class MonthTables
 {
-    /// <param name="letters">how many each player was sent</param>
+    /// <param name="letters">number of mails that each player was sent</param>
     public static bool Print(MonthReport[] players, int days, int letters)
     {
-        Console.WriteLine($"{"plays",-26} {"players",7} {"coins a day",12} {"first hero bought",18} "
+        Console.WriteLine($"{"",-26} {"players",7} {"coins a day",12} {"first hero bought",18} "
             + $"{$"heroes after 7, {days} days",24} {"skins for coins",16} {"season level",13} {"player level",13} {"small chests",13}");
         foreach (var group in players.GroupBy(static player => (player.Pays, player.Matches)).OrderBy(static group => group.Key))
         {
             var all = group.ToArray();
-            Console.WriteLine($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", and pays" : "")}",-26} {all.Length,7} "
+            Console.WriteLine($"{$"{group.Key.Matches} matches a day{(group.Key.Pays ? ", pays" : "")}",-26} {all.Length,7} "
                 + $"{all.Average(static p => p.Coins / (double)p.Days),12:0} {$"day {Median(all, static p => p.FirstHero)}",18} "
                 + $"{$"{Median(all, static p => p.HeroesAfterWeek)}, {Median(all, static p => p.Heroes)}",24} "
                 + $"{Median(all, static p => p.Skins),16} {Median(all, static p => p.Season),13} {Median(all, static p => p.Level),13} "
@@ -20,12 +20,12 @@ static class MonthTables
         Console.WriteLine();
         PetHomeCommand.Print(days, [("once a day", [.. players.Select(static player => player.Pet)])]);
         Console.WriteLine();
-        Console.WriteLine($"{players.Sum(static p => p.Played)} times somebody played on the server, with "
-            + $"{players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other people each time");
-        Console.WriteLine($"{players.Sum(static p => p.Astray)} requests and answers were lost on their way; "
-            + $"{players.Sum(static p => p.Doubts)} times somebody had to look whether the server had heard him");
-        Console.WriteLine($"{players.Sum(static p => p.Midnights)} times a day or a season ended while somebody played");
-        Console.WriteLine($"{players.Sum(static p => p.Compared)} numbers on their pages were held against the books");
+        Console.WriteLine($"Matches: {players.Sum(static p => p.Played)}, counted for each player, with "
+            + $"{players.Sum(static p => p.Met) / (double)players.Sum(static p => p.Played):0.0} other players on average; "
+            + $"{players.Sum(static p => p.Midnights)} lasted beyond the end of a day or a season");
+        Console.WriteLine($"Network: {players.Sum(static p => p.Astray)} lost requests and responses; "
+            + $"{players.Sum(static p => p.Doubts)} times a player had to check whether the server had executed a request");
+        Console.WriteLine($"Screens: {players.Sum(static p => p.Compared)} numbers compared with the server's data");
         foreach (var lost in players.SelectMany(static player => player.Lost.Select(static lost => lost[(lost.IndexOf(':') + 2)..]))
             .CountBy(static lost => lost))
             Console.WriteLine($"{lost.Value} times {lost.Key}");
@@ -40,20 +40,20 @@ static class MonthTables
             foreach (string fault in player.Faults) Console.WriteLine($"missed  player {i + 1}: {fault}");
         bool areClosed = players.All(static player => player.Faults.Count == 0);
         if (areClosed)
-            Console.WriteLine($"ok      all {players.Length} have what they were told: coins, vouchers, tickets, keys, parts, diamonds, goldfish, silverfish");
+            Console.WriteLine($"ok      the balances of {players.Length} players are what they were told: {string.Join(", ", Enum.GetNames<Currency>())}");
         return areClosed;
     }
 
-    /// <summary>What one has written the other has read, and nothing else.</summary>
+    /// <summary>Checks that each message was received exactly by those to whom it was sent, and that all players have got all mails.</summary>
     static bool AreTold(MonthReport[] players, int letters)
     {
         HashSet<string> written = [.. players.SelectMany(static player => player.Written)], heard = [.. players.SelectMany(static player => player.Heard)];
-        foreach (string unheard in written.Except(heard)) Console.WriteLine("missed  nobody has read " + unheard);
-        foreach (string unsaid in heard.Except(written)) Console.WriteLine("missed  nobody has written " + unsaid);
+        foreach (string unheard in written.Except(heard)) Console.WriteLine("missed  message not received: " + unheard);
+        foreach (string unsaid in heard.Except(written)) Console.WriteLine("missed  message received, but never sent: " + unsaid);
         foreach (var (i, player) in players.Index())
-            if (player.Letters != letters) Console.WriteLine($"missed  player {i + 1} has got {player.Letters} letters of {letters}");
+            if (player.Letters != letters) Console.WriteLine($"missed  player {i + 1} has got {player.Letters} of {letters} mails to all players");
         bool areTold = written.SetEquals(heard) && players.All(player => player.Letters == letters);
-        if (areTold) Console.WriteLine($"ok      {written.Count} messages and {letters} letters to all have been read");
+        if (areTold) Console.WriteLine($"ok      {written.Count} messages and {letters} mails to all players have arrived");
         return areTold;
     }
 

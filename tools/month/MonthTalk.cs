@@ -3,7 +3,7 @@ using Velmora.Client.Social;
 
 namespace Velmora.Tools;
 
-/// <summary>He makes friends and tells them of the day.</summary>
+// How the player makes friends, and sends them messages.
 sealed partial class MonthPlayer
 {
     const int MostFriends = 3;
@@ -27,7 +27,7 @@ sealed partial class MonthPlayer
         await Outbox.Instance.Deliver();
     }
 
-    /// <summary>What was said between him and his friends today, as far as he knows.</summary>
+    /// <summary>Notes the messages of the day that the player's client knows.</summary>
     async Task Read()
     {
         foreach (string friend in Chat.messageRecordings.Keys.ToArray()) await Chat.OnRead(friend);

@@ -3,12 +3,12 @@ using Velmora.Client.Core;
 
 namespace Velmora.Tools;
 
-/// <summary>What players count.</summary>
+/// <summary>The balances that are checked.</summary>
 enum Currency { Coins, Vouchers, Tickets, Keys, Parts, Diamonds, Goldfish, Silverfish }
 
 /// <summary>
-/// What a player began with, and all that he was told he got or paid since. When a command of his fails he can't know whether the
-/// server has carried it out: then he looks, as the game does, and notes what he finds.
+/// The balances that a player must have: those at the start, and all changes that the player was told. After a failed request, nobody knows whether
+/// the server has executed it. The client then loads the data again, and this class notes the balances that it finds.
 /// </summary>
 sealed class Tally
 {
@@ -18,7 +18,7 @@ sealed class Tally
 
     static TapDataStorage Store => TapDataStorage.Instance;
 
-    /// <summary>How often he had to look.</summary>
+    /// <summary>Number of failed requests after which the balances were loaded again.</summary>
     public int Doubts { get; private set; }
 
     public bool HasBegun => sums.Length > 0;
@@ -27,29 +27,29 @@ sealed class Tally
 
     public void Note(Currency what, long change) => sums[(int)what] += change;
 
-    /// <summary>Something has failed that changes these.</summary>
+    /// <summary>Takes over these balances from the server after a failed request.</summary>
     public Task Look(params Currency[] goods)
     {
         Doubts++;
         return Follow(goods);
     }
 
-    /// <summary>They change by themselves.</summary>
+    /// <summary>Takes over these balances from the server, because they change by themselves.</summary>
     public async Task Follow(params Currency[] goods)
     {
         var now = await Read();
         foreach (var what in goods) sums[(int)what] = now[(int)what];
     }
 
-    /// <returns>a line for each balance that the store has otherwise</returns>
+    /// <returns>one line for each balance that differs from the server's</returns>
     public async Task<List<string>> Close()
     {
         var now = await Read();
         return [.. Enum.GetValues<Currency>().Where(what => now[(int)what] != sums[(int)what])
-            .Select(what => $"{what}: {now[(int)what]} in the store, {sums[(int)what]} in his book")];
+            .Select(what => $"{what}: {now[(int)what]} on the server instead of {sums[(int)what]}")];
     }
 
-    /// <summary>From the server, not from what this program remembers.</summary>
+    /// <summary>Reads the balances from the server, not from the client's cache.</summary>
     static async Task<long[]> Read()
     {
         await Store.Settled();

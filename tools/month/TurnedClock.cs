@@ -1,17 +1,17 @@
 namespace Velmora.Tools;
 
-/// <summary>The machine's clock, so far ahead. Time never goes back, whatever somebody sets the clock to.</summary>
+/// <summary>The machine's clock, moved forward. Timestamps never go back, whatever the player's clock shows.</summary>
 sealed class TurnedClock : TimeProvider
 {
     public TimeSpan Ahead { get; set; }
 
     public int Days => (int)Ahead.TotalDays;
 
-    /// <summary>Somebody has set it so wrong.</summary>
+    /// <summary>Error of the player's clock.</summary>
     public TimeSpan Wrong { get; set; }
 
     public override DateTimeOffset GetUtcNow() => base.GetUtcNow() + Ahead + Wrong;
 
-    /// <summary>Whoever has to rest for a minute has rested enough the next day.</summary>
+    /// <summary>Includes the time by which the clock was moved forward, so that timeouts end with the simulated day.</summary>
     public override long GetTimestamp() => base.GetTimestamp() + (long)(Ahead.TotalSeconds * TimestampFrequency);
 }

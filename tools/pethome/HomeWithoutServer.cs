@@ -1,9 +1,9 @@
 namespace Velmora.Tools;
 
-/// <summary>A pet home whose time passes as fast as somebody lives in it.</summary>
+/// <summary>A pet home without a server, in which time passes as fast as the simulation runs.</summary>
 sealed class HomeWithoutServer : IPetDoor
 {
-    const int Day = 86400, Stay = 180, MostLate = 1500;
+    const int Day = 86400, VisitSeconds = 180, MaxDelay = 1500;
 
     readonly Random chance;
     readonly Row home = Row.Empty(PetInfo.Class);
@@ -18,7 +18,7 @@ sealed class HomeWithoutServer : IPetDoor
 
     public PetInfo Info => home.As<PetInfo>();
 
-    /// <param name="hours">when he looks in, each day</param>
+    /// <param name="hours">when the player visits on each day</param>
     public static PetLife Live(int seed, int days, float[] hours) => new HomeWithoutServer(seed).Live(days, hours).GetAwaiter().GetResult();
 
     async Task<PetLife> Live(int days, float[] hours)
@@ -30,16 +30,16 @@ sealed class HomeWithoutServer : IPetDoor
         {
             for (int i = 0; i < hours.Length; i++)
             {
-                now = Math.Max(now, day * Day + (long)(hours[i] * 3600) + chance.Next(MostLate));
+                now = Math.Max(now, day * Day + (long)(hours[i] * 3600) + chance.Next(MaxDelay));
                 await player.Visit(away: i + 1 < hours.Length ? hours[i + 1] - hours[i] : hours[0] + 24 - hours[i]);
-                now += Stay;
+                now += VisitSeconds;
                 await player.LookIn(enters: false);
             }
             player.EndDay();
         }
         return (player.Diamonds, player.Goldfish, player.Silverfish) == (Info.diamond, Info.goldfish, Info.silverfish) ? life
             : throw new InvalidOperationException(
-                $"he has {Info.diamond}, {Info.goldfish}, {Info.silverfish}, and was told {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
+                $"balances {Info.diamond}, {Info.goldfish}, {Info.silverfish} instead of {player.Diamonds}, {player.Goldfish}, {player.Silverfish}");
     }
 
     public Task<T> Do<T>(Deed<T> deed)

@@ -1,18 +1,18 @@
 namespace Velmora.Tools;
 
-/// <summary>Lets players live in their pet homes for a while, and prints what they get.</summary>
+/// <summary>Simulates players with pet homes, and prints what they get.</summary>
 static class PetHomeCommand
 {
-    /// <summary>When they look in, by how long they play in a day.</summary>
+    /// <summary>The hours of the visits on each day, by the minutes that they take in total.</summary>
     static readonly (int Minutes, float[] Hours)[] visits = [(10, [8, 20]), (30, [8, 12.5f, 18, 22]), (60, [8, 10, 12.5f, 15, 17, 19, 21, 23])];
-    static readonly int[] told = [1, 7, 30];
+    static readonly int[] printedDays = [1, 7, 30];
 
     public static int Run(Options options)
     {
-        int count = options.Number("players", 400, 1, does: "how many"), days = options.Number("days", 30, 1, does: "for how long they live"),
-            seed = options.Number("seed", 0, does: "another one, another run");
+        int count = options.Number("players", 400, 1, does: "number of players"), days = options.Number("days", 30, 1, does: "number of days"),
+            seed = options.Number("seed", 0, does: "random seed");
         options.End();
-        Console.WriteLine($"{count} players for each row, {days} days; medians");
+        Console.WriteLine($"Medians of {count} players per row, {days} days");
         Print(days, visits.Select(row =>
         {
             var players = new PetLife[count];
@@ -22,19 +22,19 @@ static class PetHomeCommand
         return 0;
     }
 
-    /// <param name="rows">how often they look in, and those who do</param>
+    /// <param name="rows">how often the players visit, and their results</param>
     public static void Print(int days, IEnumerable<(string Looks, PetLife[] Players)> rows)
     {
-        int[] shown = [.. told.Where(day => day < days), days];
-        Console.WriteLine($"{"looks in",-24} {$"cat's level on day {string.Join(", ", shown)}",-32} {"home",4} "
+        int[] shown = [.. printedDays.Where(day => day < days), days];
+        Console.WriteLine($"{"visits",-24} {$"cat's level on day {string.Join(", ", shown)}",-32} {"home",4} "
             + $"{"stories, finds",15} {"rolls a day",12} {"days without anything new",26}");
-        foreach (var (looks, all) in rows)
+        foreach (var (name, all) in rows)
         {
-            Console.WriteLine($"{looks,-24} "
+            Console.WriteLine($"{name,-24} "
                 + $"{string.Join(", ", shown.Select(day => Median(p => p.Levels[Math.Min(day, p.Levels.Count) - 1]))),-32} {Median(static p => p.Home),4} "
                 + $"{$"{Median(static p => p.Stories.Count)}, {Median(static p => p.Finds)}",15} "
                 + $"{all.Average(static p => (float)p.Rolls / p.Levels.Count),12:0} {all.Average(static p => (float)p.DullDays / p.Levels.Count),13:0%}, "
-                + $"in a row {Median(static p => p.LongestDull)}, worst {all.Max(static p => p.LongestDull)}");
+                + $"in a row {Median(static p => p.LongestDull)}, at most {all.Max(static p => p.LongestDull)}");
 
             int Median(Func<PetLife, int> of) => all.Select(of).Order().ElementAt(all.Length / 2);
         }

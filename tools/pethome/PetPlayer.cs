@@ -1,21 +1,21 @@
 namespace Velmora.Tools;
 
-/// <summary>Where deeds in a pet home go to: a server, or books without one.</summary>
+/// <summary>Executes player actions in a pet home, with or without a server.</summary>
 interface IPetDoor
 {
     PetInfo Info { get; }
 
-    /// <exception cref="CloudException">It was refused, or nobody answers.</exception>
+    /// <exception cref="CloudException">The action was rejected, or there was no response.</exception>
     Task<T> Do<T>(Deed<T> deed);
 }
 
 /// <summary>
-/// Somebody who looks after his cat: feeds her for as long as he is away, spares silverfish for that, buys toys when she is sad,
-/// gives pocket money when she has little, rolls all his diamonds and reads what he can. He notes what he is told that came and went.
+/// A simulated player who looks after a cat: buys food for the time until the next visit, toys for a bad mood, and pocket money, rolls all diamonds,
+/// and reads as many books as possible. The player keeps count of all changes that they are told.
 /// </summary>
 sealed class PetPlayer(IPetDoor door, PetLife life)
 {
-    const int GoodMood = 85, FullPurse = 300, Reserve = 120, Gift = 100;
+    const int GoodMood = 85, FullPurse = 300, Reserve = 120, PocketMoney = 100;
 
     bool isNew;
 
@@ -28,10 +28,10 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
     PetInfo Info => door.Info;
     PetCatInfo Cat => Info.Cats[0];
 
-    /// <summary>What he owns as he comes in. From then on he goes by what he is told.</summary>
+    /// <summary>Reads the balances at the start. After that, only the reported changes count.</summary>
     public void Count() => (Diamonds, Goldfish, Silverfish) = (Info.diamond, Info.goldfish, Info.silverfish);
 
-    /// <param name="away">hours until he comes back</param>
+    /// <param name="away">hours until the next visit</param>
     public async Task Visit(float away)
     {
         await LookIn(enters: true);
@@ -79,8 +79,8 @@ sealed class PetPlayer(IPetDoor door, PetLife life)
 
     async Task GiveMoney()
     {
-        await door.Do(new GivePocketMoney(Cat.id, Gift, Cat.money));
-        Silverfish -= Gift;
+        await door.Do(new GivePocketMoney(Cat.id, PocketMoney, Cat.money));
+        Silverfish -= PocketMoney;
     }
 
     async Task Roll(int multiple)

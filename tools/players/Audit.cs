@@ -6,8 +6,7 @@ using Velmora.Sim;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Players without a window are testers. Whether every account holds exactly what its matches gave: each match that somebody played is
-/// booked for him, once.
+/// Checks after a run that each player's account contains exactly what their matches gave, and that each match was settled once for each player.
 /// </summary>
 static class Audit
 {
@@ -17,7 +16,7 @@ static class Audit
         public Row Row => new(new(Class, Id, 0, 0, Read<Dictionary<string, JsonElement>>()));
     }
 
-    /// <returns>what is wrong</returns>
+    /// <returns>the errors</returns>
     public static async Task<string[]> Check(string database)
     {
         await using var books = Database.At(database);
@@ -26,14 +25,14 @@ static class Audit
             """))).ToLookup(static line => line.Class);
         var results = rows[MatchResult.Class].Select(line => line.Read<MatchResult>()).ToArray();
         var booked = rows[MatchGains.Class].ToDictionary(line => line.Id, line => line.Read<MatchGains>());
-        var faults = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id))
-            .Select(id => $"{id} isn't booked").ToList();
+        var errors = results.SelectMany(match => match.Seats, (match, seat) => $"{match.Match}:{seat.Player}").Where(id => !booked.ContainsKey(id))
+            .Select(id => $"{id}: the match wasn't settled for this player").ToList();
         foreach (var line in rows[Account.Class])
         {
             var (who, account) = (line.Owner, line.Row.As<Account>());
             var own = results.Where(match => match.SeatOf(who) != null)
                 .Select(match => (Match: match, Gains: booked.GetValueOrDefault($"{match.Match}:{who}") ?? new())).ToArray();
-            // On the ladder the stake comes back with what it has won.
+            // In ladder matches, the player's own tickets are returned with the winnings.
             int cash = own.Sum(m =>
                 (m.Gains.Cash ?? 0) + (m.Gains.Cash != null && m.Match.Mode == MatchModeType.LadderMatching
                     ? m.Match.ScoresOf(who).GetLocalInvestmentCash() - HeroResult.FromHouse : 0));
@@ -44,10 +43,10 @@ static class Audit
 
             void Compare(string what, int has, int right)
             {
-                if (has != right) faults.Add($"{who} has {has} {what}, and with {own.Length} matches it would be {right}");
+                if (has != right) errors.Add($"{who} has {has} {what} instead of {right}, after {own.Length} matches");
             }
         }
-        Console.WriteLine($"{results.Length} matches are booked for {booked.Count} players");
-        return [.. faults];
+        Console.WriteLine($"{results.Length} matches were settled, with {booked.Count} results for players");
+        return [.. errors];
     }
 }

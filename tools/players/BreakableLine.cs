@@ -3,11 +3,14 @@ using System.Net.Sockets;
 
 namespace Velmora.Tools;
 
-/// <summary>A player's line to the server, which can break: it falls silent, or hangs up and can't be had for a while.</summary>
+/// <summary>
+/// A proxy between a player and the server that can break the connection. It either falls silent,
+/// or closes all connections and rejects new ones for a while.
+/// </summary>
 sealed class BreakableLine : IDisposable
 {
-    readonly TcpListener door = new(IPAddress.Loopback, 0);
-    readonly HashSet<Socket> open = [];
+    readonly TcpListener listener = new(IPAddress.Loopback, 0);
+    readonly HashSet<Socket> sockets = [];
     readonly Uri server;
     TaskCompletionSource? broken;
     bool isSilent;
@@ -15,57 +18,57 @@ sealed class BreakableLine : IDisposable
     public BreakableLine(Uri server)
     {
         this.server = server;
-        door.Start();
+        listener.Start();
         _ = Answer();
     }
 
-    public Uri Address => new($"http://{door.LocalEndpoint}");
+    public Uri Address => new($"http://{listener.LocalEndpoint}");
 
     public async Task Break(TimeSpan time, bool isSilent)
     {
         var broken = new TaskCompletionSource();
         (this.broken, this.isSilent) = (broken, isSilent);
-        if (!isSilent) HangUp();
+        if (!isSilent) CloseAll();
         await Task.Delay(time);
         this.broken = null;
         broken.SetResult();
     }
 
-    void HangUp()
+    void CloseAll()
     {
-        lock (open)
-            foreach (var end in open) end.Dispose();
+        lock (sockets)
+            foreach (var end in sockets) end.Dispose();
     }
 
     async Task Answer()
     {
         try
         {
-            while (true) _ = Pass(await door.AcceptSocketAsync());
+            while (true) _ = Pass(await listener.AcceptSocketAsync());
         }
-        catch (Exception fault) when (fault is SocketException or ObjectDisposedException) { }          // nobody plays any more
+        catch (Exception fault) when (fault is SocketException or ObjectDisposedException) { }          // the run is over
     }
 
     async Task Pass(Socket player)
     {
         using var end = new Socket(SocketType.Stream, ProtocolType.Tcp);
         Socket[] ends = [player, end];
-        lock (open) open.UnionWith(ends);
+        lock (sockets) sockets.UnionWith(ends);
         try
         {
             if (broken != null && !isSilent) return;
             await end.ConnectAsync(server.Host, server.Port);
-            await Task.WhenAny(Carry(player, end), Carry(end, player));
+            await Task.WhenAny(Forward(player, end), Forward(end, player));
         }
-        catch (SocketException) { }                 // the server is away
+        catch (SocketException) { }                 // the server is down
         finally
         {
             player.Dispose();
-            lock (open) open.ExceptWith(ends);
+            lock (sockets) sockets.ExceptWith(ends);
         }
     }
 
-    async Task Carry(Socket from, Socket to)
+    async Task Forward(Socket from, Socket to)
     {
         var bytes = new byte[16_384];
         try
@@ -81,7 +84,7 @@ sealed class BreakableLine : IDisposable
 
     public void Dispose()
     {
-        door.Dispose();
-        HangUp();
+        listener.Dispose();
+        CloseAll();
     }
 }

@@ -4,10 +4,10 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>He isn't clever, but he plays: up the road, striking whatever comes, and home when he is hurt. So a match has scores.</summary>
+// A simple way to play, so that matches have scores: the player walks along the lane, attacks whatever comes, and goes home when the hero is hurt.
 sealed partial class PlayerWithoutWindow
 {
-    const int StrikesEvery = 25, LearnsEvery = 300, ChangesWayEvery = 120;
+    const int InputsPerAttack = 25, InputsPerSkillUpgrade = 300, InputsPerDetour = 120;
 
     static readonly FpVec2[] palaces = [new(-69, 5), new(39, 5)];
 
@@ -19,12 +19,12 @@ sealed partial class PlayerWithoutWindow
         var frame = session!.Verified;
         if (Status != GamePlayStatus.Game || HeroMovementSystem.GetHeroEntity(frame, Slot) is var hero && !frame.Has<CharacterData>(hero)) return 0;
         ref var unit = ref frame.Get<CharacterData>(hero);
-        if (polls % ChangesWayEvery == 0) detour = new(chance.Next(-6, 7), chance.Next(-12, 13));
-        if (polls % LearnsEvery == 0) session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) });
+        if (polls % InputsPerDetour == 0) detour = new(chance.Next(-6, 7), chance.Next(-12, 13));
+        if (polls % InputsPerSkillUpgrade == 0) session.SendCommand(Slot, new OptionSkillCommand { LevelUpSkillId = chance.Next(1, 4) });
         bool isHurt = unit.BaseStats.Health.Value * 3 < unit.BaseStats.Health.MaxValue;
         var way = palaces[isHurt ? unit.TeamID : 1 - unit.TeamID] + detour - frame.Get<Transform2D>(hero).Position;
         var input = new Input { Direction = Input.ConvertDirectionSet(way.Normalized) };
-        if (polls++ % StrikesEvery == 0)
+        if (polls++ % InputsPerAttack == 0)
             AIUtils.Cast(ref input, (AbilityType)chance.Next((int)AbilityType.Attack, (int)AbilityType.Skill_3 + 1), way.Normalized * 4);
         return Unsafe.BitCast<Input, UInt128>(input);
     }

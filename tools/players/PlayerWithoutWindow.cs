@@ -10,14 +10,14 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>How far a player has come.</summary>
+/// <summary>The steps of a player on the way to a match.</summary>
 enum PlayerPlace { Home, Room, Search, Found, Choice, Play }
 
-/// <summary>One player on the whole road: signs in, searches, confirms, picks, plays, reads the result, and goes again.</summary>
+/// <summary>A player without a window, who uses the client's code from sign-in to the result of a match, and then starts again.</summary>
 sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
 {
     public const string RoomMark = "ROOM ", EndMark = "END ", ChoiceMark = "takes ", PlayMark = "plays ", PlaceMark = "AT ", IdMark = "ID ";
-    const int Pictures = 30;
+    const int FramesPerSecond = 30;
 
     static readonly TimeSpan longestMatch = TimeSpan.FromMinutes(40);
 
@@ -30,41 +30,41 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     Session? session;
     int? winner;
     ulong end;
-    long clicked;           // when he asked for this match; 0: he came back to it
+    long requested;           // when the player asked for this match; 0 after returning to a running one
 
-    /// <summary>How many play together; the one who follows nobody leads them.</summary>
+    /// <summary>Number of friends who play together. The one who follows nobody leads them.</summary>
     public int Team { get; init; }
     public bool Follows { get; init; }
     public int Rounds { get; init; }
 
-    /// <summary>He isn't there when his first match is found.</summary>
+    /// <summary>Whether the player doesn't confirm the first match.</summary>
     public bool IsLate { get; set; }
 
-    /// <summary>Of the room that he opens, or looks for; "0": all may enter.</summary>
+    /// <summary>Access code of the room that the player opens or looks for; "0" if everybody can enter.</summary>
     public string Key { get; init; } = "0";
 
-    /// <summary>In his room all of a team play one hero.</summary>
+    /// <summary>Whether all players of a team have the same hero in the player's room.</summary>
     public bool IsClone { get; init; }
 
-    /// <summary>He wants to give up after so many seconds of play; 0: never.</summary>
+    /// <summary>Seconds of play after which the player wants to surrender; 0 for never.</summary>
     public int Seconds { get; init; }
 
-    /// <summary>After so long he takes a search, or whatever he waits for, for lost.</summary>
+    /// <summary>Time after which the player gives up a search, or anything else.</summary>
     public TimeSpan Patience { get; init; } = TimeSpan.FromMinutes(3);
 
-    /// <summary>Whom he may choose, by their numbers; null: anybody.</summary>
+    /// <summary>Numbers of the heroes that the player can choose; null for all.</summary>
     public IReadOnlyCollection<int>? Heroes { get; init; }
 
-    /// <summary>Plays the match of that name to its end in his place, and gives him the last frame. Null: he fights himself.</summary>
+    /// <summary>Plays the match with this ID to its end in place of the player, and returns the last frame. Null if the player fights.</summary>
     public Func<string, Session, Task<Frame>>? Substitute { get; init; }
 
-    /// <summary>Who follows hears here into which room.</summary>
+    /// <summary>Returns the room of the friend whom this player follows.</summary>
     public Func<Task<string?>> Invitation { get; init; } = static () => Task.Run(Console.ReadLine);
 
-    /// <summary>Who leads hears here whom he calls into his room, one after the other: nobody else gets in.</summary>
+    /// <summary>Returns the account ID of the next friend to invite. Nobody else can enter the player's room.</summary>
     public Func<Task<string?>> Friend { get; init; } = static () => Task.Run(Console.ReadLine);
 
-    /// <summary>What the last match was worth to him.</summary>
+    /// <summary>What the last match has brought the player.</summary>
     public MatchEnd? Result { get; private set; }
 
     static MenuManager Lobby => MenuManager.Instance!;
@@ -76,7 +76,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         Cloud.Open(servers, Task.CompletedTask);
         GameScene.Next = static () => new Menu();
         var entering = new LoginManager(new(WindowFiles.OfThisWindow.Secrets()), app.Preferences).Start();
-        app.Calls.Every(this, 1, app.Preferences.Save);        // as the window does
+        app.Calls.Every(this, 1, app.Preferences.Save);        // the window does the same
         _ = Live();
         if (!await entering)
         {
@@ -91,21 +91,21 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         {
             for (int round = 0; round < Rounds && UserManager.Instance.SuspensionTime <= 0;)
                 if (await Play()) round++;
-            return isLawful ? 0 : 1;
+            return obeysLaws ? 0 : 1;
         }
         catch (TimeoutException late)
         {
-            Say("gives up: " + late.Message);
+            Say("has failed: " + late.Message);
             return 1;
         }
     });
 
-    /// <summary>Time passes as in the window.</summary>
+    /// <summary>Updates the client as the window does.</summary>
     async Task Live()
     {
         for (long before = Stopwatch.GetTimestamp(); ;)
         {
-            await Task.Delay(1000 / Pictures);
+            await Task.Delay(1000 / FramesPerSecond);
             float time = (float)Stopwatch.GetElapsedTime(before).TotalSeconds;
             before = Stopwatch.GetTimestamp();
             app.Update(time);
@@ -128,40 +128,40 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         if (session != null && RunningMatches.Current == session) session.Update(time);
     }
 
-    /// <returns>false: the match was called off</returns>
+    /// <returns>false if the match was called off</returns>
     public async Task<bool> Play()
     {
-        (session, winner, end, clicked) = (null, null, 0, 0);
+        (session, winner, end, requested) = (null, null, 0, 0);
         IntoMatch.Open = (_, begun) => Join(begun);
         if (MenuManager.Instance == null) app.Scenes.Load(new Menu());
         await Until(() => MenuManager.Instance != null, "the menu");
         bool comesBack = State is LobbyState.Match;
-        if (comesBack) await Until(() => session != null || State is not LobbyState.Match, "his match");
+        if (comesBack) await Until(() => session != null || State is not LobbyState.Match, "the match");
         if (comesBack && session == null)
         {
-            Say("finds that his match is over");
+            Say("returns too late: the match is over");
             return true;
         }
         await FindMatch();
-        Say(comesBack ? "is back in his match" : "has a match");
+        Say(comesBack ? "is back in the match" : "has found a match");
         if (!await Confirm()) return false;
         string match = GameLobby.Instance.Guide.Here!.Room;
-        if (IsWatching) Say("watches");
+        if (IsWatching) Say("is a spectator");
         else await Pick();
         await Until(() => Status >= GamePlayStatus.Game, "the match to begin");
-        if (clicked > 0) Say($"may walk {Stopwatch.GetElapsedTime(clicked).TotalSeconds:0.0} s after his click");
+        if (requested > 0) Say($"can move the hero {Stopwatch.GetElapsedTime(requested).TotalSeconds:0.0} s after asking for a match");
         TellHeroes();
         if (Substitute != null)
         {
-            // Programs that only wait for the end shouldn't keep the machine from playing it.
+            // Processes that only wait for the end shouldn't take CPU time from the one that plays the match.
             var begun = Substitute(match, session!);
             RunningMatches.Shutdown(session!);
             using var last = await begun;
             end = last.Checksum();
             Settle(last, WatchedMatch.WinnerOf(last));
         }
-        await Until(() => winner != null, "the end", longestMatch);
-        Say($"team {winner} has won, and {UserManager.Instance.recentlyInfos.Count} players are known now");
+        await Until(() => winner != null, "the end of the match", longestMatch);
+        Say($"team {winner} has won, and the player has met {UserManager.Instance.recentlyInfos.Count} others lately");
         Say($"{EndMark}{match} {end:x16}");
         await Judge();
         await TellResult();
@@ -169,23 +169,23 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         return true;
     }
 
-    bool isLawful = true;
+    bool obeysLaws = true;
 
-    /// <summary>One of those who were there holds the whole match against the laws.</summary>
+    /// <summary>Checks the whole match against the laws. Only one of its players does this.</summary>
     async Task Judge()
     {
         var match = session!;
         if (Substitute != null || IsWatching || Enumerable.Range(0, Slot).Any(slot => match.Verified.GetPlayerData(slot) != null)) return;
         var breaches = await Task.Run(() => Lookback.Breaches(match));
-        isLawful &= breaches.Count == 0;
+        obeysLaws &= breaches.Count == 0;
         foreach (string breach in breaches) Say("BROKEN " + breach);
     }
 
-    /// <summary>Where he came with friends, back to them.</summary>
+    /// <summary>Returns to the menu, or to the friends with whom the player came.</summary>
     void GoHome()
     {
         RunningMatches.Shutdown(session!);
-        (session, comeBack) = (null, 0);
+        (session, returningFriends) = (null, 0);
         GameManager.Leave(app, Rounds > 0 ? Result!.Way : null);
     }
 
@@ -207,7 +207,7 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
         });
     }
 
-    /// <summary>All people of one team want to surrender: of team 1, if there are any.</summary>
+    /// <summary>Surrenders if the player is in team 1, or if all human players are in team 0.</summary>
     void GiveUp(Session match)
     {
         var people = Enumerable.Range(0, match.Verified.PlayerCount).Select(match.Verified.GetPlayerData).OfType<RuntimePlayer>();
@@ -218,6 +218,6 @@ sealed partial class PlayerWithoutWindow(App app, MatchModeType mode, int seed)
     async Task Until(Func<bool> isSo, string what, TimeSpan? longest = null)
     {
         for (long start = Stopwatch.GetTimestamp(); !isSo(); await Task.Delay(50))
-            if (Stopwatch.GetElapsedTime(start) > (longest ?? Patience)) throw new TimeoutException($"{what} didn't come");
+            if (Stopwatch.GetElapsedTime(start) > (longest ?? Patience)) throw new TimeoutException($"timed out waiting for {what}");
     }
 }

@@ -10,51 +10,53 @@ using Velmora.Engine;
 namespace Velmora.Tools;
 
 /// <summary>
-/// Fills a lobby: players without a window go the whole road with the game's own classes, each in a program of his own. Says
-/// where each one is.
+/// Lets players without a window go from sign-in through a match and back to the menu, with the client's
+/// code. Each has a process of its own. Prints what each of them does.
 /// </summary>
 static class PlayersCommand
 {
     const int Most = 60, PlayedBefore = 10;
 
-    /// <summary>All players of a match have seen the same one, to the last number.</summary>
+    /// <summary>The final checksum of each match. All of its players must have the same.</summary>
     static readonly ConcurrentDictionary<string, string> ends = [];
-    static bool areApart;
+    static bool hasErrors;
 
-    /// <summary>So has the server, as it says itself.</summary>
-    static readonly ConcurrentDictionary<string, string> judged = [];
+    /// <summary>The checksums that the server got when it simulated the matches.</summary>
+    static readonly ConcurrentDictionary<string, string> serverResults = [];
 
-    /// <summary>What each player has said last that counts here: his choice, and that he plays.</summary>
+    /// <summary>The last line of each player about their hero: the choice, or the start of play.</summary>
     static readonly ConcurrentDictionary<int, string> heroes = [];
     static string killedAt = PlayerWithoutWindow.PlayMark;
 
-    /// <summary>Whose line breaks, and where he is then.</summary>
+    /// <summary>The player whose connection breaks, and where the player is then.</summary>
     static (int Number, PlayerPlace Place, Func<Task> Break)? cut;
 
-    /// <summary>In which matches each has played to the end.</summary>
+    /// <summary>The matches that each player has finished.</summary>
     static readonly ConcurrentDictionary<int, string> played = [];
 
     public static int Run(Options options)
     {
         if (options.Flag("alone")) return Player(options);
         int count = int.TryParse(options.Word(), out int asked) && asked is >= 1 and <= Most
-            ? asked : throw new UsageException($"velmora players takes their number, 1 to {Most}");
-        string? server = options.Text("server", "the address of one that runs");
+            ? asked : throw new UsageException($"velmora players needs the number of players, from 1 to {Most}");
+        string? server = options.Text("server", "address of a running server; by default, the command starts one");
         var mode = Mode(options);
-        int team = options.Number("team", 1, 1, 3, does: "how many search together"), seed = options.Number("seed", 1, does: "another one, another run"),
-            rounds = options.Number("rounds", 1, 1, does: "matches in a row"), seconds = options.Number("seconds", 0, does: "for so long"),
-            killed = options.Number("kill", 0, 0, count, does: "the programs of so many die and start again"),
-            late = options.Number("late", 0, 0, count, does: "so many come late to their match"),
-            after = options.Number("after", 0, does: "seconds until they die");
-        string key = options.Text("key", "the room that they meet in") ?? "0", clone = options.Flag("clone", "all of a team play one hero") ? " --clone" : "";
-        if (options.Flag("choosing", "they die while they choose")) killedAt = PlayerWithoutWindow.ChoiceMark;
+        int team = options.Number("team", 1, 1, 3, does: "number of friends who search together"), seed = options.Number("seed", 1, does: "random seed"),
+            rounds = options.Number("rounds", 1, 1, does: "number of matches in a row"),
+            seconds = options.Number("seconds", 0, does: "seconds of play until one team surrenders; 0 for never"),
+            killed = options.Number("kill", 0, 0, count, does: "number of the player whose process is killed and restarted, such as 2; 0 for none"),
+            late = options.Number("late", 0, 0, count, does: "number of the player who doesn't confirm the first match, such as 4; 0 for none"),
+            after = options.Number("after", 0, does: "seconds before the process is killed");
+        string key = options.Text("key", "access code of the room, for CreateRoom") ?? "0",
+            clone = options.Flag("clone", "one hero for all players of a team, for CreateRoom") ? " --clone" : "";
+        if (options.Flag("choosing", "the kill during hero selection instead of the match")) killedAt = PlayerWithoutWindow.ChoiceMark;
         if (MatchMode.Of(mode).Foes == Foes.Guests) team = count;
-        PlayerPlace? broken = options.Text("cut", "a line breaks at this place, for so many seconds: Room, Search, Found, Choice or Play") is { } place
-            ? Named<PlayerPlace>("cut", place) : null;
-        var away = TimeSpan.FromSeconds(broken == null
-            ? 0 : int.TryParse(options.Word(), out int length) ? length : throw new UsageException("--cut takes a place, and for how many seconds"));
-        bool restarts = options.Flag("restart", "the server itself goes down");
-        if (restarts && (broken == null || server != null)) throw new UsageException("--restart goes with --cut, and without --server");
+        PlayerPlace? broken = options.Text("cut", "place where a connection breaks (Room, Search, Found, Choice or Play) and seconds, such as Search 10")
+            is { } place ? Named<PlayerPlace>("cut", place) : null;
+        var away = TimeSpan.FromSeconds(broken == null ? 0 : int.TryParse(options.Word(), out int length) ? length
+            : throw new UsageException("--cut needs a place and a number of seconds, such as Search 10"));
+        bool restarts = options.Flag("restart", "a restart of the server at --cut instead of a broken connection");
+        if (restarts && (broken == null || server != null)) throw new UsageException("--restart needs --cut, and can't be combined with --server");
         options.End();
         return MainLoop.Run(async () =>
         {
@@ -62,13 +64,13 @@ static class PlayersCommand
             var setup = new ServerOptions
                 { Database = Path.Combine(folder.FullName, "velmora.db"), HasStandIns = true, PlayedBefore = PlayedBefore,
                     Edition = Edition.Read(DataFolder.Find()) with { IsTestUser = true }, Port = restarts ? FreePort() : 0,
-                    Judged = static (match, sum) => judged[match] = $"{sum:x16}" };
+                    Judged = static (match, sum) => serverResults[match] = $"{sum:x16}" };
             var own = server == null ? await VelmoraServer.Start(setup) : null;
             string address = server ?? own!.Address.ToString();
             using var line = broken != null && !restarts ? new BreakableLine(ServerAddress.ReadAll(address)[0]) : null;
             if (broken is { } where) cut = (seed % count + 1, where, line == null ? Restart : () => line.Break(away, isSilent: seed / count % 2 == 0));
             var players = new List<Process>();
-            lock (players)              // the first may have a room before the last is there
+            lock (players)              // the first player may open a room before the last process has started
                 for (int i = 0; i < count; i++)
                     players.Add(Start(folder.FullName, i + 1,
                         $"--server {(line != null && cut?.Number == i + 1 ? line.Address : address)} --mode {mode} --seed {seed + i} "
@@ -79,14 +81,14 @@ static class PlayersCommand
             int failed = players.Count(p => p.ExitCode != 0);
             foreach (var friends in Enumerable.Range(1, count).Chunk(team))
                 if (friends.Where(friend => friend != late && friend != killed).DistinctBy(friend => played.GetValueOrDefault(friend)).Count() > 1)
-                    Complain(friends[0], "and his friends didn't play together");
-            if (broken != null && cut != null) Complain(cut.Value.Number, "never came to where his line should have broken");
+                    Complain(friends[0], "has played different matches than their friends");
+            if (broken != null && cut != null) Complain(cut.Value.Number, "has never reached the place where the connection should break");
             if (own != null) await Compare();
-            if (own != null) await own.DisposeAsync();          // it writes there until its end
+            if (own != null) await own.DisposeAsync();          // it writes to the database until then
             if (own != null)
                 foreach (string fault in await Audit.Check(setup.Database))
                 {
-                    areApart = true;
+                    hasErrors = true;
                     Console.WriteLine(fault);
                 }
             folder.Delete(true);
@@ -97,21 +99,21 @@ static class PlayersCommand
                 await Task.Delay(away);
                 own = await VelmoraServer.Start(setup);
             }
-            Console.WriteLine(failed == 0 ? $"all {count} have come home" : $"{failed} of {count} have not come home");
-            return failed == 0 && !areApart ? 0 : 1;
+            Console.WriteLine(failed == 0 ? $"all {count} players have finished" : $"{failed} of {count} players have failed");
+            return failed == 0 && !hasErrors ? 0 : 1;
         });
     }
 
-    /// <summary>What the players have seen happened for the server, too.</summary>
+    /// <summary>Compares the server's checksums with those of the players.</summary>
     static async Task Compare()
     {
         foreach (var (match, sum) in ends.Where(end => end.Key != ""))          // practice has no room
         {
             string? seen = null;
-            try { await Wait.Until(() => judged.TryGetValue(match, out seen)); }            // on a busy machine it sees a match later than its players
+            try { await Wait.Until(() => serverResults.TryGetValue(match, out seen)); }  // a busy server may simulate a match later than its players
             catch (TimeoutException) { }
-            areApart |= seen != sum;
-            Console.WriteLine(seen == sum ? $"the server has seen the same end {sum}" : $"the server has seen {seen ?? "no end"}, the players {sum}");
+            hasErrors |= seen != sum;
+            Console.WriteLine(seen == sum ? $"the server got the same result {sum}" : $"the server got {seen ?? "no result"}, the players {sum}");
         }
     }
 
@@ -122,29 +124,31 @@ static class PlayersCommand
         return ((IPEndPoint)listener.LocalEndpoint).Port;
     }
 
-    /// <summary>Once.</summary>
+    /// <summary>Breaks the planned connection, once.</summary>
     static async Task Cut(int number, string place)
     {
         if (cut is not { } planned || planned.Number != number || planned.Place.ToString() != place) return;
         cut = null;
-        Console.WriteLine($"{number,3}  has no line any more: {place}");
+        Console.WriteLine($"{number,3}  loses the connection: {place}");
         await planned.Break();
-        Console.WriteLine($"{number,3}  has his line again");
+        Console.WriteLine($"{number,3}  can connect again");
     }
 
-    /// <summary>His program dies while he plays. Started again, it brings him back into the running match.</summary>
+    /// <summary>Kills a player's process during a match. The new process must return to that match.</summary>
     static async Task Kill(List<Process> players, int number, int after)
     {
         while (heroes.GetValueOrDefault(number + 1)?.StartsWith(killedAt) != true && !players[number].HasExited) await Task.Delay(100);
         await Task.Delay(after * 1000);
-        if (players[number].HasExited) return;          // he has given up, or is home already
+        if (players[number].HasExited) return;          // the player has already given up, or is in the menu
         players[number].Kill();
         await players[number].WaitForExitAsync();
         Console.WriteLine($"{number + 1,3}  was killed");
         players[number] = Listen(players[number].StartInfo, number + 1, static _ => { }, static _ => { });
     }
 
-    /// <summary>The first of each team opens a room, hears whom he calls, and tells its name: the others are sent there.</summary>
+    /// <summary>
+    /// Starts a player's process. The first player of each team opens a room, gets the IDs of the friends to invite, and sends them the room's name.
+    /// </summary>
     static Process Start(string folder, int number, string options, int team, List<Process> before)
     {
         int leader = (number - 1) / team * team;
@@ -173,7 +177,7 @@ static class PlayersCommand
             {
                 played.AddOrUpdate(number, match, (_, before) => before + " " + match);
                 if (ends.GetOrAdd(match, sum) == sum) return;
-                Complain(number, "saw another end than the others");
+                Complain(number, "got another result than the others");
             }
             else Console.WriteLine($"{number,3}  {line}");
         };
@@ -181,7 +185,7 @@ static class PlayersCommand
         return player;
     }
 
-    /// <summary>Whoever has chosen a hero plays him, also when his program died in between.</summary>
+    /// <summary>Checks that players play the hero that they have chosen, even if their process was killed in between.</summary>
     static void Follow(int number, string line)
     {
         if (line.StartsWith(PlayerWithoutWindow.EndMark)) heroes.TryRemove(number, out _);
@@ -189,37 +193,36 @@ static class PlayersCommand
         if (!isChoice && !line.StartsWith(PlayerWithoutWindow.PlayMark)) return;
         if (heroes.TryGetValue(number, out var before))
         {
-            // Who was too late got another one. What he had wished for is all that his room remembers when he comes back.
+            // After choosing too late, the player gets another hero. But the room only remembers the choice, and the player reads it after returning.
             if (isChoice && before.StartsWith(PlayerWithoutWindow.PlayMark)) return;
-            if (line.Split(' ')[1] != before.Split(' ')[1]) Complain(number, "has lost his hero");
+            if (line.Split(' ')[1] != before.Split(' ')[1]) Complain(number, "has lost the chosen hero");
         }
         heroes[number] = line;
     }
 
     static void Complain(int number, string what)
     {
-        areApart = true;
+        hasErrors = true;
         Console.WriteLine($"{number,3}  {what}");
     }
 
     static int Player(Options options)
     {
         var player = new PlayerWithoutWindow(new(new Preferences(HomePath.Of("preferences.json")), silent: true),
-            Mode(options), options.Number("seed", 1, does: "another one, another run"))
+            Mode(options), options.Number("seed", 1))
         {
-            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1, does: "matches in a row"),
-            Seconds = options.Number("seconds", 0, does: "for so long"),
-            Key = options.Text("key", "the room that they meet in") ?? "0", IsLate = options.Flag("late", "so many come late to their match"),
-            IsClone = options.Flag("clone", "all of a team play one hero")
+            Team = options.Number("friends", 1), Follows = options.Flag("follows"), Rounds = options.Number("rounds", 1),
+            Seconds = options.Number("seconds", 0), Key = options.Text("key") ?? "0", IsLate = options.Flag("late"), IsClone = options.Flag("clone")
         };
-        string server = options.Text("server", "the address of one that runs")!;
+        string server = options.Text("server")!;
         options.End();
         Log.IsForErrors = true;
         return player.Run(ServerAddress.ReadAll(server));
     }
 
-    static MatchModeType Mode(Options options) => Named<MatchModeType>("mode", options.Text("mode", "as Matching or Practice") ?? "Matching");
+    static MatchModeType Mode(Options options) =>
+        Named<MatchModeType>("mode", options.Text("mode", "mode of the matches, such as LadderMatching; by default Matching") ?? "Matching");
 
     static T Named<T>(string option, string name) where T : struct, Enum => Enum.TryParse(name, ignoreCase: true, out T value) && Enum.IsDefined(value) ? value
-        : throw new UsageException($"--{option} is one of {string.Join(", ", Enum.GetNames<T>())}");
+        : throw new UsageException($"--{option} needs one of {string.Join(", ", Enum.GetNames<T>())}");
 }

@@ -6,12 +6,12 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>What a match was worth: settled as in the window, and told with what the server has of the player then.</summary>
+// The result of a match: settled as in the window, and printed with what the server has saved for the player.
 sealed partial class PlayerWithoutWindow
 {
     void Settle(Frame frame, int winner)
     {
-        // By his name: a seat may have been another one when he came back late.
+        // By account ID, because the player may have got another slot after returning late.
         var own = EntityRef.None;
         foreach (var hero in frame.With<PlayerData, Score>())
             if (frame.Get<PlayerData>(hero).UserId.ToString() == UserManager.Instance.ObjectId) own = hero;
@@ -23,7 +23,7 @@ sealed partial class PlayerWithoutWindow
     async Task TellResult()
     {
         var scores = Result!.Scores;
-        // The same for all who were there.
+        // Printed in the same way by all players of the match.
         Say($"after {scores.Seconds} s, {scores.KillScore}: " + string.Join(", ",
             scores.Heroes.OrderByDescending(hero => (hero.Team == scores.WinTeam, hero.Score)).Select(hero =>
             string.Create(CultureInfo.InvariantCulture, $"{hero.Nickname} {hero.Score:0.00}")

@@ -8,14 +8,14 @@ using Velmora.Engine;
 
 namespace Velmora.Tools;
 
-/// <summary>From the menu into play: friends, a search or a room of their own, "I am there", and a hero.</summary>
+// The way from the menu into a match: friends, a search or a room of their own, the confirmation, and the choice of a hero.
 sealed partial class PlayerWithoutWindow
 {
-    /// <summary>Who chose when, where the teams take turns: a digit for each player's team.</summary>
-    readonly SortedDictionary<int, string> turns = [];
+    /// <summary>The order in which the teams choose heroes: by step, a digit for each choosing player's team.</summary>
+    readonly SortedDictionary<int, string> choosingTeams = [];
 
-    /// <summary>How many of his friends come back to their room; 0: all.</summary>
-    int comeBack;
+    /// <summary>Number of friends who return to their room after a match that was called off; 0 for all.</summary>
+    int returningFriends;
 
     GamePlayStatus Status => session!.Verified.Global.Status;
     int Slot => session!.LocalSlots[0];
@@ -24,22 +24,24 @@ sealed partial class PlayerWithoutWindow
 
     IEnumerable<RuntimePlayer> People => Enumerable.Range(0, session!.Verified.PlayerCount).Select(session.Verified.GetPlayerData).OfType<RuntimePlayer>();
 
-    /// <summary>Wherever he is when it begins, and whatever breaks on the way: one who leads friends goes on as soon as all are there.</summary>
+    /// <summary>
+    /// Waits for a match, wherever the player is, and whatever fails on the way. The leader of friends continues as soon as all are in the room.
+    /// </summary>
     async Task FindMatch()
     {
         if (State is LobbyState.Home) await Set();
         await Until(() =>
         {
             if (State is LobbyState.Home { Why: var why })
-                throw new TimeoutException("he was sent home: " + (why == "" ? "nobody says why" : why) + ", so a match");
+                throw new TimeoutException("returned to the menu: " + (why == "" ? "no reason given" : why));
             if (State is LobbyState.OwnRoom && MenuManager.Room is { } own) Begin(own);
             if (State is not LobbyState.Team || MenuManager.Room is not { } room) return session != null;
-            if (Team > 1 && !Follows && !hasCalled)
+            if (Team > 1 && !Follows && !hasInvited)
             {
-                hasCalled = true;
+                hasInvited = true;
                 _ = Call(room);
             }
-            if (Lobby.Team.CanStart && room.PlayerCount >= (comeBack > 0 ? comeBack : Team)
+            if (Lobby.Team.CanStart && room.PlayerCount >= (returningFriends > 0 ? returningFriends : Team)
                 && (Follows || Team == 1 || room.Players.All(static player => player.Properties.Has(InPlayer.Played))))
                 Search(room);
             return false;
@@ -50,7 +52,7 @@ sealed partial class PlayerWithoutWindow
     {
         for (int called = 1; called < Team; called++)
             if (await Friend() is { } friend)
-                // Nobody reads it before the server does, also when the line breaks right now.
+                // The other request makes sure that the server has received the invitation, even if the connection breaks right now.
                 while (MenuManager.Room?.SetProperties(new() { { InRoom.Invited, [friend] } }) != true
                     || await Cloud.OrNone(static () => Cloud.Connection.Ask(new AskRegions())!) == null) await Task.Delay(1000);
         Say(RoomMark + room.Name);
@@ -58,29 +60,29 @@ sealed partial class PlayerWithoutWindow
 
     static LobbyState State => GameLobby.Instance.State;
 
-    /// <summary>Once for each room's search.</summary>
+    /// <summary>Starts the search, at most every three seconds.</summary>
     void Search(Online.Room room)
     {
         if (app.Time < nextSearch) return;
         nextSearch = app.Time + 3;
-        Say($"searches with {room.PlayerCount}");
+        Say($"searches with {room.PlayerCount} players in the room");
         Lobby.Team.OnStartMatching();
     }
 
     double nextSearch;
-    bool hasCalled;
+    bool hasInvited;
 
     async Task Set()
     {
         var row = MatchMode.Of(mode);
-        clicked = Stopwatch.GetTimestamp();
+        requested = Stopwatch.GetTimestamp();
         if (row.HasTeamRoom && Follows) Lobby.Follow((await Invitation())!, mode);
         else if (row.Foes == Foes.Guests) await OpenRoom();
         else Lobby.PlayGame((int)mode);
-        await Until(static () => State is not LobbyState.Home, "the way in");
+        await Until(static () => State is not LobbyState.Home, "the lobby");
     }
 
-    /// <summary>The first opens a room, the others find it: in the list, or by a search.</summary>
+    /// <summary>The first player opens a room. The others find it in the list, or by its access code.</summary>
     async Task OpenRoom()
     {
         Lobby.PlayGame((int)mode);
@@ -89,13 +91,16 @@ sealed partial class PlayerWithoutWindow
             await Until(() => Lobby.IsInLobby && (!Follows || Lobby.OpenRooms.Count > 0), "the list of rooms");
             if (!Follows) Lobby.CreateRoom(Key);
             else if (Key == "0") Lobby.JoinRoom(Lobby.OpenRooms.First().Name);
-            else Lobby.JoinByKey(Key, "no room has this key");
+            else Lobby.JoinByKey(Key, "there is no room with this access code");
         }
-        await Until(() => MenuManager.Room != null, "the way in");
+        await Until(() => MenuManager.Room != null, "the room");
         Lobby.Unbalanced += static begin => begin();
     }
 
-    /// <summary>As soon as all are there and have their sides. Whoever leads the room by then does it: the one who opened it may have been away.</summary>
+    /// <summary>
+    /// Starts the match as soon as all players are in the room and have their sides. The current leader does it,
+    /// because the player who opened the room may have lost the connection.
+    /// </summary>
     void Begin(Online.Room room)
     {
         bool areThere = room.PlayerCount >= Team
@@ -107,12 +112,12 @@ sealed partial class PlayerWithoutWindow
         else if (IsClone && !room.Properties.Get(InRoom.AreClones)) Lobby.ChangeCloneState();
         else
         {
-            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} watch");
+            Say($"begins with {Lobby.CountTeam(0)} : {Lobby.CountTeam(1)}, {Lobby.CountTeam(MenuManager.ObserverTeamId)} spectators");
             Lobby.StartGame();
         }
     }
 
-    /// <returns>false: somebody wasn't there, and the match is called off</returns>
+    /// <returns>false if a player didn't confirm, so that the match is called off</returns>
     async Task<bool> Confirm()
     {
         if (IsWatching || Status != GamePlayStatus.ConfirmStartGame) return true;
@@ -122,19 +127,22 @@ sealed partial class PlayerWithoutWindow
             if (session!.Lost is { } why) throw new TimeoutException(why);
             check.Update();
             if (!IsLate) check.Confirm();
-            await Task.Delay(1000 / Pictures);
+            await Task.Delay(1000 / FramesPerSecond);
         }
         if (!check.IsOver) return true;
         IsLate = false;
-        comeBack = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
-        Say(!check.IsToBlame ? "isn't to blame" : $"may not search for {UserManager.Instance.SuspensionTime:0} s");
+        returningFriends = Lobby.Team.previousMatchAllPlayerInfos.Count + 1;
+        Say(!check.IsToBlame ? "isn't suspended, because others didn't confirm" : $"is suspended for {UserManager.Instance.SuspensionTime:0} s");
         RunningMatches.Shutdown(session!);
         session = null;
         app.Scenes.Load(new Menu());
         return false;
     }
 
-    /// <summary>Asks for heroes until one is his, then locks him; where the teams choose in turns, when it is his. At first all want the same one.</summary>
+    /// <summary>
+    /// Asks for random heroes until one is free, and locks it in. If the teams choose in turns, it waits
+    /// for the player's turn. At first, all players want the same hero.
+    /// </summary>
     async Task Pick()
     {
         var lobby = Lobby;
@@ -160,32 +168,32 @@ sealed partial class PlayerWithoutWindow
                 for (int i = 0; i < 10 && !(isLock ? isSure : mine == hero); i++) await Task.Delay(100);
             }
         }
-        // He is his once the match has heard of it, and that may have begun meanwhile.
-        await Until(() => !isSure || Own is { Lock: true } || Status > GamePlayStatus.Lobby, "his hero");
+        // The choice only counts when the match has received it, and play may have begun before that.
+        await Until(() => !isSure || Own is { Lock: true } || Status > GamePlayStatus.Lobby, "the hero");
         isSure &= Own is { Lock: true } own && own.HeroIndex == mine;
         if (isSure && !session.Verified.Config.IsClone) Say($"{ChoiceMark}{GameData.Heroes[mine].HeroName}");
-        if (mine >= 0 && !isSure) Say("couldn't lock his hero");
+        if (mine >= 0 && !isSure) Say("couldn't lock in a hero");
     }
 
-    /// <summary>Null: the server is away for a moment.</summary>
+    /// <summary>Null while the server is down.</summary>
     static RoomPlayer? Me => MenuManager.Room?.Players.First(p => p.IsLocal);
 
     void NoteTurns(Frame frame)
     {
-        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || turns.ContainsKey((int)frame.Global.BanPickStep)) return;
-        turns[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick).Select(p => p.TeamID));
+        if (!frame.Global.isBanPick || frame.Global.Status != GamePlayStatus.Lobby || choosingTeams.ContainsKey((int)frame.Global.BanPickStep)) return;
+        choosingTeams[(int)frame.Global.BanPickStep] = string.Concat(People.Where(p => p.IsBanPick).Select(p => p.TeamID));
     }
 
-    /// <summary>Nobody may meet himself: not in his team, and on the ladder nowhere.</summary>
+    /// <summary>Checks that no hero was chosen twice: within a team, and on the ladder in the whole match.</summary>
     void TellHeroes()
     {
         bool isLadder = session!.Verified.Global.isBanPick;
-        if (isLadder) Say("turns of teams: " + string.Join(' ', turns.Values));
+        if (isLadder) Say("order of teams: " + string.Join(' ', choosingTeams.Values));
         if (session.Verified.Config.IsClone && People.GroupBy(p => p.TeamID).Any(team => team.DistinctBy(p => p.HeroIndex).Count() > 1))
-            throw new InvalidOperationException("the clones differ");
+            throw new InvalidOperationException("the players of a team have different heroes");
         if (!session.Verified.Config.IsClone
             && People.GroupBy(p => (isLadder ? 0 : p.TeamID, p.HeroIndex)).FirstOrDefault(same => same.Count() > 1) is { } twice)
-            throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} is there twice");
+            throw new InvalidOperationException($"{GameData.Heroes[twice.Key.HeroIndex].HeroName} was chosen twice");
         if (IsWatching) return;
         Say($"{PlayMark}{GameData.Heroes[Own!.HeroIndex].HeroName} in team {Own.TeamID}");
     }

@@ -4,7 +4,7 @@ using Velmora.Screen.Sound;
 
 namespace Velmora.Tools.Sound;
 
-/// <summary>Channels of samples, and their way into and out of files.</summary>
+/// <summary>Audio samples by channel. They can be read from files and written to files.</summary>
 sealed class Audio(params double[][] channels)
 {
     public const int Rate = 44100;
@@ -31,7 +31,7 @@ sealed class Audio(params double[][] channels)
                 w.Write((short)Math.Clamp(Math.Round(channel[i] * 32767 + (channel[i] == 0 ? 0 : dither.NextDouble() - dither.NextDouble())), -32768, 32767));
     }
 
-    /// <summary>As the game itself reads it.</summary>
+    /// <summary>Reads a file with the client's own decoder.</summary>
     public static Audio Load(string path, out int rate)
     {
         var recording = Recording.Read(path);
@@ -46,7 +46,7 @@ sealed class Audio(params double[][] channels)
         return new Audio(channels);
     }
 
-    /// <summary>Writes Ogg Vorbis. The fixed serial keeps unchanged sounds unchanged to the byte.</summary>
+    /// <summary>Writes an Ogg Vorbis file. The serial number is fixed, so that unchanged sounds give identical files.</summary>
     public void SaveOgg(string path, double quality)
     {
         Directory.CreateDirectory(Path.GetDirectoryName(path)!);

@@ -1,13 +1,13 @@
 namespace Velmora.Tools.Sound;
 
 /// <summary>
-/// One throat for all cats. A call is a row of letters, each with its own shape of the mouth, and a tune in semitones
-/// above the cat's own pitch. Partials are weighed by the mouth's resonances, so nothing can alias.
+/// The voice of a cat. A call consists of letters, each with its own shape of the mouth, and a tune in semitones above the cat's normal pitch. It is
+/// built from partials that are weighted by the mouth's resonances, so it has no aliasing.
 /// </summary>
-/// <param name="Hz">pitch at rest</param>
-/// <param name="Size">1 is a grown cat; smaller heads ring higher</param>
-/// <param name="Rough">0 smooth to 1 hoarse</param>
-/// <param name="Breath">share of air in the tone</param>
+/// <param name="Hz">normal pitch</param>
+/// <param name="Size">size of the head; 1 for an adult cat, and less for a higher sound</param>
+/// <param name="Rough">hoarseness, from 0 to 1</param>
+/// <param name="Breath">share of breath in the sound</param>
 /// <param name="Vibrato">depth in percent</param>
 sealed record CatVoice(double Hz, double Size, double Rough, double Breath, double Vibrato)
 {
@@ -31,11 +31,11 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
 
     public void Call(double[] to, Note n, string letters, double[] tune)
     {
-        if (letters.FirstOrDefault(l => !Mouths.ContainsKey(l)) is var odd and not '\0') throw new FormatException($"no cat can say '{odd}'");
+        if (letters.FirstOrDefault(l => !Mouths.ContainsKey(l)) is var odd and not '\0') throw new FormatException($"the voice has no letter '{odd}'");
         var mouths = letters.Select(l => Mouths[l]).ToArray();
         var whole = mouths.Sum(m => m.Weight);
         var random = new Random(n.Seed);
-        // a head of this size: a cat's mouth is little more than half of a man's
+        // resonances depend on the size of the head; a cat's mouth is little more than half as large as a man's
         var head = 1.5 / Size;
         Biquad air1 = default, air2 = default;
         var call = new double[Math.Min(n.Count, to.Length - n.Start)];
@@ -67,7 +67,7 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
                 tone += step * now[k];
                 (before, step) = (step, twice * step - before);
             }
-            // every second swing weaker: hoarseness an octave below
+            // weakens every second period, which sounds like hoarseness an octave below
             tone *= 1 - Rough * .45 * (.5 + .5 * Math.Sin(phase / 2));
             var noise = random.NextDouble() * 2 - 1;
             var wind = (air1.Next(noise) + air2.Next(noise)) * (mouth.Air + Breath * mouth.Tone);
@@ -75,12 +75,14 @@ sealed record CatVoice(double Hz, double Size, double Rough, double Breath, doub
             var ends = Math.Min(1, t / .012) * Math.Min(1, (n.Length - t) / Math.Min(.09, n.Length * .35));
             call[i] = (tone * mouth.Tone * .2 + wind * .9) * mouth.Level * flutter * ends * ends;
         }
-        // a cat makes himself heard, whatever his pitch
+        // all calls are equally loud, whatever their pitch
         var level = Math.Pow(10, (-20 - Loudness.Momentary(new(call))) / 20) * n.Gain;
         for (var i = 0; i < call.Length; i++) to[n.Start + i] += call[i] * level;
     }
 
-    /// <summary>The mouth moves from letter to letter and rests on each for a while.</summary>
+    /// <summary>
+    /// Returns the shape of the mouth at a position of the call. It stays on each letter for a while, and then moves to the next one.
+    /// </summary>
     static Mouth Shape(Mouth[] mouths, double at, double glide)
     {
         var i = 0;

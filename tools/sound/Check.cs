@@ -2,17 +2,17 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Tools.Sound;
 
-/// <summary>Measures the finished files as a player will hear them, after compression.</summary>
+/// <summary>Measures the finished sound files as players hear them, after compression.</summary>
 static partial class Check
 {
-    /// <summary>Small speakers leave out what lies below, and a sound should lose no more than so many dB there.</summary>
-    const double SmallFrom = 250, MostLost = 5;
+    /// <summary>Small speakers can't play frequencies below this, in Hz. A sound may lose this many dB there.</summary>
+    const double SmallSpeakerHz = 250, MaxLoss = 5;
 
     /// <summary>
-    /// The loudest of each kind, as the table in README.md has them: what is heard many times a minute is no louder than an attack, and
-    /// only speech and music are louder than a triumph.
+    /// The highest loudness of each kind of sound, as in the table in README.md. Frequent sounds are no louder
+    /// than an attack, and only speech and music are louder than a triumph.
     /// </summary>
-    const double Often = -24.5, Seldom = -20.5, Spoken = -17.5, LeastSpoken = -18.5;
+    const double MaxFrequent = -24.5, MaxRare = -20.5, MaxSpeech = -17.5, MinSpeech = -18.5;
 
     const string Heavy = "sounds/hits/PhysicalHeavy.ogg", Light = "sounds/hits/PhysicalLight.ogg";
 
@@ -26,7 +26,7 @@ static partial class Check
     {
         var files = Directory.GetFiles(root, "*.ogg", SearchOption.AllDirectories).Select(f => Path.GetRelativePath(root, f)).Where(f => f.Contains(word))
             .Order().ToArray();
-        if (files.Length == 0) throw new FormatException($"no sound has \"{word}\" in its path");
+        if (files.Length == 0) throw new FormatException($"there is no sound with \"{word}\" in its path");
         var rows = files.AsParallel().AsOrdered().Select(f => Measure(root, f)).ToArray();
         Console.WriteLine($"{"file",-46} s      LUFS   peak   centre  small  ends");
         foreach (var r in rows)
@@ -38,7 +38,7 @@ static partial class Check
         Console.WriteLine($"all: {rows.Length} files, {rows.Sum(r => r.Bytes) / 1e6:0.00} MB, highest peak {rows.Max(r => r.Peak):0.0} dB");
         bool isHeavyWeak = rows.FirstOrDefault(static r => r.Name == Heavy) is { } heavy && rows.FirstOrDefault(static r => r.Name == Light) is { } light
             && heavy.Loud - heavy.Lost <= light.Loud - light.Lost;
-        if (isHeavyWeak) Console.WriteLine("HEAVY: on small speakers a heavy blow is no louder than a light one");
+        if (isHeavyWeak) Console.WriteLine("HEAVY: on small speakers, a heavy hit isn't louder than a light one");
         return !isHeavyWeak && !rows.SelectMany(Faults).Any();
     }
 
@@ -47,10 +47,10 @@ static partial class Check
         if (r.Peak > -1) yield return "PEAK";
         if (Math.Abs(r.Dc) > .002) yield return "DC";
         if (r.Channels > 1 && r.Seam > 4) yield return "SEAM";
-        if (r.Channels == 1 && r.Lost > MostLost) yield return "DEEP";
+        if (r.Channels == 1 && r.Lost > MaxLoss) yield return "DEEP";
         bool isSpoken = IsSpoken().IsMatch(r.Name);
-        if (r.Loud > (isSpoken || r.Channels > 1 ? Spoken : IsOften().IsMatch(r.Name) ? Often : Seldom)) yield return "LOUD";
-        if (isSpoken && r.Loud < LeastSpoken) yield return "SOFT";
+        if (r.Loud > (isSpoken || r.Channels > 1 ? MaxSpeech : IsOften().IsMatch(r.Name) ? MaxFrequent : MaxRare)) yield return "LOUD";
+        if (isSpoken && r.Loud < MinSpeech) yield return "SOFT";
         if (r.Channels == 1 && Math.Max(r.First, r.Last) > .01) yield return "CLICK";
     }
 
@@ -68,11 +68,11 @@ static partial class Check
     {
         if (audio.Channels.Length > 1) return 0;
         double all = Loudness.Momentary(audio);
-        Biquad.HighPass(SmallFrom).Run(audio.Channels[0]);
+        Biquad.HighPass(SmallSpeakerHz).Run(audio.Channels[0]);
         return all - Loudness.Momentary(audio);
     }
 
-    /// <summary>How far the wave jumps where the end meets the beginning, as a multiple of its usual step around there.</summary>
+    /// <summary>Returns how far the wave jumps from the end to the beginning, compared with its usual steps near there.</summary>
     static double Seam(double[] x)
     {
         const int near = 2000;
@@ -81,7 +81,7 @@ static partial class Check
         return Math.Abs(x[0] - x[^1]) / Math.Sqrt(usual / (2 * near));
     }
 
-    /// <summary>Middle of the spectrum, taken from how fast the wave turns.</summary>
+    /// <summary>Returns the average frequency, estimated from the steepness of the wave.</summary>
     static double Centre(double[] x)
     {
         double turn = 0, all = 1e-12;

@@ -1,6 +1,6 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>The usual second-order filter, in its cookbook forms.</summary>
+/// <summary>A second-order filter, with the usual cookbook formulas.</summary>
 struct Biquad
 {
     double b0, b1, b2, a1, a2, x1, x2, y1, y2;
@@ -15,10 +15,10 @@ struct Biquad
         return new Biquad().Norm(1 + s * a, -2 * c, 1 - s * a, 1 + s / a, -2 * c, 1 - s / a);
     }
 
-    /// <summary>Coefficients given for a0 = 1, as standards print them.</summary>
+    /// <summary>Creates a filter from coefficients with a0 = 1, as standards print them.</summary>
     public static Biquad Raw(double b0, double b1, double b2, double a1, double a2) => new Biquad().Norm(b0, b1, b2, 1, a1, a2);
 
-    /// <summary>Moves the filter while it runs; its memory stays.</summary>
+    /// <summary>Changes the filter while it is running, without resetting its memory.</summary>
     public Biquad Set(double hz, double q, int kind)
     {
         var w = 2 * Math.PI * Math.Clamp(hz, 10, Audio.Rate * .45) / Audio.Rate;
@@ -57,13 +57,13 @@ struct Biquad
     }
 }
 
-/// <summary>A small wooden room: eight echoes that grow darker, then two that smear them.</summary>
+/// <summary>The echo of a small wooden room: eight echoes that get darker, and two filters that blur them.</summary>
 static class Echo
 {
     static readonly int[] Combs = [1116, 1188, 1277, 1356, 1422, 1491, 1557, 1617], Smears = [556, 225];
 
-    /// <param name="tail">seconds until the room is 60 dB quieter</param>
-    /// <param name="shift">moves the echoes, so that left and right differ</param>
+    /// <param name="tail">seconds until the echo is 60 dB quieter</param>
+    /// <param name="shift">moves the echoes, so that the left and right channels differ</param>
     public static double[] Of(double[] dry, double tail, int shift = 0)
     {
         var wet = new double[dry.Length];

@@ -1,6 +1,6 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>The last steps of every sound: no rumble, clean ends, one loudness, room above the peak.</summary>
+/// <summary>The last steps for every sound: removes rumble, fades both ends, and sets the loudness with some headroom for peaks.</summary>
 static class Finish
 {
     const double Ceiling = -3;
@@ -11,7 +11,7 @@ static class Finish
         var peak = data.Max(Math.Abs);
         if (peak == 0) throw new FormatException("silence");
         var last = Array.FindLastIndex(data, x => Math.Abs(x) > peak * .0025);
-        // a breath of silence first: compression smears a blow backwards by a few milliseconds
+        // starts with a few milliseconds of silence, because compression spreads a hit into the time before it
         var audio = new Audio([.. new double[Audio.Rate / 250], .. data[..Math.Min(data.Length, last + Audio.Rate / 50)], .. new double[Audio.Rate / 500]]);
         Ends(audio, .0015, Math.Min(.05, audio.Length * .3 / Audio.Rate));
         Level(audio, level, Loudness.Momentary);
@@ -28,7 +28,7 @@ static class Finish
         }
     }
 
-    /// <summary>Brings a sound to its loudness; peaks that would stand out are bent, not cut.</summary>
+    /// <summary>Brings a sound to its loudness. Peaks that would be too high are turned down smoothly instead of being cut off.</summary>
     public static void Level(Audio audio, double level, Func<Audio, double> measure)
     {
         for (var round = 0; round < 12; round++)
@@ -41,7 +41,7 @@ static class Finish
         }
     }
 
-    /// <summary>Turns the gain down around each peak, softly before and after it.</summary>
+    /// <summary>Lowers the gain around each peak, with a soft fade before and after it.</summary>
     static void Bend(Audio audio, double ceiling)
     {
         var reach = Audio.Rate / 200;

@@ -1,21 +1,23 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>Who speaks the lines of a language.</summary>
-/// <param name="Small">how much smaller than a grown man; speech gets that much faster and higher</param>
-/// <param name="Pitch">0 to 99</param>
-/// <param name="Range">how far the voice moves up and down, in percent</param>
-/// <param name="Speed">words a minute before it is made small</param>
-/// <param name="Twin">level of the second herald</param>
-/// <param name="Room">level of the echo</param>
+/// <summary>The settings of a speaker for one language.</summary>
+/// <param name="Small">how much smaller than an adult man; the speech gets faster and higher by this factor</param>
+/// <param name="Pitch">from 0 to 99</param>
+/// <param name="Range">how much the pitch of the voice varies, in percent</param>
+/// <param name="Speed">words per minute, before the voice is made smaller</param>
+/// <param name="Twin">volume of the second voice</param>
+/// <param name="Room">volume of the echo</param>
 sealed record Speaker(string Voice, double Small, int Pitch, int Range, int Speed, double Twin, double Room);
 
 /// <summary>
-/// A spoken line: a reading machine speaks it slowly and low, then it is played faster, which makes the speaker small;
-/// a second herald a hair behind him, a bell before and a hall around make him pompous.
+/// A line of the announcer. A speech synthesizer speaks it slowly and in a low voice; playing it faster makes the speaker sound small. A second voice
+/// slightly behind, a bell and the echo of a hall make the announcer pompous.
 /// </summary>
 sealed record Herald(string Name, string Text, Speaker Speaker, Recipe Sign, double Level)
 {
-    /// <summary>"speaker folder voice …", "sign name layers" and "name sign | text | text", one text for each speaker.</summary>
+    /// <summary>
+    /// Reads lines of the forms "speaker folder voice …", "sign name layers" and "name sign | text | text", with one text for each speaker.
+    /// </summary>
     public static List<Herald> Read(string file)
     {
         var lines = new List<Herald>();
@@ -45,7 +47,7 @@ sealed record Herald(string Name, string Text, Speaker Speaker, Recipe Sign, dou
                 default:
                     var texts = line.Split('|', StringSplitOptions.TrimEntries);
                     if (texts.Length != speakers.Count + 1 || words.Length < 2 || !signs.TryGetValue(words[1], out var sign))
-                        throw new FormatException($"{where}: wanted 'name sign | text | text' with a known sign and {speakers.Count} texts");
+                        throw new FormatException($"{where}: expected 'name sign | text | text' with a known sign and {speakers.Count} texts");
                     for (var i = 0; i < speakers.Count; i++) lines.Add(new($"{speakers[i].Folder}/{words[0]}", texts[i + 1], speakers[i].Speaker, sign, level));
                     break;
             }
@@ -65,7 +67,7 @@ sealed record Herald(string Name, string Text, Speaker Speaker, Recipe Sign, dou
         {
             var sign = new Audio(bell);
             sign.Scale(Math.Pow(10, (Sign.Level - Loudness.Momentary(sign)) / 20));
-            // the bell makes way for the words
+            // fades the bell out when the speech begins
             for (var i = 0; i < Math.Min(bell.Length, all.Length); i++)
                 all[i] = sign.Channels[0][i] * (i < start ? 1 : .2 + .8 * Math.Exp((start - i) / (.06 * Audio.Rate)));
         }
@@ -83,14 +85,14 @@ sealed record Herald(string Name, string Text, Speaker Speaker, Recipe Sign, dou
         var raw = Audio.Load(wav, out var rate).Channels[0];
         File.Delete(wav);
         int first = Array.FindIndex(raw, x => Math.Abs(x) > .01), last = Array.FindLastIndex(raw, x => Math.Abs(x) > .01);
-        if (first < 0) throw new InvalidOperationException($"{Name}: the speaker said nothing");
+        if (first < 0) throw new InvalidOperationException($"{Name}: the speech synthesizer returned silence");
         raw = raw[Math.Max(0, first - 200)..Math.Min(raw.Length, last + 600)];
 
         var step = Speaker.Small * rate / Audio.Rate;
         var x = new double[(int)(raw.Length / step)];
         for (var i = 0; i < x.Length; i++)
         {
-            // a slow swing of the pitch: he enjoys himself
+            // vibrato
             var t = i / (double)Audio.Rate;
             x[i] = Between(raw, i * step + .0009 * rate * Math.Sin(2 * Math.PI * 5.2 * t))
                 + Speaker.Twin * Between(raw, i * step - .011 * rate + .0016 * rate * Math.Sin(2 * Math.PI * .9 * t));
@@ -105,7 +107,7 @@ sealed record Herald(string Name, string Text, Speaker Speaker, Recipe Sign, dou
         return x;
     }
 
-    /// <summary>The wave between two samples, from its eight neighbours on each side.</summary>
+    /// <summary>Interpolates the wave between two samples, from eight samples on each side.</summary>
     static double Between(double[] x, double at)
     {
         var whole = (int)Math.Floor(at);
@@ -119,7 +121,7 @@ sealed record Herald(string Name, string Text, Speaker Speaker, Recipe Sign, dou
         return sum;
     }
 
-    /// <summary>Loud syllables down, quiet ones up, so that a line is understood over a fight.</summary>
+    /// <summary>Makes loud syllables quieter and quiet ones louder, so that players understand the line during a fight.</summary>
     static void Squeeze(double[] x)
     {
         double level = 0;

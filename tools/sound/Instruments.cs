@@ -1,6 +1,6 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>What a note needs to know. Pitch may glide from <c>From</c> to <c>To</c>; every number is in Hz or seconds.</summary>
+/// <summary>A note to play. Its pitch glides from <c>From</c> to <c>To</c>. All numbers are in Hz or seconds.</summary>
 readonly record struct Note(double At, double From, double To, double Length, double Gain, Func<string, double, double> Option, int Seed)
 {
     public int Start => (int)(At * Audio.Rate);
@@ -8,7 +8,7 @@ readonly record struct Note(double At, double From, double To, double Length, do
     public double HzAt(double part) => From * Math.Pow(To / From, part);
 }
 
-/// <summary>The things this world makes its sounds with. Each adds one note to a channel.</summary>
+/// <summary>The instruments of the sound effects. Each adds a note to a channel.</summary>
 static class Instruments
 {
     const double Rate = Audio.Rate;
@@ -20,8 +20,8 @@ static class Instruments
         ["crackle"] = Crackle, ["paper"] = Paper, ["bubble"] = Bubble, ["purr"] = Purr, ["pad"] = Pad,
     };
 
-    /// <summary>A struck or plucked body: partials that each die at their own pace.</summary>
-    /// <param name="soft">seconds until the blow has passed into the body: a finger is softer than a stick</param>
+    /// <summary>Adds the sound of a body that was hit or plucked, as partials that fade at different speeds.</summary>
+    /// <param name="soft">seconds until the full volume; longer for a finger than for a stick</param>
     static void Ring(double[] to, Note n, double soft, params (double Ratio, double Level, double Tail)[] partials)
     {
         foreach (var (ratio, level, tail) in partials)
@@ -40,7 +40,7 @@ static class Instruments
         }
     }
 
-    /// <summary>The knock of a finger, stick or hammer.</summary>
+    /// <summary>Adds the noise of the finger, stick or hammer itself.</summary>
     static void Knock(double[] to, Note n, double hz, double q, double tail, double level)
     {
         var random = new Random(n.Seed);
@@ -53,10 +53,10 @@ static class Instruments
         }
     }
 
-    /// <summary>Nylon string: plucked a fifth from its end, so every fifth partial is missing.</summary>
+    /// <summary>A nylon string. It is plucked at a fifth of its length, so every fifth partial is missing.</summary>
     static void Pluck(double[] to, Note n)
     {
-        // no two strokes of a finger are alike
+        // varies the brightness, because no two strokes are the same
         var bright = n.Option("bright", 1) + (n.Seed * 37 % 101 / 101.0 - .5) * .3;
         var partials = new List<(double, double, double)>();
         for (var k = 1; k <= 18; k++)
@@ -80,7 +80,7 @@ static class Instruments
         Knock(to, n, 420, .7, .03, .12);
     }
 
-    /// <summary>Music box: a steel tooth, clamped at one end, on a wooden lid.</summary>
+    /// <summary>A music box: a steel tooth that is fixed at one end, on a wooden lid.</summary>
     static void Box(double[] to, Note n)
     {
         var tail = n.Option("tail", Math.Max(.5, n.Length * 1.6));
@@ -89,7 +89,7 @@ static class Instruments
         Knock(to, n, 3600, 1.2, .008, .12);
     }
 
-    /// <summary>The bell of a collar: the world's sign for luck and for calling.</summary>
+    /// <summary>The bell of a collar, which stands for luck and for signals.</summary>
     static void Bell(double[] to, Note n) =>
         Ring(to, n, .0008, (1, .3, n.Length), (1.003, .12, n.Length * .9), (2.01, .16, n.Length * .7), (2.76, .12, n.Length * .5),
             (3.98, .07, n.Length * .33), (5.41, .06, n.Length * .22), (8.1, .03, n.Length * .1));
@@ -106,7 +106,7 @@ static class Instruments
         Knock(to, n, 6500, 2, .006, .1);
     }
 
-    /// <summary>Wok, lid, tin and blade: partials that fit no scale.</summary>
+    /// <summary>Wok, lid, tin and blade: the partials belong to no scale.</summary>
     static void Pan(double[] to, Note n)
     {
         Ring(to, n, .0005, (1, .2, n.Length), (1.51, .16, n.Length * .8), (2.03, .12, n.Length * .9), (2.74, .13, n.Length * .6), (3.37, .1, n.Length * .5),
@@ -114,7 +114,7 @@ static class Instruments
         Knock(to, n, 4200, .7, .025, .4);
     }
 
-    /// <summary>Soft drum, thump, paw on the ground: the pitch falls to half at once.</summary>
+    /// <summary>A soft drum, a thump, or a paw on the ground: the pitch quickly falls to half.</summary>
     static void Drum(double[] to, Note n)
     {
         double phase = 0;
@@ -130,7 +130,7 @@ static class Instruments
 
     static void Brush(double[] to, Note n) => Noise(to, n, n.Option("q", .8), (t, part) => Math.Min(1, t / n.Option("a", .012)) * Math.Exp(-5 * part), 1.1);
 
-    /// <summary>Air that something cuts: swells, then goes.</summary>
+    /// <summary>Something that cuts the air: the noise swells and fades.</summary>
     static void Air(double[] to, Note n)
     {
         var peak = n.Option("peak", .45);
@@ -151,13 +151,13 @@ static class Instruments
             {
                 var hz = n.HzAt(part);
                 one.Set(hz, q, 2); two.Set(hz * 1.2, q * .7, 2);
-                even = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // a low band holds less noise
+                even = Math.Clamp(Math.Sqrt(1800 / hz), .5, 4); // low frequency bands contain less noise
             }
             to[i] += two.Next(one.Next(random.NextDouble() * 2 - 1)) * shape((i - n.Start) / Rate, part) * even * level * n.Gain;
         }
     }
 
-    /// <summary>A held tone of given partials with breath, vibrato and soft ends.</summary>
+    /// <summary>Adds a sustained tone with these partials, breath, vibrato and soft ends.</summary>
     static void Hold(double[] to, Note n, double[] partials, double attack, double release, double vibrato, double breath)
     {
         attack = n.Option("a", attack); vibrato = n.Option("vib", vibrato); release = Math.Min(release, n.Length / 2);
@@ -180,7 +180,7 @@ static class Instruments
 
     static void Flute(double[] to, Note n) => Hold(to, n, [.24, .04, .02, .006], .03, .07, .5, .12);
 
-    /// <summary>Toy trumpet and kazoo: odd partials, a little rude.</summary>
+    /// <summary>A toy trumpet or kazoo, with odd partials.</summary>
     static void Reed(double[] to, Note n) => Hold(to, n, [.12, .05, .1, .03, .06, .02, .04, .012, .02], .015, .05, .6, .05);
 
     static void Pad(double[] to, Note n)
@@ -190,7 +190,7 @@ static class Instruments
                 [.1, .035, .018, .008], n.Length * .3, n.Length * .45, .2, 0);
     }
 
-    /// <summary>A spring let go: the tone wobbles ever faster.</summary>
+    /// <summary>A spring that is released: the tone wobbles faster and faster.</summary>
     static void Spring(double[] to, Note n)
     {
         double phase = 0, wobble = 0;
@@ -228,7 +228,7 @@ static class Instruments
         }
     }
 
-    /// <summary>Sparks and embers: short clicks at random, pitch says how bright.</summary>
+    /// <summary>Sparks and embers: short clicks at random times. The pitch determines their brightness.</summary>
     static void Crackle(double[] to, Note n) => Grains(to, n, n.Option("rate", 60), .004, .011, 3, 7);
 
     static void Paper(double[] to, Note n) => Grains(to, n, n.Option("rate", 130), .008, .03, .9, 1.6);
@@ -258,7 +258,7 @@ static class Instruments
         }
     }
 
-    /// <summary>Twenty-odd soft puffs a second, in and out with the breath.</summary>
+    /// <summary>Purring: more than twenty soft puffs per second, in the rhythm of the breath.</summary>
     static void Purr(double[] to, Note n)
     {
         var random = new Random(n.Seed);

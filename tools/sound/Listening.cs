@@ -8,25 +8,31 @@ using Velmora.Sim;
 namespace Velmora.Tools.Sound;
 
 /// <summary>
-/// Hears a fight as the player of one hero does, and measures whether he can tell what concerns him. The game plays without a window, its
-/// sound library mixes into memory, and each kind of sound is mixed apart, so that one can be held against the others.
+/// Measures whether the player of a hero can hear what matters in a fight. The client plays without a window, its sound library mixes into memory,
+/// and each kind of sound is mixed separately, so that it can be compared with the others.
 /// </summary>
 sealed class Listening : IDisposable
 {
-    const float Picture = 1 / 60f;
+    const float FrameSeconds = 1 / 60f;
 
-    /// <summary>An ear sums up what it hears within so many pictures, which are 400 ms.</summary>
-    const int Moment = 24;
+    /// <summary>Number of frames over which the ear sums up loudness: 400 ms.</summary>
+    const int MomentFrames = 24;
 
-    /// <summary>In dB: how far what concerns the player stands above all else. In the thick of a fight it counts, so nine of ten times it has to.</summary>
-    const double Apart = 6;
+    /// <summary>
+    /// Required difference in dB between important sounds and all others. It must be reached in
+    /// 90 % of cases, because it matters most in crowded fights.
+    /// </summary>
+    const double MinDifference = 6;
 
-    /// <summary>What has to stand out, and against what: a hero who strikes is often struck, too.</summary>
-    static readonly (SoundKind Kind, string Name, SoundKind[] Others)[] asked =
+    /// <summary>
+    /// The important sounds, and those that they are compared with. Sounds of the player's own hero and of damage to
+    /// it aren't compared with each other, because they often come together.
+    /// </summary>
+    static readonly (SoundKind Kind, string Name, SoundKind[] Others)[] important =
     [
-        (SoundKind.Own, "what the own hero does", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
-        (SoundKind.Pain, "what is done to him", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
-        (SoundKind.Speech, "who speaks", [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own, SoundKind.Pain]),
+        (SoundKind.Own, "the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
+        (SoundKind.Pain, "damage to the player's hero", [SoundKind.Around, SoundKind.Screen, SoundKind.Music]),
+        (SoundKind.Speech, "speech", [SoundKind.Around, SoundKind.Screen, SoundKind.Music, SoundKind.Own, SoundKind.Pain]),
     ];
 
     sealed class Stem
@@ -45,7 +51,7 @@ sealed class Listening : IDisposable
     int picture;
     float peak;
 
-    /// <param name="save">where to keep it, to be heard with one's own ears</param>
+    /// <param name="save">file for the recording, or null</param>
     public static int Run(int seconds, int seed, string? save)
     {
         using var listening = new Listening(save == null ? 0 : seconds);
@@ -60,14 +66,14 @@ sealed class Listening : IDisposable
     {
         using var app = new App(silent: true) { Texts = { Language = "en" } };
         LocalizationUtil.Use(app.Texts);
-        // Here time runs faster than files are read.
+        // all sounds are loaded first, because here time runs faster than files are read
         app.Sound.Prepare(Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories).Select(NameOf)).Wait();
-        app.Scenes.Load(LocalMatch.Make(null, MatchModeType.CreateRoom, 0, seed));       // with no beginner on one side
-        while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(Picture);
+        app.Scenes.Load(LocalMatch.Make(null, MatchModeType.CreateRoom, 0, seed));       // without a side of new players
+        while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
         app.Sound.Listener = Hear;
         while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)
         {
-            app.Update(Picture);
+            app.Update(FrameSeconds);
             Render();
         }
         app.Sound.Listener = null;
@@ -97,7 +103,8 @@ sealed class Listening : IDisposable
     void Begin(in Heard heard)
     {
         var (stem, clip) = (stems[heard.Source.Kind], heard.Source.Clip);
-        if (heard.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem)) faults.Add($"{At(picture)}: {clip} speaks over somebody");
+        if (heard.Source.Kind == SoundKind.Speech && playing.Values.Any(other => other.Stem == stem))
+            faults.Add($"{At(picture)}: {clip} overlaps other speech");
         if (!stem.Kept.TryGetValue(clip, out uint sound)) stem.Kept[clip] = sound = stem.Output.Keep(Recording.Read(FileOf(clip)));
         playing[heard.Source] = (stem, stem.Output.Start(sound, heard));
         stem.Starts.Add(picture);
@@ -120,7 +127,7 @@ sealed class Listening : IDisposable
         {
             float all = 0;
             foreach (var stem in stems.Values) all += stem.Sound[i];
-            if (Math.Abs(all) > 1) faults.Add($"{At(picture)}: it clips");
+            if (Math.Abs(all) > 1) faults.Add($"{At(picture)}: the mix clips");
             peak = Math.Max(peak, Math.Abs(all));
             if (kept != null) kept.Channels[i % 2][picture * (Audio.Rate / 60) + i / 2] = all;
         }
@@ -131,23 +138,23 @@ sealed class Listening : IDisposable
 
     bool Tell()
     {
-        Console.WriteLine(FormattableString.Invariant($"{At(picture)} heard; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
+        Console.WriteLine(FormattableString.Invariant($"{At(picture)} measured; the highest peak is {20 * Math.Log10(peak):0.0} dB"));
         foreach (var (kind, stem) in stems)
-            Console.WriteLine(FormattableString.Invariant($"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(Moment),6:0.0} LUFS"));
-        foreach (var (kind, name, rest) in asked)
+            Console.WriteLine(FormattableString.Invariant($"{kind,-7} {stem.Starts.Count,5} sounds, {stem.Meter.Usual(MomentFrames),6:0.0} LUFS"));
+        foreach (var (kind, name, rest) in important)
         {
-            double[] above = [.. stems[kind].Starts.Where(start => start + Moment <= picture).Select(start => Above(kind, rest, start)).Order()];
-            if (above.Length == 0) throw new InvalidOperationException($"nothing was heard of {name}: listen longer");
-            double thick = above[above.Length / 10];
-            Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest, nine of ten times {thick:0.0} or more"));
-            if (thick < Apart) faults.Add(FormattableString.Invariant($"{name} is too soft in the thick of a fight: {Apart} dB are needed"));
+            double[] above = [.. stems[kind].Starts.Where(start => start + MomentFrames <= picture).Select(start => Above(kind, rest, start)).Order()];
+            if (above.Length == 0) throw new InvalidOperationException($"there were no sounds of {name}; use more --seconds");
+            double worst = above[above.Length / 10];
+            Console.WriteLine(FormattableString.Invariant($"{name}: {above[above.Length / 2]:0.0} dB above the rest; {worst:0.0} dB or more in 90 %"));
+            if (worst < MinDifference) faults.Add(FormattableString.Invariant($"{name}: too quiet in crowded fights; {MinDifference} dB are needed"));
         }
         foreach (var fault in faults.Distinct().Take(20)) Console.WriteLine(fault);
         return faults.Count == 0;
     }
 
     double Above(SoundKind kind, SoundKind[] rest, int start) =>
-        10 * Math.Log10((stems[kind].Meter.Power(start, Moment) + 1e-9) / (rest.Sum(other => stems[other].Meter.Power(start, Moment)) + 1e-9));
+        10 * Math.Log10((stems[kind].Meter.Power(start, MomentFrames) + 1e-9) / (rest.Sum(other => stems[other].Meter.Power(start, MomentFrames)) + 1e-9));
 
     public void Dispose()
     {

@@ -1,17 +1,17 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>Measures as in EBU R128 (ITU-R BS.1770), all in dB.</summary>
+/// <summary>Measures loudness according to EBU R128 (ITU-R BS.1770). All values are in dB.</summary>
 static class Loudness
 {
-    /// <summary>The two weighting filters of the standard, worked out for 44.1 kHz.</summary>
+    /// <summary>The two weighting filters of the standard, calculated for 44.1 kHz.</summary>
     public static (Biquad Shelf, Biquad Low) Ear =>
         (Biquad.Raw(1.5308412300498355, -2.6509799951536985, 1.1690790799210682, -1.6636551132560204, .7125954280732254),
             Biquad.Raw(1, -2, 1, -1.9891696236297957, .9891990357870394));
 
-    /// <summary>The loudest 400 ms. Sounds shorter than that are padded with silence, as an ear does.</summary>
+    /// <summary>Returns the loudness of the loudest 400 ms. Shorter sounds are extended with silence.</summary>
     public static double Momentary(Audio audio) => 10 * Math.Log10(Blocks(audio, .025).Max() + 1e-12) - .691;
 
-    /// <summary>The whole piece, quiet stretches left out.</summary>
+    /// <summary>Returns the loudness of the whole piece, without its quiet parts.</summary>
     public static double Integrated(Audio audio)
     {
         var blocks = Blocks(audio, .1).Where(p => Db(p) > -70).ToArray();
@@ -41,7 +41,7 @@ static class Loudness
         return blocks;
     }
 
-    /// <summary>The highest point of the wave between samples too: four times as many points.</summary>
+    /// <summary>Returns the highest peak of the wave, including three interpolated points between samples.</summary>
     public static double TruePeak(Audio audio)
     {
         const int half = 12;

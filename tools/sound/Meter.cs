@@ -1,12 +1,12 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>Measures as <see cref="Loudness"/> does, picture by picture while the sound goes on.</summary>
+/// <summary>Measures loudness like <see cref="Loudness"/>, frame by frame while the sound plays.</summary>
 sealed class Meter
 {
     readonly (Biquad Shelf, Biquad Low)[] ears = [Loudness.Ear, Loudness.Ear];
     readonly List<double> sums = [0];
 
-    /// <param name="sound">left and right by turns</param>
+    /// <param name="sound">samples of the left and right channel in turn</param>
     public void Add(float[] sound)
     {
         double sum = 0;
@@ -19,10 +19,10 @@ sealed class Meter
         sums.Add(sums[^1] + sum / (sound.Length / 2));
     }
 
-    /// <summary>Of so many pictures from this one on.</summary>
+    /// <summary>Returns the average power of some frames.</summary>
     public double Power(int from, int count) => (sums[from + count] - sums[from]) / count;
 
-    /// <summary>The middle one of all moments of that length in which anything is heard.</summary>
+    /// <summary>Returns the median loudness of all periods of this length in which anything can be heard.</summary>
     public double Usual(int count)
     {
         var moments = Enumerable.Range(0, Math.Max(0, sums.Count - count)).Select(from => Power(from, count));

@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Tools.Sound;
 
-/// <summary>Note names and frequencies: "F#4" is 369.99 Hz, a bare number is Hz.</summary>
+/// <summary>Converts between names of notes and frequencies: "F#4" is 369.99 Hz, and a plain number is in Hz.</summary>
 static class Pitch
 {
     const string Letters = "C D EF G A B";
@@ -10,7 +10,7 @@ static class Pitch
     public static int Midi(string name)
     {
         var step = Letters.IndexOf(name[0]);
-        if (step < 0 || name[0] == ' ') throw new FormatException($"'{name}' is no note");
+        if (step < 0 || name[0] == ' ') throw new FormatException($"'{name}' isn't a note");
         var rest = name[1..];
         if (rest.StartsWith('#'))
         {

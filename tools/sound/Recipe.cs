@@ -2,10 +2,10 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Tools.Sound;
 
-/// <summary>One sound of a recipe file: where it goes, how loud it is and what it is made of.</summary>
+/// <summary>A sound of a recipe file: its name and folder, its loudness, and how it is made.</summary>
 sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers, string Where)
 {
-    /// <summary>What is heard often is quiet. Sounds that are not named here lie between.</summary>
+    /// <summary>Loudness of heroes' sounds: frequent ones are quieter. Others get a value in between.</summary>
     static readonly Dictionary<string, double> heroLevels = new()
     {
         ["attack"] = -26, ["attack_strengthen"] = -25, ["skill_1"] = -23, ["skill_2"] = -23, ["skill_3"] = -21,
@@ -16,10 +16,10 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
     static readonly CatVoice Plain = new(600, 1, .1, .08, .5);
 
     /// <summary>
-    /// "[folder loudness]" opens a group, "voice" sets the throat from there on; every other line is "name layer; layer; …",
-    /// continued by indented lines.
+    /// Reads a recipe file. "[folder loudness]" begins a group, "voice" sets the cat's voice for the lines below, and every other line has the form
+    /// "name layer; layer; …". Indented lines continue the line above.
     /// </summary>
-    /// <param name="hero">whose sounds the file holds; they are as loud as those of all heroes</param>
+    /// <param name="hero">the hero that the sounds belong to; null for common sounds</param>
     public static List<Recipe> Read(string file, string? hero = null)
     {
         var recipes = new List<Recipe>();
@@ -63,10 +63,10 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         return (name, otherwise) => set.GetValueOrDefault(name, otherwise);
     }
 
-    /// <summary>The whole sound, in its room and at its loudness.</summary>
+    /// <summary>Creates the finished sound, with its echo and loudness.</summary>
     public Audio Make() => Finish.Sound(Dry(), Level);
 
-    /// <summary>Plays all layers into one channel and adds the room.</summary>
+    /// <summary>Plays all layers into one channel, and adds the echo.</summary>
     public double[] Dry()
     {
         var dry = new double[Audio.Rate * 8];
@@ -88,7 +88,10 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
         return dry;
     }
 
-    /// <summary>"@time instrument pitch length gain option=value": pitch is C5, 800, C5>G5, C5+E5 or C5,E5,G5 with step=.08.</summary>
+    /// <summary>
+    /// Plays a layer of the form "@time instrument pitch length gain option=value". The pitch
+    /// can be C5, 800, C5>G5, C5+E5, or C5,E5,G5 with step=.08.
+    /// </summary>
     void Play(double[] to, string layer, int seed)
     {
         var words = layer.Split(' ', StringSplitOptions.RemoveEmptyEntries).ToList();
@@ -108,7 +111,7 @@ sealed record Recipe(string Name, double Level, CatVoice Voice, string[] Layers,
                 new(at, 0, 0, length, gain, option, seed), plain[1], tune);
             return;
         }
-        var play = Instruments.All.TryGetValue(plain[0], out var found) ? found : throw new FormatException("no such instrument");
+        var play = Instruments.All.TryGetValue(plain[0], out var found) ? found : throw new FormatException("unknown instrument");
         double step = option("step", .08), up = option("up", 0), times = option("n", 1), fade = option("fade", 1);
         var notes = plain[1].Split(',');
         for (int round = 0, i = 0; round < times; round++)

@@ -2,7 +2,7 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Tools.Sound;
 
-/// <summary>A chord by its name: "Am7", "D7", "G/D". Tones are pitch classes, root first.</summary>
+/// <summary>A chord such as "Am7", "D7" or "G/D". The tones are pitch classes, beginning with the root.</summary>
 sealed record Chord(string Name, int[] Tones, int Bass)
 {
     static readonly Dictionary<string, int[]> Kinds = new()
@@ -14,12 +14,14 @@ sealed record Chord(string Name, int[] Tones, int Bass)
     public static Chord Parse(string name)
     {
         var m = Regex.Match(name, @"^([A-G][#b]?)([^/]*)(?:/([A-G][#b]?))?$");
-        if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out var kind)) throw new FormatException($"'{name}' is no chord");
+        if (!m.Success || !Kinds.TryGetValue(m.Groups[2].Value, out var kind)) throw new FormatException($"'{name}' isn't a chord");
         var root = Pitch.Midi(m.Groups[1].Value + "4") % 12;
         return new(name, [.. kind.Select(k => (root + k) % 12)], m.Groups[3].Success ? Pitch.Midi(m.Groups[3].Value + "4") % 12 : root);
     }
 
-    /// <summary>Tone number n (0 is the root), at or above a lowest note; past the last tone it goes on an octave higher.</summary>
+    /// <summary>
+    /// Returns a tone of the chord at or above the lowest note. 0 is the root; numbers after the last tone continue an octave higher.
+    /// </summary>
     public int Tone(int n, int low)
     {
         var root = low + ((Tones[0] - low) % 12 + 12) % 12;
@@ -27,15 +29,15 @@ sealed record Chord(string Name, int[] Tones, int Bass)
     }
 }
 
-/// <summary>A voice of a tune: who plays, how loud, from where, and in which mixes.</summary>
+/// <summary>A part of a tune: its instrument, volume, position and effects, and the mixes that it belongs to.</summary>
 sealed record Part(string Name, string Instrument, double Gain, double Pan, double Room, double Ring, double Bright, int Low, string Only);
 
-/// <summary>One played note. Steps are eighths from the start of the tune; a drum's note is its tuning, not harmony.</summary>
+/// <summary>A note to play. Steps are eighths from the beginning of the tune. For drums, the note is the tuning.</summary>
 readonly record struct Played(Part Part, double Step, double Length, int Midi, double Force);
 
 /// <summary>
-/// A written tune: parts, then sections of chords and lines, then the order in which sections are played.
-/// A line holds notes ("G5:3 E5 -:2 |", lengths in eighths) or, for parts that follow the chords, one sign for each step.
+/// A tune from a text file: parts, sections with chords and lines, and the order of the sections. A line contains notes ("G5:3 E5 -:2 |", with
+/// lengths in eighths), or one character per step for parts that follow the chords.
 /// </summary>
 sealed class SheetMusic
 {
@@ -44,7 +46,7 @@ sealed class SheetMusic
     public int Bars { get; private set; }
     public List<(string Name, string With)> Mixes { get; } = [];
     public List<Played> Notes { get; } = [];
-    /// <summary>Chord of every half bar.</summary>
+    /// <summary>The chords, two for each bar.</summary>
     public List<Chord> Chords { get; } = [];
 
     public SheetMusic(string file)
@@ -74,7 +76,7 @@ sealed class SheetMusic
                 parts[words[1]] = new(words[1], words[2], Of("gain", 1), Of("pan", 0), Of("room", .2), Of("ring", .8), Of("bright", 1),
                     Pitch.Midi(o.GetValueOrDefault("low", "C4")), o.GetValueOrDefault("only", ""));
             }
-            else throw new FormatException($"{where}: '{words[0]}' is not known here");
+            else throw new FormatException($"{where}: unknown word '{words[0]}'");
         }
         foreach (var name in form)
         {
@@ -92,7 +94,7 @@ sealed class SheetMusic
         }
     }
 
-    /// <summary>"x...x... *3" stands for three such bars.</summary>
+    /// <summary>Repeats a bar: "x...x... *3" stands for three bars.</summary>
     static IEnumerable<string> Times(string bar)
     {
         var star = bar.IndexOf('*');
@@ -119,14 +121,16 @@ sealed class SheetMusic
             var length = pair.Length > 1 ? Pitch.Number(pair[1]) : 1;
             if (pair[0] != "-")
                 foreach (var midi in pair[0].Split('+').Select(Pitch.Midi))
-                    // a singer leans into the beat and into the high notes
+                    // accents the beat and high notes, as a singer does
                     Notes.Add(new(part, start + at, length, midi, (at % 4 == 0 ? 1 : at % 2 == 0 ? .9 : .8) * (1 + (midi - 76) * .012)));
             at += length;
         }
-        if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} holds {at} eighths");
+        if (Math.Abs(at - 8) > 1e-9) throw new FormatException($"bar {bar + 1} has {at} eighths instead of 8");
     }
 
-    /// <summary>Digits are tones of the chord, b its bass, x all of it; on drums X, x and o are loud, plain and soft.</summary>
+    /// <summary>
+    /// Adds the notes of a bar. Digits are tones of the chord, b is its bass, and x plays all of it. For drums, X, x and o are loud, normal and soft.
+    /// </summary>
     void Pattern(Part part, string text, double start)
     {
         var unit = 8.0 / text.Length;
@@ -139,16 +143,16 @@ sealed class SheetMusic
             var force = i * unit % 4 == 0 ? 1 : i * unit % 2 == 0 ? .9 : .75;
             if (part.Instrument is "wood" or "brush" or "drum" or "pan" or "air")
                 Notes.Add(new(part, step, free * unit, part.Low,
-                    text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums know X, x and o, not '{text[i]}'") }));
+                    text[i] switch { 'X' => 1.25, 'x' => .9, 'o' => .5, _ => throw new FormatException($"drums only have X, x and o, not '{text[i]}'") }));
             else if (text[i] is 'x' or 'o')
                 for (var tone = 0; tone < chord.Tones.Length; tone++)
                     Notes.Add(new(part, step + tone * .045, free * unit, Fold(chord.Tone(tone, part.Low), part.Low), force * (text[i] == 'o' ? .6 : 1)));
             else if (text[i] == 'b') Notes.Add(new(part, step, free * unit, part.Low + ((chord.Bass - part.Low) % 12 + 12) % 12, force));
             else if (char.IsDigit(text[i])) Notes.Add(new(part, step, free * unit, chord.Tone(text[i] - '1', part.Low), force));
-            else throw new FormatException($"'{text[i]}' is no sign of a pattern");
+            else throw new FormatException($"unknown character '{text[i]}' in a pattern");
         }
     }
 
-    /// <summary>Keeps a strummed chord within one octave, so that it moves little from chord to chord.</summary>
+    /// <summary>Keeps the notes of a strummed chord within one octave, so that they move little from chord to chord.</summary>
     static int Fold(int midi, int low) => low + (midi - low) % 12;
 }

@@ -3,8 +3,7 @@ using Velmora.Sim;
 namespace Velmora.Tools.Sound;
 
 /// <summary>
-/// Makes the game's sounds from their recipes and measures them. A hero's recipe stands in his folder, the others here in
-/// "recipes"; README.md tells how they are written.
+/// Creates and measures the game's sounds. The recipes of a hero are in the hero's folder, the others in "recipes". README.md explains their format.
 /// </summary>
 static class SoundCommand
 {
@@ -13,8 +12,9 @@ static class SoundCommand
     public static int Run(Options options)
     {
         string what = options.Word() ?? "", word = options.Word() ?? "";
-        int seconds = options.Number("seconds", 600, least: 10, does: "how long to listen to a fight"), seed = options.Number("seed", 7, does: "which fight");
-        string? save = options.NewFile("save", "keeps what was heard in this .wav file");
+        int seconds = options.Number("seconds", 600, least: 10, does: "seconds of fights to measure"),
+            seed = options.Number("seed", 7, does: "random seed of the fights");
+        string? save = options.NewFile("save", ".wav file for a recording of the fights");
         options.End();
         try
         {
@@ -23,7 +23,7 @@ static class SoundCommand
                 case "make": Make(word); return 0;
                 case "check": return Check.Files(data, word) ? 0 : 1;
                 case "listen": return Listening.Run(seconds, seed, save);
-                default: throw new UsageException("velmora sound make [WORD], velmora sound check [WORD] or velmora sound listen");
+                default: throw new UsageException("use velmora sound make [WORD], velmora sound check [WORD] or velmora sound listen");
             }
         }
         catch (Exception e) when (e is FormatException or InvalidOperationException or AggregateException)
@@ -44,12 +44,12 @@ static class SoundCommand
             });
         foreach (var file in Directory.GetFiles(Path.Combine(data, "heroes"), "sounds.txt", SearchOption.AllDirectories).Order())
             jobs.AddRange(Recipe.Read(file, Path.GetFileName(Path.GetDirectoryName(file))).Select(Job));
-        if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"{twice.Key} is described twice");
+        if (jobs.GroupBy(j => j.Name).FirstOrDefault(g => g.Count() > 1) is { } twice) throw new FormatException($"there are two recipes for {twice.Key}");
         var chosen = jobs.Where(j => j.Name.Contains(word)).ToArray();
-        if (chosen.Length == 0) throw new FormatException($"no recipe's sound has \"{word}\" in its path");
+        if (chosen.Length == 0) throw new FormatException($"there is no recipe for a sound with \"{word}\" in its path");
         Parallel.ForEach(chosen,
             job => job.Render().SaveOgg(Path.Combine(data, job.Name.StartsWith("heroes/") ? "" : "sounds", job.Name + ".ogg"), job.Quality));
-        Console.WriteLine($"{chosen.Length} sounds");
+        Console.WriteLine($"{chosen.Length} sounds created");
     }
 
     static (string, double, Func<Audio>) Job(Recipe recipe) => (recipe.Name, 1, recipe.Make);

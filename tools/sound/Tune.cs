@@ -1,6 +1,6 @@
 namespace Velmora.Tools.Sound;
 
-/// <summary>One mix of a piece, rendered so that its end runs into its beginning.</summary>
+/// <summary>A mix of a tune. Its end continues into its beginning, so that it can be repeated.</summary>
 sealed record Tune(string Name, string With, SheetMusic Sheet)
 {
     const double Level = -18;
@@ -22,7 +22,7 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
     {
         var bar = 240 / Sheet.Tempo;
         var loop = (int)Math.Round(Sheet.Bars * bar * Audio.Rate);
-        // played twice: what still rings from the first round belongs into the second, which is kept
+        // Played twice. The second round is kept, because it includes what still sounds from the first one.
         var mix = new[] { new double[2 * loop], new double[2 * loop] };
         var send = new[] { new double[2 * loop], new double[2 * loop] };
         foreach (var part in Sheet.Notes.GroupBy(n => n.Part).Where(p => p.Key.Only.Length == 0 || p.Key.Only == With))
@@ -34,10 +34,10 @@ sealed record Tune(string Name, string With, SheetMusic Sheet)
             var index = 0;
             foreach (var n in part)
             {
-                // off-beat eighths come late, and no hand is exact
+                // swing: eighths off the beat come late
                 var step = Math.Floor(n.Step) % 2 == 1 ? n.Step + (Sheet.Swing - .5) * 2 * (1 - n.Step % 1)
                     : n.Step % 2 < 1 ? n.Step + n.Step % 1 * (Sheet.Swing - .5) * 2 : n.Step;
-                // all of it a little late, so that the first blow is not cut where the loop begins
+                // everything starts slightly late, so that the first note isn't cut off where the loop begins
                 var at = (int)((.012 + step * bar / 8 + (hand.NextDouble() - .5) * .007) * Audio.Rate);
                 var force = n.Force * (.93 + hand.NextDouble() * .14) * part.Key.Gain;
                 var hz = Pitch.Hz(n.Midi);
