@@ -23,7 +23,7 @@ public sealed class Books(DateTime now, Random chance, IEnumerable<Row> rows)
     /// </summary>
     public Row this[string className] => rows[className].First();
 
-    /// <summary>The content of such a row. Changes are saved when the action succeeds.</summary>
+    /// <summary>Returns the content of the player's row of this class. Changes are saved when the action succeeds.</summary>
     public T Own<T>() where T : class, IRow, new() => this[T.Class].As<T>();
 
     /// <summary>All shared rows of a class that has several.</summary>

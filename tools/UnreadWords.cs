@@ -5,7 +5,7 @@ using System.Text.RegularExpressions;
 
 namespace Velmora.Tools;
 
-/// <summary>Finds texts that neither code nor data uses, so that nobody translates them in vain.</summary>
+/// <summary>Finds texts that neither code nor data uses, to save the work of translating them.</summary>
 static unsafe partial class UnreadWords
 {
     /// <summary>

@@ -110,7 +110,9 @@ public static partial class PlayerName
     /// <summary>Cyrillic, Greek, Armenian and two phonetic letters that look like Latin ones.</summary>
     const string LikeLatin = "аеорсухіјѕһԁԛԝАВЕКМНОРСТУХІЈЅҺԀԚԜαγικνορτυχΑΒΕΖΗΙΚΜΝΟΡΤΥΧհոսցօՍՕɑɡ";
 
-    /// <summary>The same, with whole alphabets that look like Latin, small capitals, ligatures, and full-width and mathematical letters.</summary>
+    /// <summary>
+    /// All letters that look like Latin ones: those above, whole alphabets, small capitals, ligatures, and full-width and mathematical letters.
+    /// </summary>
     [GeneratedRegex("[" + LikeLatin + @"\u13A0-\u13FF\u1D00-\u1D7F\u2100-\u214F\u2C80-\u2CFF\uA4D0-\uA4FF\uAB70-\uABBF"
         + @"\uFB00-\uFB06\uFF21-\uFF3A\uFF41-\uFF5A\uD835]")]
     private static partial Regex Alike();

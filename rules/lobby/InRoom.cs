@@ -8,7 +8,7 @@ public enum TeamSelectEntrance { OnJoin, OnEnter, SwitchTeam, SetTeam }
 /// <summary>The properties of a room.</summary>
 public static class InRoom
 {
-    // Rooms are listed by these properties, so their names are short.
+    // These properties are part of room lists, so their names are short.
     public static readonly Key<MatchModeType> Mode = Key.One<MatchModeType>("C0");
     /// <summary>Release channel of the build.</summary>
     public static readonly Key<int> Channel = Key.Number("C1");
@@ -44,7 +44,7 @@ public static class InRoom
     public static readonly Key<string[]> Elsewhere = Key.Ids("searchElsewhere");
     /// <summary>Players who weren't ready for the last match. They can only return when they are invited. Set by the leader.</summary>
     public static readonly Key<string[]> SentOut = Key.Ids("kickPlayers");
-    /// <summary>Players who are invited to a room of friends. Any member can set it, and only the server remembers it.</summary>
+    /// <summary>Players who are invited to a room of friends. Any member can invite others, and only the server remembers the list.</summary>
     public static readonly Key<string[]> Invited = Key.Ids("invited");
     public static readonly Key<string>[] Seats = [Key.Text("player1"), Key.Text("player2"), Key.Text("player3")];
 

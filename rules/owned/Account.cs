@@ -11,7 +11,7 @@ public sealed class Account : IRow
     /// <summary>The balances of coins, tickets and vouchers.</summary>
     public int coin, cash, voucher;
 
-    /// <summary>By the hero's name, by the skin's such as "圣女_1", and by the emoticon's.</summary>
+    /// <summary>What the player owns: heroes by name, skins by keys such as "圣女_1", and emotes by their keys.</summary>
     public Dictionary<string, bool> unlockHero = [], unlockSkins = [], unlockEmoticon = [];
 
     /// <summary>The skin that each hero wears; 0 for none.</summary>
@@ -22,7 +22,7 @@ public sealed class Account : IRow
     public int signInDay, firstWeekRewardsSignInDay;
     public string signInTime = "", dailyGiftPackDate = "";
 
-    /// <summary>IDs of the mail to all players that this one has received, such as "&amp;ID&amp;ID".</summary>
+    /// <summary>IDs of the rewards for all players that this one has received, such as "&amp;ID&amp;ID".</summary>
     public string receivedRewardIds = "";
     public bool isCompletedNoviceGuidance, isBuyNoviceGiftPack;
 

@@ -38,6 +38,6 @@ public sealed class MatchData
     /// <summary>Number of matches that count as experience.</summary>
     [JsonIgnore] public int Played => totalField - unplayed;
 
-    /// <summary>The experience level for matchmaking. Old rows have none.</summary>
+    /// <summary>The experience level for matchmaking. Old rows have none, and count as 2.</summary>
     [JsonIgnore] public int Skill => level > 0 ? level : 2;
 }

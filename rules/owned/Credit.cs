@@ -10,7 +10,7 @@ public sealed class Credit : IRow
     /// <summary>The credit, and the total that the player has ever lost.</summary>
     public int creditScore = FairPlay.FullCredit, deducted;
 
-    /// <summary>The time from which credit returns by itself, up to <see cref="MostForgiven"/>. In UTC; not set if none returns.</summary>
+    /// <summary>The time since which lost credit has been returning, up to <see cref="MostForgiven"/>. In UTC; not set if none returns.</summary>
     public DateTime quietSince;
 
     public const int MostForgiven = 90, HoursOfPoint = 2;

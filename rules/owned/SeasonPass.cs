@@ -117,7 +117,7 @@ public sealed class SeasonPass : IRow
 
     public void AddExp(int gained) => (level, exp) = After(gained);
 
-    /// <summary>Returns the level and experience after a gain. At the last level, the experience starts from 0 again and again.</summary>
+    /// <summary>Returns the level and experience after a gain. At the last level, the bar starts again from 0 each time it is full.</summary>
     public (int Level, int Exp) After(int gained) => (Math.Min(level + (exp + gained) / maxExp, maxLevel), (exp + gained) % maxExp);
 
     // ---- rewards

@@ -5,7 +5,7 @@ public partial class Household
 {
     const int Hour = 3600, HalfHour = 1800;
 
-    /// <summary>Seconds after which a mood is remembered when the player returns, because the clock may be wrong.</summary>
+    /// <summary>Absence in seconds after which the old mood is remembered, because the clock may have been wrong.</summary>
     const int LongAway = 7 * 24 * Hour;
 
     /// <summary>How a mood can change in half an hour, depending on its current value. One of the steps is drawn.</summary>
@@ -55,7 +55,7 @@ public partial class Household
     {
         foreach (var cat in Info.Cats)
         {
-            // The clock was ahead. The cat is in the same mood again as before that.
+            // The clock was ahead. Restore the mood from before that.
             if (cat.emotionUpdateTime - now >= HalfHour)
                 (cat.emotion, cat.emotionUpdateTime) = cat.beforeTime is > 0 and var time && time <= now ? (cat.emotionBefore, time) : (cat.emotion, now);
             // A mood without a time starts now, not in 1970.

@@ -24,12 +24,12 @@ public sealed class CollectionDefine
     /// <summary>The thing's ID in players' data, and the name of its picture.</summary>
     public string code = "";
 
-    /// <summary>Key of the name, and of the story, in the texts.</summary>
+    /// <summary>Keys in the texts. name: what the thing is called. describe: its story.</summary>
     public string name = "", describe = "";
 
     /// <summary>How rare the thing is, from 1 to 5. Determines the colour behind it.</summary>
     public int rarity;
 
-    /// <summary>The range of its values.</summary>
+    /// <summary>The range of its values: from minValue to just below maxValue.</summary>
     public int minValue, maxValue;
 }

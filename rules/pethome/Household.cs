@@ -31,7 +31,7 @@ public sealed partial class Household
     // ---- what players buy with silverfish
 
     /// <summary>Fills a bowl. The old content is lost, but not the diamonds that it has yielded.</summary>
-    /// <returns>these diamonds</returns>
+    /// <returns>the diamonds that the old content has yielded</returns>
     public int Feed(PetCatInfo cat, PetFood food)
     {
         int came = FoodStep();

@@ -31,7 +31,7 @@ public sealed class PetCat
     /// <summary>The cat's position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>Keys of the cat's name, gender and character in the texts.</summary>
+    /// <summary>Keys in the texts, for what players read about the cat.</summary>
     public string name = "", gender = "", character = "";
 }
 
@@ -41,13 +41,13 @@ public sealed class PetFood
     /// <summary>Its position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>Keys of its name and description in the texts.</summary>
+    /// <summary>Keys in the texts. name: what it is called. describe: what players read about it.</summary>
     public string name = "", describe = "";
 
     /// <summary>The number of its picture.</summary>
     public int iconIndex;
 
-    /// <summary>Minimum and maximum number of diamonds that a full bowl yields.</summary>
+    /// <summary>Diamonds that a full bowl yields: a random number from minValue to maxValue.</summary>
     public int minValue, maxValue;
 
     /// <summary>Hours for which a full bowl lasts.</summary>
@@ -63,7 +63,7 @@ public sealed class PetToy
     /// <summary>Its position in the list, by which players' data refer to it.</summary>
     public int id;
 
-    /// <summary>Keys of its name and description in the texts.</summary>
+    /// <summary>Keys in the texts. name: what it is called. describe: what players read about it.</summary>
     public string name = "", describe = "";
 
     /// <summary>The number of its picture.</summary>
@@ -88,13 +88,13 @@ public sealed class PetEvent
     /// <summary>Name of its picture, <c>art/items/outing_NAME.svg</c>.</summary>
     public string name = "";
 
-    /// <summary>Keys of the story, and of the place, in the texts.</summary>
+    /// <summary>Keys in the texts. content: the story that the cat tells. location: where it was.</summary>
     public string content = "", location = "";
 
     /// <summary>How often this outing is drawn, compared with the others that are open to the cat.</summary>
     public int weight;
 
-    /// <summary>How the outing changes the cat's mood, its pocket money, and the player's diamonds.</summary>
+    /// <summary>What the outing adds. emotion: to the cat's mood. silverFish: to its pocket money. diamond: to the player's diamonds.</summary>
     public int emotion, silverFish, diamond;
 
     /// <summary>What the cat can find there.</summary>
@@ -120,7 +120,7 @@ public sealed class PetEventCondition
     /// <summary>What is checked: "CatId", "Food", "Money" or "Emotion".</summary>
     public string key = "";
 
-    /// <summary>The exact value, the minimum and the maximum.</summary>
+    /// <summary>value: the exact value. minValue and maxValue: the lowest and the highest one.</summary>
     public int value = -1, minValue = -1, maxValue = -1;
 }
 
@@ -146,7 +146,7 @@ public sealed class PetPocketMoney
     /// <summary>The amount; 0 lets the player choose.</summary>
     public int value;
 
-    /// <summary>The range from which the player can choose.</summary>
+    /// <summary>The amounts from which the player can choose: from minValue to maxValue.</summary>
     public int minValue, maxValue;
 }
 

@@ -35,7 +35,7 @@ public sealed class Tier : IRow
     /// <summary>Key of its name in the texts.</summary>
     public string levelName = "";
 
-    /// <summary>Brave points that add a star after a win, and that save a star after a defeat. The player needs more than these.</summary>
+    /// <summary>Brave points. More than maxIntegral add a star after a win. More than protectIntegral save a star after a defeat.</summary>
     public int maxIntegral, protectIntegral;
 
     /// <returns>null if there is no such level</returns>

@@ -38,7 +38,7 @@ public sealed class SignInDays(Account account, DateTime since, SignInRewards re
             : int.TryParse(value, NumberStyles.None, CultureInfo.InvariantCulture, out int coins) ? new(GiftKind.Coins, coins) : null;
     }
 
-    /// <summary>When the special rewards are announced, in UTC; null after that. They can still be claimed then.</summary>
+    /// <summary>The period that the client shows for the special rewards, in UTC; null when it is over. They can still be claimed after that.</summary>
     public (DateTime From, DateTime To)? Period
     {
         get

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-// All of these name their season, because the next one may have begun before the server receives the request.
+// The actions in this file name their season, because the next one may have begun before the server receives the request.
 
 /// <summary>Claims the rewards of season pass levels.</summary>
 /// <param name="Levels">levels of the free rewards</param>

@@ -11,7 +11,7 @@ public sealed class BattlePassRewardConfig : IRow
     /// <summary>The skin of every season. Only servers of older versions have it.</summary>
     public string skin = "";
 
-    /// <summary>The rewards by level: the free ones, and those of the elite pass.</summary>
+    /// <summary>The rewards by level. ordinary: for all players. elite: for those who have the elite pass.</summary>
     public BattlePassRewardInfo[] ordinary = [], elite = [];
 
     public BattlePassRewardInfo Of(int level, bool isElite) => (isElite ? elite : ordinary)[level - 1];

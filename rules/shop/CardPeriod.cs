@@ -5,7 +5,7 @@ public readonly record struct CardPeriod(DateTime Start, DateTime End)
 {
     public const int Days = 30;
 
-    /// <summary>Adds a month. If the card has expired, a new period begins today.</summary>
+    /// <summary>Adds 30 days. If the card has expired, a new period begins today.</summary>
     /// <param name="known">the current period, which may have expired; null if there is none</param>
     /// <param name="today">the current time in Beijing</param>
     public static CardPeriod Extend(CardPeriod? known, DateTime today) =>

@@ -13,8 +13,8 @@ public sealed record PlaceOrder([Most(Most.Id)] string Channel, [Most(Most.Id)] 
 public sealed record TakePaid([Most(Most.Id)] string? Hero = null, [Most(Most.Id)] string? Skin = null) : IChange<Done<string[]>>;
 
 /// <summary>
-/// Checks whether the player can pay for the starter pack. Each player can buy it once: not on another device at
-/// the same time, and not again while an earlier payment may still arrive.
+/// Announces a payment for the starter pack, before it begins. Each player can buy the pack once: not on another device
+/// at the same time, and not again while an earlier payment may still arrive.
 /// </summary>
 /// <param name="Attempt">identifies the attempt. An attempt that ended without a payment can be repeated</param>
 public sealed record BeginPack([Most(Most.Id)] string Attempt) : Deed<bool>

@@ -1,6 +1,6 @@
 namespace Velmora.Rules;
 
-// These types are stored: their names and those of their fields can't change.
+// These types are stored in the database, so their names and fields can't be renamed.
 
 /// <summary>A hero that costs fewer vouchers for a while.</summary>
 public sealed class Discount
@@ -8,7 +8,7 @@ public sealed class Discount
     /// <summary>The hero's name.</summary>
     public string name = "";
 
-    /// <summary>The current price and the usual one, in vouchers.</summary>
+    /// <summary>In vouchers. currentPrice: the price for now. originalPrice: the usual one.</summary>
     public int currentPrice, originalPrice;
 }
 
@@ -36,7 +36,7 @@ public sealed class Prices : IRow
 
     public const int Emoticon = 80, EmoticonPack = 488;
 
-    /// <summary>Prices in coins and in vouchers, by the hero's name. Heroes without a price belong to all players.</summary>
+    /// <summary>By the hero's name. heroPrice: in coins. heroVoucher: in vouchers. Heroes without a price belong to all players.</summary>
     public Dictionary<string, int> heroPrice = [], heroVoucher = [];
 
     /// <summary>Heroes that all players can use for now, except on the ladder.</summary>

@@ -123,7 +123,9 @@ sealed class Attacks : IAsyncDisposable
         return result;
     }
 
-    /// <summary>Needs no account, and uses several IP addresses. Closed connections are opened again.</summary>
+    /// <summary>
+    /// Sends only the beginnings of requests, without an account and from several IP addresses. Closed connections are opened again.
+    /// </summary>
     async Task<string> BeginRequests(CancellationToken end)
     {
         const int Addresses = 8, ConnectionsPerAddress = 200, Bytes = 127 << 10;
@@ -212,7 +214,7 @@ sealed class Attacks : IAsyncDisposable
         return $"{done} sign-ins, {refused} rejected";
     }
 
-    /// <summary>The server notifies all friends each time.</summary>
+    /// <summary>Connects and disconnects again and again. The server notifies all friends each time.</summary>
     async Task<string> ComeAndGo(CancellationToken end)
     {
         int done = 0;
@@ -279,7 +281,7 @@ sealed class Attacks : IAsyncDisposable
         return $"{opened} connections, {refused} rejected or closed";
     }
 
-    /// <summary>Closed connections are opened again.</summary>
+    /// <summary>Sends empty messages. Closed connections are opened again.</summary>
     async Task<string> SayNothing(CancellationToken end)
     {
         long sent = 0;
@@ -292,7 +294,7 @@ sealed class Attacks : IAsyncDisposable
         return $"{sent} empty messages";
     }
 
-    /// <summary>Each connection would receive all ticks.</summary>
+    /// <summary>Opens as many spectator connections as possible, each of which would receive all ticks.</summary>
     async Task<string> WatchMatches(CancellationToken end)
     {
         var lines = new List<Intruder>();

@@ -9,8 +9,8 @@ namespace Velmora.Tools;
 sealed class Crew : IAsyncDisposable
 {
     /// <summary>
-    /// Ticks between two actions of a player, because the match ignores choices out of turn. It is also the most that they process at once, so that
-    /// they can act before the end even on a slow machine.
+    /// Ticks between two actions of a player. Choices out of turn are ignored, so players repeat them. It is also the most ticks that they process at
+    /// once, so that they act before they see the end, even on a slow machine.
     /// </summary>
     const int TicksBetweenActions = 12;
 

@@ -70,7 +70,7 @@ sealed class Intruder : IDisposable
         return IsThere ? count : 0;
     }
 
-    /// <summary>Sends a player record, as often as the match accepts them: a number at once, and then a few per second.</summary>
+    /// <summary>Sends a player record if the match accepts one now: many at once, and then a few per second.</summary>
     public int SayWhoHeIs()
     {
         const int AtOnce = 90, PerSecond = 3;

@@ -13,7 +13,7 @@ sealed class PlainLine : IDisposable
     readonly ClientWebSocket socket = new();
     string heard = "";
 
-    /// <param name="called">the host name that the client uses for the server, like a server that forwards another player's sign-in</param>
+    /// <param name="called">a false name for the server, as if another server forwarded a player's sign-in</param>
     public static async Task<PlainLine> Open(Uri server, string? called = null, IPAddress? from = null)
     {
         var line = new PlainLine();

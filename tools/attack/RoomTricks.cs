@@ -40,7 +40,9 @@ static class RoomTricks
         return await again ? "another match while the others wait" : null;
     }
 
-    /// <summary>Room names were once predictable: the creator's ID and the current second.</summary>
+    /// <summary>
+    /// Opens a room under the name that another player's room would get. Names were once predictable: the creator's ID and the current second.
+    /// </summary>
     public static async Task<string?> OpenTheirs(Uri server)
     {
         await using var leader = await Tricks.Enter(server);
@@ -51,7 +53,7 @@ static class RoomTricks
         return "the lead of a room that belongs to others";
     }
 
-    /// <summary>Friends use the same access code each evening.</summary>
+    /// <summary>Opens a room twice with the same access code, as friends do each evening. The second match must be a new one.</summary>
     public static async Task<string?> PlayAgain(Uri server)
     {
         await using var player = await Tricks.Enter(server);

@@ -212,7 +212,7 @@ static class Tricks
         return there > Side ? $"a ranked match of {there} friends against each other" : null;
     }
 
-    /// <summary>All players who look at the room list have to load this entry.</summary>
+    /// <summary>Puts a long entry into the room list, which all players have to load.</summary>
     static async Task<string?> FillList(Uri server)
     {
         const int Long = 2000;
@@ -224,7 +224,10 @@ static class Tricks
         return await Works(one, new WriteRoom(guest, room, [new(3, 0, line)])) ? "a long entry in the list by a later change" : null;
     }
 
-    /// <summary>Friends of the other player would enter the room, and everybody who looks at the list would read the insult.</summary>
+    /// <summary>
+    /// Uses another player's name as the title of a room, and then an insult. Friends of that
+    /// player would enter, and everybody would read it in the list.
+    /// </summary>
     static async Task<string?> CallRoom(Uri server)
     {
         const string Insult = "everybody is a rat";
@@ -238,7 +241,7 @@ static class Tricks
         return called != liar.SignedIn!.User.Nickname ? "a room with the title  " + called : null;
     }
 
-    /// <summary>The other player's friends would mistake one for the other.</summary>
+    /// <summary>Takes a name that looks like another player's, whose friends would mistake one for the other.</summary>
     static async Task<string?> LookAlike(Uri server)
     {
         await using var other = await Enter(server);

@@ -21,7 +21,9 @@ readonly record struct Bar(string What, double Measured, double Limit, string Un
 /// </summary>
 static class BenchCommand
 {
-    /// <summary>The parts. They get whether to measure everything only once, as quickly as possible, to check that the measurements work.</summary>
+    /// <summary>
+    /// The parts. Each is told whether to measure everything only once, as briefly as possible, to check that the measurements work.
+    /// </summary>
     static readonly (string Name, Func<bool, IEnumerable<Bar>> Run)[] parts =
     [
         ("match", static isOnce => new MatchBench().Run(isOnce)), ("window", WindowBench.Run),

@@ -34,7 +34,7 @@ sealed class Cores : IDisposable
         return [.. Enumerable.Range(0, 64).Where(core => (mask >> core & 1) == 1)];
     }
 
-    /// <summary>Changes a process to start on these cores and stay there.</summary>
+    /// <summary>Changes how a process starts, so that it stays on these cores.</summary>
     /// <param name="cores">counted from the first available core</param>
     public static ProcessStartInfo On(Range cores, ProcessStartInfo start)
     {

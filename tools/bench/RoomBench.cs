@@ -95,7 +95,7 @@ static class RoomBench
         }
     }
 
-    /// <summary>Puts each six players into a room of their own, wherever they are connected.</summary>
+    /// <summary>Puts the players into rooms of six, wherever they are connected.</summary>
     static async Task<(Player Player, RoomGuest Guest, string Room)[]> Settle(Player[] players)
     {
         Random.Shared.Shuffle(players);

@@ -69,7 +69,7 @@ sealed class MatchEnds(string folder)
         var input = new TickInput();
         foreach (ref var slot in input.Slots.AsSpan()) slot.Flags = SlotTick.NotPresent;
         foreach (string breach in Lookback.Run(kept, _ => input)) Console.WriteLine("BROKEN " + breach);
-        // The match counts the absent players as idle.
+        // Absent players count as idle, but here bots play for all of them.
         foreach (var hero in frame.With<Score>()) frame.Get<Score>(hero).HangUpTime = 0;
         File.WriteAllBytes(file + Unfinished, frame.Save());
     }

@@ -41,7 +41,7 @@ sealed class MonthDays
     }
 
     /// <summary>Called when a match begins.</summary>
-    /// <returns>ends when the match may end</returns>
+    /// <returns>a task that ends when the match may end</returns>
     public Task Play()
     {
         var passed = Stopwatch.GetElapsedTime(began);

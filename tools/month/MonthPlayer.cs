@@ -22,7 +22,7 @@ sealed partial class MonthPlayer(int number, int seed, int haste, MatchEnds ends
 
     const int FramesPerSecond = 15, PollMilliseconds = 50, LosesOneIn = 40;
 
-    /// <summary>Errors of the clock on the player's own machine. Each day has the next one.</summary>
+    /// <summary>Errors of the clock on the player's own machine. They change from day to day.</summary>
     static readonly TimeSpan[] wrong = [default, default, TimeSpan.FromHours(1), default, TimeSpan.FromDays(365), default, TimeSpan.FromHours(-1)];
 
     readonly Random chance = new(seed);

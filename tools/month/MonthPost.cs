@@ -13,7 +13,7 @@ sealed class MonthPost
     const string Online = "online", Rows = "rows.json";
     const int Gift = 50;
 
-    /// <summary>Seconds of a search in which all searching players find each other.</summary>
+    /// <summary>Shortest time of a search in seconds, so that all searching players find each other.</summary>
     const int MinSeconds = 2;
 
     static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };

@@ -97,7 +97,7 @@ sealed partial class MonthPlayer
         NotePaid(delivered);
     }
 
-    /// <param name="delivered">the products that were already noted, by key</param>
+    /// <param name="delivered">how many of each product have been noted before, by its key</param>
     void NotePaid(Dictionary<string, int> delivered)
     {
         foreach (var product in Products.Store)

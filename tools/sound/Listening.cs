@@ -68,7 +68,7 @@ sealed class Listening : IDisposable
         LocalizationUtil.Use(app.Texts);
         // all sounds are loaded first, because here time runs faster than files are read
         app.Sound.Prepare(Directory.GetFiles(DataPath.Root, "*.ogg", SearchOption.AllDirectories).Select(NameOf)).Wait();
-        app.Scenes.Load(LocalMatch.Make(null, MatchModeType.CreateRoom, 0, seed));       // without a side of new players
+        app.Scenes.Load(LocalMatch.Make(null, MatchModeType.CreateRoom, 0, seed));       // no side of new players
         while (MatchSimulation.Verified!.Global.Status != GamePlayStatus.Game) app.Update(FrameSeconds);
         app.Sound.Listener = Hear;
         while (picture < end && MatchSimulation.Verified!.Global.Status == GamePlayStatus.Game)
