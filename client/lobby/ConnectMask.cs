@@ -1,12 +1,12 @@
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// While the player is on his way to a room nothing else can be pressed. When that takes long, a cat walks up and down; and when
-/// nobody answers, he reads so and can go home, also from the way into a match.
+/// Blocks all input while the player is on the way to a room. After a moment, a cat walks up and down. If the server doesn't respond, the player
+/// reads that and can go home, even on the way into a match.
 /// </summary>
 sealed class ConnectMask : Component
 {
-    /// <summary>A good connection shows no cat.</summary>
+    /// <summary>Seconds before the cat appears, so that players with a good connection don't see it.</summary>
     const float Patience = .8f;
 
     Node mask = null!, rejoinTxt = null!, goHomeBtn = null!;
@@ -37,9 +37,9 @@ sealed class ConnectMask : Component
         mask.ToFront();
         waited += time;
         bool isCutOff = MenuManager.Instance is { IsCutOff: true };
-        goHomeBtn.Visible = isCutOff && waited >= Patience;                     // before that he can't see what it costs
+        goHomeBtn.Visible = isCutOff && waited >= Patience;                     // before that, the player can't see the penalty for leaving
         bool isMatch = MenuManager.Instance is { gameHasStarted: true };
-        noLineTxt.Visible = isCutOff && (isMatch || !Cloud.Line.IsAway);        // the band says it
+        noLineTxt.Visible = isCutOff && (isMatch || !Cloud.Line.IsAway);        // the offline banner says the same
         noLineTxt.Text = isMatch ? MenuManager.Localization(Match.WayHome.Price) : noLine;
         rejoinTxt.Visible = !isCutOff && MenuManager.Instance is { IsRejoining: true };
         mask.Alpha = !rejoinTxt.Visible && waited < Patience ? 0 : 1;

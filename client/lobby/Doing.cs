@@ -3,27 +3,27 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// What friends read of the player is what he does now: it is drawn from that, and told whenever it changes. So he can be invited
-/// exactly while he would see it.
+/// The status that friends see. It follows from what the player is doing now, and is sent whenever it changes,
+/// so friends can invite a player exactly when the player would notice.
 /// </summary>
 public sealed class Doing(GameLobby lobby)
 {
     const string Key = "status", Unknown = "?";
 
-    string? told = Unknown;
+    string? sent = Unknown;
     (LobbyState.Match? Match, long Begun) playing;
 
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
-    /// <summary>He would see who calls him.</summary>
+    /// <summary>Whether the player would notice an invitation.</summary>
     public bool IsFree => lobby.State is not (LobbyState.Search or LobbyState.Match) && RunningMatches.Current == null
         && MenuManager.Instance is { IsDestroyed: false } menu && menu.Scene.Root.Component<FirstLesson>() is not { IsComing: true };
 
-    /// <summary>Null: nothing special.</summary>
+    /// <summary>The current status text; null if there is none.</summary>
     string? Now => lobby.State switch
     {
         LobbyState.Match when RunningMatches.Current?.Verified.Global.Status == GamePlayStatus.Finished => "结算中",
-        // The words are agreed on, though "ranked" stands for all others: friends read both alike.
+        // Friends' clients expect these words, although "排位" (ranked) stands for all modes except ranked. They show both in the same way.
         LobbyState.Match match => (match.Mode == MatchModeType.Qualifying ? "匹配&" : "排位&") + Begun(match),
         LobbyState.Search => "匹配中",
         _ when !IsFree => "忙碌",
@@ -37,14 +37,14 @@ public sealed class Doing(GameLobby lobby)
         return playing.Begun;
     }
 
-    /// <summary>Once for each picture.</summary>
+    /// <summary>Sends the status if it has changed. Called for each rendered frame.</summary>
     public void Tell()
     {
-        if (Cloud.Road?.SignedIn == null || Now is var now && now == told) return;
-        told = now;
+        if (Cloud.Road?.SignedIn == null || Now is var now && now == sent) return;
+        sent = now;
         _ = now == null ? Friends.ClearRichPresence(Key) : Friends.SetRichPresence(Key, now);
     }
 
-    /// <summary>Somebody else plays, or nobody has heard it.</summary>
-    public void Forget() => told = Unknown;
+    /// <summary>Makes <see cref="Tell"/> send the status again, for example because another player has signed in.</summary>
+    public void Forget() => sent = Unknown;
 }

@@ -1,16 +1,16 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>A custom room as the list shows it.</summary>
-/// <param name="Name">null: its master gave it none</param>
-/// <param name="IsLocked">only who has its key may enter</param>
-/// <param name="Since">when its match began, in Unix milliseconds; 0: it waits for players</param>
+/// <summary>A custom room, as the list shows it.</summary>
+/// <param name="Name">null if the host gave it none</param>
+/// <param name="IsLocked">whether players need its key to enter</param>
+/// <param name="Since">when its match began, in Unix milliseconds; 0 while it waits for players</param>
 public readonly record struct Door(string Room, int Number, string? Name, bool IsLocked, long Since, int Players, int MaxPlayers)
 {
     public const int Most = 31;
 
     public bool IsRunning => Since > 0;
 
-    /// <summary>Rooms that can be entered come first, the newest on top; those that play follow.</summary>
+    /// <summary>Rooms that players can enter come first, the newest at the top. Rooms with a running match follow.</summary>
     public static List<Door> Of(IEnumerable<RoomEntry> rooms)
     {
         var doors = new List<Door>();
@@ -26,6 +26,6 @@ public readonly record struct Door(string Room, int Number, string? Name, bool I
         return doors;
     }
 
-    /// <summary>Keys are six digits, nothing else.</summary>
+    /// <summary>Returns whether the text is six digits, as every key is.</summary>
     public static bool IsKey(string text) => text.Length == InRoom.KeyLength && text.All(char.IsAsciiDigit);
 }

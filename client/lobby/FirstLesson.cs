@@ -4,52 +4,57 @@ using Velmora.Client.Rewards;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Whoever has never played goes from the start screen straight into his first match. When he comes home, he gets his first present, and
-/// then is shown where the next match begins.
+/// Takes new players from the start screen straight into the tutorial match. When they return, they get their
+/// first reward, and the teacher shows them where the next match begins.
 /// </summary>
 sealed class FirstLesson : Component
 {
-    const float Greeting = 1.5f, Patience = 10, Pause = .5f;
+    const float Greeting = 1.5f, MaxWait = 10, QuietTime = .5f;
 
     static readonly PerGame<bool> own = new();
 
-    /// <summary>Once in a run of the game: who leaves his lesson isn't called back at once. Scripted runs do what their script says.</summary>
+    /// <summary>
+    /// Whether the tutorial may start by itself. It does so once per run, so players who leave
+    /// it aren't sent back at once, and never in scripted runs.
+    /// </summary>
     public static bool IsOffered { get => own.Value; set => own.Value = value; }
 
-    /// <summary>The teacher has greeted: nothing else leads away from here.</summary>
+    /// <summary>Whether the tutorial match is about to start. The player can't go anywhere else then.</summary>
     public bool IsComing { get; private set; }
 
     Action? play;
     TaskCompletionSource<bool>? answer;
     bool isComingHome, wasCutOff;
-    float free, waited, patience;
+    float quiet, waited, timeLeft;
 
     protected override void OnStart() =>
         isComingHome = UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
 
-    /// <summary>The teacher comes when home is quiet: he would send him off before his presents. Without an answer there are none.</summary>
+    /// <summary>
+    /// Shows where the next match begins. The player's rewards come first. If the server doesn't respond there are none, so the wait is limited.
+    /// </summary>
     void ShowTheWay(float time)
     {
-        if (Panel.IsAnyOpen(Scene) || MenuManager.Instance is { IsAtHome: false }) free = waited = 0;
-        else (free, waited) = (Scene.Root.ComponentBelow<RewardsAtHome>() is { IsThrough: false } ? 0 : free + time, waited + time);
-        if (free < Pause && waited < Patience) return;
+        if (Panel.IsAnyOpen(Scene) || MenuManager.Instance is { IsAtHome: false }) quiet = waited = 0;
+        else (quiet, waited) = (Scene.Root.ComponentBelow<RewardsAtHome>() is { IsThrough: false } ? 0 : quiet + time, waited + time);
+        if (quiet < QuietTime && waited < MaxWait) return;
         isComingHome = false;
         if (!UserManager.Instance.isCompletedNoviceGuidance) NoviceGuidanceView.AddTo(Scene).ShowGuidance();
     }
 
     /// <summary>
-    /// Who presses "Play" before his account has been read waits for it and sees so, unless this device knows that he has been taught, or
-    /// nobody answers.
+    /// Runs the action behind "Play" as soon as the account has been loaded, and shows that the player has to wait. There is no wait if this device
+    /// remembers that the player has completed the tutorial, or if the client is offline.
     /// </summary>
     public void Before(Action match)
     {
         if (IsComing || IsOffered && !UserManager.Instance.isCompletedNoviceGuidanceGame) return;
-        (play, patience) = (match, Patience);
+        (play, timeLeft) = (match, MaxWait);
         if (!IsOffered || IsAnswered || App.Preferences.Has(LoginManager.GuidanceDone)) Play();
         else if (answer == null) _ = Waiting.Beside(Node, (answer = new()).Task);
     }
 
-    /// <summary>Be it that nobody is there: further tries may take long.</summary>
+    /// <summary>Whether the account has been loaded, or the first attempt has failed. Further attempts may take long.</summary>
     bool IsAnswered => LoginManager.Record.IsCompleted || (wasCutOff |= LoginManager.Instance is { IsCutOff: true });
 
     void Play()
@@ -71,7 +76,7 @@ sealed class FirstLesson : Component
         if (!IsOffered) return;
         if (UserManager.Instance.isCompletedNoviceGuidanceGame)
         {
-            if (IsAnswered || (patience -= time) < 0) Play();
+            if (IsAnswered || (timeLeft -= time) < 0) Play();
             return;
         }
         (IsOffered, IsComing) = (false, true);

@@ -4,48 +4,48 @@ using Velmora.Engine;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Brings a player to where he belongs: connects, finds the room, comes back after a break, and leads him out of everywhere
-/// else, be it that an answer came too late. Whatever fails is tried again.
+/// Brings the player to the room that belongs to the lobby's state. It connects, finds the room, returns after a lost connection, and leaves every
+/// other room, even if the server let the player in too late. It repeats whatever fails.
 /// </summary>
-/// <param name="seek">looks for the room of his state, for the first time</param>
-/// <param name="refused">he isn't let in</param>
-public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<RoomClient> seek, Action<string> refused)
+/// <param name="seek">looks for the state's room for the first time</param>
+/// <param name="refused">called with the reason when the player can't enter</param>
+public sealed class Guide(Func<LobbyState> state, IRoomListener listener, Action<RoomClient> seek, Action<string> refused)
 {
-    /// <summary>Seconds.</summary>
-    const float TryAgain = 1, ToldAfter = 3;
+    /// <summary>Seconds between attempts, and until the client counts as offline.</summary>
+    const float RetryDelay = 1, OfflineAfter = 3;
 
-    /// <summary>Somebody who is still taken for present can't come back: for so long, if his line has fallen silent.</summary>
-    const int MostKnocks = 20;
+    /// <summary>Maximum attempts to return to a room while its server hasn't noticed yet that the player's old connection is broken.</summary>
+    const int MaxAttempts = 20;
 
-    /// <summary>Where he has a place.</summary>
-    /// <param name="For">what he came there for</param>
-    /// <param name="IsKept">it waits for him; otherwise he comes in like others</param>
+    /// <summary>The room in which the player has a place.</summary>
+    /// <param name="For">the <see cref="LobbyState.Place"/> for which the player entered it</param>
+    /// <param name="IsKept">whether the place is reserved; otherwise the player enters like anybody else</param>
     public sealed record Stay(string For, string Room, bool IsKept = true);
 
-    string asked = "";
+    string requestedPlace = "";
     float wait, away;
-    int knocks;
+    int attempts;
 
     public Stay? Here { get; set; }
 
-    /// <summary>He had a place in the room before he came in last.</summary>
+    /// <summary>Whether the player already had a place in the room when they last entered it.</summary>
     public bool IsBack { get; private set; }
 
     static RoomClient? Client => UIMain.Client;
 
     string Place => state().Place;
 
-    /// <summary>Also while the line is broken.</summary>
+    /// <summary>Whether the player has a place where the state wants them. It stays true while the connection is broken.</summary>
     public bool HasArrived => Here?.For == Place || IsListing;
     bool IsListing => state() is LobbyState.List && Client is { InLobby: true };
 
-    /// <summary>He is in the room of his state. Null: not yet, or not at the moment.</summary>
+    /// <summary>The room of the current state; null while the player isn't in it.</summary>
     public Online.Room? Room => Client is { InRoom: true } client && Here?.For == Place ? client.CurrentRoom : null;
 
-    /// <summary>For so long that he should know it.</summary>
-    public bool IsCutOff => Cloud.Line.IsAway || away > ToldAfter;
+    /// <summary>Whether the client has been offline long enough to tell the player.</summary>
+    public bool IsCutOff => Cloud.Line.IsAway || away > OfflineAfter;
 
-    /// <summary>Once for each picture.</summary>
+    /// <summary>Called for each rendered frame.</summary>
     public void Step(float time)
     {
         Client?.Service();
@@ -61,14 +61,14 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         }
     }
 
-    /// <summary>Rooms know their players by their accounts.</summary>
+    /// <summary>Connects to the room service, which knows players by their account IDs.</summary>
     void Connect()
     {
-        wait = TryAgain;
+        wait = RetryDelay;
         var player = UserManager.Instance;
         if (player.ObjectId == "") return;
         var settings = Settings;
-        UIMain.Client = new(Cloud.Connection, ears);
+        UIMain.Client = new(Cloud.Connection, listener);
         if (Client!.Connect(settings)) Client.UserId = player.ObjectId;
         else refused(Reason.IsBusy);
     }
@@ -76,41 +76,41 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
     public static RoomSettings Settings =>
         Cloud.Edition.Rooms with { AppVersion = GameData.Content.Fingerprint, FixedRegion = UserManager.Instance.FixedRegion };
 
-    /// <summary>The pause is for trying again: who has a line goes on at once.</summary>
+    /// <summary>Continues at once, because the delay is only meant for failed attempts.</summary>
     public void Connected() => wait = 0;
 
-    /// <summary>First of all to where he has a place, be it only to leave it as one should.</summary>
+    /// <summary>If the player has a place in a room, returns there first, even if only to leave it properly.</summary>
     void Seek(RoomClient client)
     {
-        wait = TryAgain;
+        wait = RetryDelay;
         if (Here is { } place)
         {
             if (place.IsKept) client.RejoinRoom(place.Room);
             else client.JoinRoom(place.Room);
             return;
         }
-        asked = Place;
+        requestedPlace = Place;
         seek(client);
     }
 
     public void Entered(string room)
     {
-        (IsBack, Here) = (Here != null, new(Here?.For ?? asked, room));
-        Log.Message($"In room {room} for: {Here.For}");
-        knocks = 0;
+        (IsBack, Here) = (Here != null, new(Here?.For ?? requestedPlace, room));
+        Log.Message($"Entered room {room} for {Here.For}");
+        attempts = 0;
     }
 
     public void Left() => (Here, wait) = (null, 0);
 
-    /// <param name="room">that was asked for by its name</param>
+    /// <param name="room">the room that the player asked for by name</param>
     public void Refused(JoinFailure code, string room)
     {
-        Log.Message($"Not let in: {code}");
+        Log.Message($"Can't enter a room: {code}");
         var (before, now) = (Here, state());
-        if (code == JoinFailure.JoinFailedFoundActiveJoiner && ++knocks < MostKnocks) return;
+        if (code == JoinFailure.JoinFailedFoundActiveJoiner && ++attempts < MaxAttempts) return;
         Here = null;
-        if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? asked, room);
-        else if (before != null && before.For != Place) wait = 0;                                     // he only wanted to leave it
+        if (code == JoinFailure.JoinFailedFoundInactiveJoiner) Here = new(before?.For ?? requestedPlace, room);
+        else if (before != null && before.For != Place) wait = 0;                                     // the player only returned to leave it
         else if (before is { IsKept: true } && code == JoinFailure.JoinFailedWithRejoinerNotFound) Here = before with { IsKept = false };
         else if (before != null && now.CanSeekAnew(code)) wait = 0;
         else refused(now.Refusal(code, IsCutOff) ?? Words(code));
@@ -128,11 +128,11 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         _ => Reason.Of((int)code)
     };
 
-    /// <summary>The line has broken. What no trying helps against is told.</summary>
+    /// <summary>Handles a lost connection. If connecting again can't help, the player is told.</summary>
     public void Lost(DisconnectCause cause)
     {
         Log.Message("Disconnected:" + cause);
-        wait = TryAgain;
+        wait = RetryDelay;
         if (cause is DisconnectCause.InvalidRegion or DisconnectCause.InvalidAuthentication) refused(Reason.IsBusy);
     }
 
@@ -140,7 +140,7 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
 
     sealed record Memory(LobbyState State, Stay? Here, long When);
 
-    /// <summary>Of each account its own: a second window with another one goes its own way.</summary>
+    /// <summary>Each account has its own key, so that two windows with different accounts don't share their state.</summary>
     static string Key => "lobby/" + UserManager.Instance.ObjectId;
 
     public void Keep(Screen.Storage.Preferences device, LobbyState about)
@@ -148,7 +148,9 @@ public sealed class Guide(Func<LobbyState> state, IRoomListener ears, Action<Roo
         if (UserManager.Instance.ObjectId != "") device.SetText(Key, JsonSerializer.Serialize(new Memory(about, Here, DateTimeUtil.GetSecondsTimestamp())));
     }
 
-    /// <summary>What he was about when the game ended. Only in a match he is still expected after a minute.</summary>
+    /// <summary>
+    /// Returns what the player was doing when the client exited; null if nobody waits for them any more. Only a match waits longer than a minute.
+    /// </summary>
     public static (LobbyState, Stay)? Recall(Screen.Storage.Preferences device)
     {
         const int PlaceWaits = 60, LongestMatch = 3600;

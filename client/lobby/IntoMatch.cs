@@ -3,34 +3,34 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Out of a room that has begun, into its match.</summary>
+/// <summary>Takes the player from a room into its match.</summary>
 public sealed class IntoMatch(GameLobby lobby)
 {
-    const int MostRecent = 10, MostKnocks = 4, LongestWait = 40;
+    const int MaxRecentPlayers = 10, MaxAttempts = 4, MaxRateLimitedAttempts = 40;
     public const float CatchUpTime = 5;
 
     static readonly PerGame<Action<App, Session>> open = new(static () => static (app, session) => app.Scenes.Add(new GameScene(session)));
 
-    /// <summary>Shows a match that has begun, over the menu. Players without a window do it their own way.</summary>
+    /// <summary>Shows a match that has begun, above the menu. Programs without a window replace this.</summary>
     public static Action<App, Session> Open { get => open.Value; set => open.Value = value; }
 
     string entered = "";
 
-    /// <summary>The id of the match that he knows to be over for him: his last one here, or one that he has agreed to leave.</summary>
+    /// <summary>The ID of a match that is over for this player: the last one on this device, or one that they have agreed to leave.</summary>
     string left = "";
 
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>What the running match knows of this player; null before there is one.</summary>
+    /// <summary>The player's data in the current match, or in the last one; null before the first.</summary>
     public PlayerRecords? Records { get; private set; }
 
-    /// <summary>He was in this match before: at first it hurries through all that he has seen.</summary>
+    /// <summary>Whether the player has been in this match before. It then fast-forwards to the present.</summary>
     public bool ComesBack { get; set; }
 
-    /// <summary>The match was taken from the screen, and he still belongs there.</summary>
+    /// <summary>Shows a match again that has left the screen while the player still belongs to it.</summary>
     public void Again() => (entered, ComesBack) = ("", true);
 
-    /// <summary>He may come to the same one again.</summary>
+    /// <summary>Lets the player enter the same match again.</summary>
     public void Left() => entered = "";
 
     public void Enter(Online.Room room, LobbyState.Match match)
@@ -38,10 +38,10 @@ public sealed class IntoMatch(GameLobby lobby)
         if (entered == match.Where) return;
         entered = match.Where;
         Publisher.ShowFloatingWindow(false);
-        // The server may have gone down before anybody was in the match: then it begins now.
+        // If the server failed before anybody had entered the match, it begins now.
         bool wasIn = ComesBack &= room.Properties.Get(InRoom.Begun) > 0;
         if (!wasIn) room.SetProperties(new() { { InRoom.Begun, DateTimeUtil.GetTimestamp() } });
-        Player.isCompletedNoviceGuidance = true;                       // he knows where matches begin, whichever it is
+        Player.isCompletedNoviceGuidance = true;                       // any match shows that the player knows where to start one
         lobby.Search?.Report(room, "开始游戏", room.MaxPlayers);
         if (Sim.MatchMode.Of(match.Mode).Foes == Sim.Foes.Strangers)
             foreach (var _ in room.Players.Where(static player => !player.Properties.Has(InPlayer.Side))) Analytics.Track("#AssignTeamIdMiss", []);
@@ -58,10 +58,10 @@ public sealed class IntoMatch(GameLobby lobby)
     void Show(Session session)
     {
         var app = lobby.App!;
-        // He may be in another corner of the menu, or see an old match.
+        // Without a menu, the player is in a scene such as a replay, which the match replaces.
         if (MenuManager.Instance == null) app.Scenes.Load(GameScene.Next());
         Records = new(session, app.Preferences, isKnown: session is not LocalSession);
-        if (session.LocalSlots.Count == 0) lobby.Watch();          // perhaps both sides were full
+        if (session.LocalSlots.Count == 0) lobby.Watch();          // both sides may have been full
         if (session is LocalSession) Records.SendFirst();
         Open(app, session);
         MenuManager.Instance?.Cover();
@@ -73,9 +73,9 @@ public sealed class IntoMatch(GameLobby lobby)
         var (app, guest) = (lobby.App!, UIMain.Client!.Guest!);
         try
         {
-            // Who comes too often comes a moment later: the others wait for him.
-            var session = await Retry.Run(() => Knock(match, () => ServerMatch.Open(
-                    new(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches, Leaves: left))), LongestWait,
+            // If the server limits the player's rate, the client tries again for a while, because the others are waiting.
+            var session = await Retry.Run(() => OpenWithRetries(match, () => ServerMatch.Open(
+                    new(UIMain.Client?.Guest ?? guest, room.Name, app.Texts.Language, watches, Leaves: left))), MaxRateLimitedAttempts,
                 mayPass: fault => fault is CloudException { Code: Refused.TooOften } && lobby.State == match);
             if (!watches) left = ServerMatch.IdOf(session);
             if (lobby.State != match)
@@ -100,10 +100,10 @@ public sealed class IntoMatch(GameLobby lobby)
         }
     }
 
-    /// <summary>The others are inside already, so one lost answer keeps nobody out.</summary>
-    async Task<Session> Knock(LobbyState.Match match, Func<Task<Session>> open)
+    /// <summary>Opens the match, in several attempts: the others are inside already, so one lost response mustn't keep the player out.</summary>
+    async Task<Session> OpenWithRetries(LobbyState.Match match, Func<Task<Session>> open)
     {
-        for (int more = MostKnocks; ; more--)
+        for (int more = MaxAttempts; ; more--)
             try { return await open(); }
             catch (CloudException refusal) when (refusal.Code is Refused.NoAnswer or Refused.Later && more > 1 && lobby.State == match) { Cloud.Log(refusal); }
             catch (CloudException refusal) when (refusal.Code == Refused.Already && lobby.State == match)
@@ -114,8 +114,11 @@ public sealed class IntoMatch(GameLobby lobby)
             }
     }
 
-    /// <summary>An account plays one match. Whoever still has one, perhaps on another device, is asked before he looks for the next.</summary>
-    /// <param name="home">where he waits for the answer</param>
+    /// <summary>
+    /// Returns whether the player may look for a match. An account plays only one, so players who still have
+    /// one, perhaps on another device, are asked whether to leave it.
+    /// </summary>
+    /// <param name="home">the node that shows that the client waits for the server</param>
     public async Task<bool> MayBegin(Node home) =>
         lobby.Guide.IsCutOff || await Leaves(await Waiting.Beside(home, Cloud.OrNone(static () => Cloud.Connection.Ask(new AskSeat()))) ?? "");
 
@@ -133,7 +136,7 @@ public sealed class IntoMatch(GameLobby lobby)
         {
             if (await TapFriendsAPI.Instance.SearchUserById(met.UserId) is not { } player) continue;
             if (Player.friendInfos.Concat(Player.recentlyInfos).Any(known => known.User.Id == player.User.Id)) continue;
-            if (Player.recentlyInfos.Count == MostRecent) Player.recentlyInfos.RemoveAt(0);
+            if (Player.recentlyInfos.Count == MaxRecentPlayers) Player.recentlyInfos.RemoveAt(0);
             Player.recentlyInfos.Add(player);
         }
     }

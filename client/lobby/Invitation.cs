@@ -3,24 +3,26 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>A friend calls somebody into his team room: so it stands among what his friends read of him, for as long as it holds.</summary>
-/// <param name="Number">tells one call from the next</param>
+/// <summary>An invitation to a friend's team room. While it is valid, it is part of the presence that friends see.</summary>
+/// <param name="Number">distinguishes repeated invitations</param>
 public readonly record struct Invitation(string Room, string Player, int Mode, int Number)
 {
-    /// <summary>Of what he tells.</summary>
+    /// <summary>The key in the player's presence. Misspelt, but other clients expect it.</summary>
     public const string Key = "inviteable";
     public const int Longest = 180;
 
-    const char Between = '|';
+    const char Separator = '|';
 
-    /// <summary>All into one room, whose long name the first alone says: so more of them have room.</summary>
-    public static string Join(IEnumerable<Invitation> all) => string.Join(Between, all.Select(static (one, i) => i == 0 ? one : one with { Room = "" }));
+    /// <summary>
+    /// Returns the text of several invitations to the same room. Only the first contains the room's long name, so that more of them fit.
+    /// </summary>
+    public static string Join(IEnumerable<Invitation> all) => string.Join(Separator, all.Select(static (one, i) => i == 0 ? one : one with { Room = "" }));
 
-    /// <summary>Others have written it: what makes no sense is left out.</summary>
+    /// <summary>Reads a friend's invitations. Invalid ones are skipped, because any client could have written them.</summary>
     public static IEnumerable<Invitation> Read(Dictionary<string, string>? presence)
     {
         string room = "";
-        foreach (string text in (presence?.GetValueOrDefault(Key) ?? "").Split(Between))
+        foreach (string text in (presence?.GetValueOrDefault(Key) ?? "").Split(Separator))
         {
             if (text.Split('/') is not [var named, var player, var number, .. var rest]) continue;
             if (named != "") room = named;

@@ -4,41 +4,41 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>What friends tell while the menu is open: who is none any more, and who wants the player in his team.</summary>
-/// <param name="requestDot">shines while somebody has asked for friendship and the player hasn't read it</param>
+/// <summary>Handles what friends send while the menu exists: invitations, and the end of a friendship.</summary>
+/// <param name="requestDot">shown while there are friend requests that the player hasn't read</param>
 public sealed class Invitations(Node requestDot) : Component
 {
-    /// <summary>He has read them, or couldn't come.</summary>
-    static readonly PerPlayer<HashSet<(string From, Invitation)>> heard = new(static () => []);
+    /// <summary>Invitations that have been handled already, by the friend's account ID.</summary>
+    static readonly PerPlayer<HashSet<(string From, Invitation)>> handled = new(static () => []);
 
-    /// <summary>One from each friend, as they came: the player is asked about the first.</summary>
+    /// <summary>The latest invitation of each friend, in the order in which they came. The player is asked about the first.</summary>
     static readonly PerPlayer<List<(FriendRecord From, Invitation Invitation)>> waiting = new(static () => []);
 
-    /// <summary>The presence key by which he hears it whose invitation was refused.</summary>
+    /// <summary>The presence key that tells friends that their invitation was declined.</summary>
     const string Declined = "declined";
 
-    /// <summary>A dialog of its own: it must not take the place of a question that is being answered.</summary>
+    /// <summary>A dialog of its own, so that it doesn't replace a question that the player is about to answer.</summary>
     PopUpUIText? popUp;
 
-    /// <summary>About whom.</summary>
+    /// <summary>The account ID of the friend whose invitation the dialog shows.</summary>
     string asked = "";
 
     static UserManager Player => UserManager.Instance;
     static TapFriendsAPI Friends => TapFriendsAPI.Instance;
 
-    /// <summary>What came while the line was broken nobody tells again.</summary>
+    /// <summary>Whether the connection was broken for a moment. The server doesn't repeat what it sent then.</summary>
     volatile bool hasMissed;
-    Connection? road;
+    Connection? connection;
 
     protected override void OnCreate()
     {
-        App.Calls.Every(this, 0, Step);                      // also in a match: he can't come, and whoever waits for him hears so
+        App.Calls.Every(this, 0, Step);                      // also during a match, so that friends learn that the player can't come
         _ = Cloud.Alone(InitFriendsInfo);
     }
 
     protected override void OnDestroy()
     {
-        if (road != null) road.Resumed -= Miss;
+        if (connection != null) connection.Resumed -= Miss;
     }
 
     void Miss() => hasMissed = true;
@@ -48,31 +48,31 @@ public sealed class Invitations(Node requestDot) : Component
         if (hasMissed)
         {
             hasMissed = false;
-            _ = Cloud.Alone(AskAgain);
+            _ = Cloud.Alone(Refresh);
         }
         if (waiting.Value.Count > 0 && !GameLobby.Instance.Doing.IsFree) DeclineAll();
     }
 
-    async Task AskAgain()
+    async Task Refresh()
     {
         await Friends.LookForRequests();
         await Friends.RefreshFriendInfos();
-        HearAll();
+        HandleAllFriends();
     }
 
-    /// <summary>Whoever has called him while his line was silent, or he elsewhere, and still waits for him.</summary>
-    void HearAll()
+    /// <summary>Handles invitations that came while the client was offline or closed, if they are still valid.</summary>
+    void HandleAllFriends()
     {
-        foreach (var friend in Player.friendInfos.ToArray()) HearOf(friend, friend.RichPresence);
+        foreach (var friend in Player.friendInfos.ToArray()) HandlePresence(friend, friend.RichPresence);
     }
 
     async Task InitFriendsInfo()
     {
         if (!await LoginManager.KnownTo(this)) return;
-        (road = Cloud.Connection).Resumed += Miss;
+        (connection = Cloud.Connection).Resumed += Miss;
         Friends.AddFriendStatusChangedDelegate(OnRichPresenceChanged);
         Panel.Of<ChatView>(Scene).Init();
-        HearAll();
+        HandleAllFriends();
         await Friends.LookForRequests();
     }
 
@@ -91,7 +91,7 @@ public sealed class Invitations(Node requestDot) : Component
         }
     }
 
-    /// <summary>While he was asked about another one, this friend has given up.</summary>
+    /// <summary>Returns whether the friend has withdrawn the invitation, or gone offline, while the player was asked about another one.</summary>
     static bool IsOver((FriendRecord From, Invitation Invitation) call) =>
         Friends.GetFriendInfo(call.From.User.Id) is not { Online: true } friend || !Invitation.Read(friend.RichPresence).Contains(call.Invitation);
 
@@ -104,7 +104,7 @@ public sealed class Invitations(Node requestDot) : Component
             () => Accept(Take(friend)), () => Decline(Take(friend).From));
     }
 
-    /// <summary>He has answered: he may have been called anew while he read.</summary>
+    /// <summary>Removes and returns the friend's invitation. It may be newer than the one that the player has read.</summary>
     static (FriendRecord From, Invitation Invitation) Take(FriendRecord friend)
     {
         int at = waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id);
@@ -113,7 +113,7 @@ public sealed class Invitations(Node requestDot) : Component
         return call;
     }
 
-    /// <summary>Each hears it by a change of its own: of what is said quickly friends hear the last.</summary>
+    /// <summary>Tells each friend with a presence change of its own, because friends only see the last of several quick changes.</summary>
     static void Decline(FriendRecord friend) => _ = Cloud.Alone(() => Friends.SetRichPresenceAwait(Declined, friend.User.Id));
 
     static void DeclineAll()
@@ -127,37 +127,37 @@ public sealed class Invitations(Node requestDot) : Component
         if (IsDestroyed) return;
         if (presence.GetValueOrDefault("opType") == "delete" && presence.GetValueOrDefault("delete") == Player.ObjectId)
             _ = Cloud.Alone(() => Friends.DeleteFriend(friend.User.Id));
-        else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Player.ObjectId) HearNo(friend);
-        else HearOf(friend, presence);
+        else if (presence.GetValueOrDefault("opType") == Declined && presence.GetValueOrDefault(Declined) == Player.ObjectId) HandleDecline(friend);
+        else HandlePresence(friend, presence);
     }
 
-    void HearOf(FriendRecord friend, Dictionary<string, string>? presence)
+    void HandlePresence(FriendRecord friend, Dictionary<string, string>? presence)
     {
         foreach (var invitation in Invitation.Read(presence))
-            if (friend.Online && !IsDestroyed && invitation.Player == Player.ObjectId && heard.Value.Add((friend.User.Id, invitation)))
-                Hear(friend, invitation);
+            if (friend.Online && !IsDestroyed && invitation.Player == Player.ObjectId && handled.Value.Add((friend.User.Id, invitation)))
+                HandleInvitation(friend, invitation);
     }
 
-    void Hear(FriendRecord friend, Invitation invitation)
+    void HandleInvitation(FriendRecord friend, Invitation invitation)
     {
         var lobby = GameLobby.Instance;
         if (!lobby.Doing.IsFree) Decline(friend);
-        // They call each other at once: both go to the same room.
+        // They invite each other at the same time, so both must choose the same room.
         else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
             lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
         else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again) waiting.Value[again] = (friend, invitation);
         else waiting.Value.Add((friend, invitation));
     }
 
-    /// <summary>Whoever invites is told, and doesn't wait in vain.</summary>
-    void HearNo(FriendRecord friend)
+    /// <summary>Tells the player that a friend has declined, so that they don't keep waiting.</summary>
+    void HandleDecline(FriendRecord friend)
     {
         if (MenuManager.Instance is not { gameHasStarted: false } lobby) return;
         lobby.Team.Uncall(friend.User.Id);
         lobby.MessagesUI?.AddMessageRaw(string.Format(MenuManager.Localization("{0}现在来不了"), RichText.Plain(friend.User.Nickname)), "", MessageLevel.None);
     }
 
-    /// <summary>Whoever else has called him needn't wait for him.</summary>
+    /// <summary>Goes to the friend's room, and declines all other invitations.</summary>
     void Accept((FriendRecord, Invitation) call)
     {
         var (_, invitation) = call;

@@ -2,17 +2,17 @@ using Velmora.Client.Social;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The list beside the team room: friends whom the player can call in, and those whom he met lately.</summary>
+/// <summary>The lists beside the team room: friends whom the player can invite, and players from recent matches.</summary>
 sealed class InviteFriends : Component
 {
-    const float LookAgain = 1;
+    const float RefreshInterval = 1;
 
     [Id] readonly ScrollList friendsParent = null!, recentlyParent = null!;
     [Id] readonly Node emptyFriends = null!;
 
-    readonly HashSet<string> asked = [];
+    readonly HashSet<string> befriended = [];
 
-    /// <summary>As the rows show them: the lists themselves may have another order by the time somebody taps.</summary>
+    /// <summary>The friends and players in the rows. The player's own lists may have changed by the time of a tap.</summary>
     readonly List<FriendRecord> friends = [], met = [];
     Pages pages = null!;
     float updateStatusCd;
@@ -52,9 +52,9 @@ sealed class InviteFriends : Component
             Invite(friend);
         }
         if ((updateStatusCd -= time) > 0) return;
-        updateStatusCd = LookAgain;
+        updateStatusCd = RefreshInterval;
         Lobby.Team?.ForgetLate();
-        Lobby.needUpdateFriendList = true;                  // a page over this one has ended it
+        Lobby.needUpdateFriendList = true;                  // a page above this one may have switched it off
         Refresh();
     }
 
@@ -96,7 +96,7 @@ sealed class InviteFriends : Component
         var user = met[i].User;
         row.Find<Widget>("nameTxt").Text = Screen.Text.RichText.Plain(user.Nickname);
         row.Find<Widget>("avatarImg").ShowFace(user.Avatar);
-        row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !asked.Contains(user.Id);
+        row.Find("addFriendBtn").Visible = !TeamRoom.IsFriend(user.Id) && !befriended.Contains(user.Id);
     }
 
     public void ShowCard(FriendRecord who, Vector2 place)
@@ -104,7 +104,7 @@ sealed class InviteFriends : Component
         if (Node.IsShown) Panel.Of<PlayerDetails>(Scene).ShowCard(who.User.Id, who.User.Avatar, who.User.Nickname, place, level: null);
     }
 
-    /// <summary>An empty place wants somebody: here they are, or there where friends are found.</summary>
+    /// <summary>Handles a tap on an empty seat: shows that friends can be invited here, or opens the page to find some.</summary>
     public void ShowWhom()
     {
         pages.Show(0);
@@ -122,7 +122,7 @@ sealed class InviteFriends : Component
 
     public void Befriend(string userId)
     {
-        asked.Add(userId);
+        befriended.Add(userId);
         TapFriendsAPI.Instance.AddFriend(userId, () => Lobby.MessagesUI?.AddMessage("已发送好友申请", "", MessageLevel.None));
         Refresh();
     }

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>The match is found, and its garden comes in: the cats are on their way.</summary>
+/// <summary>The screen between finding a match and entering it.</summary>
 public sealed class LoadingView() : Panel("loading", opens: static _ => { }, closes: static _ => { })
 {
-    const float Hurry = 1.4f;
+    const float WalkingSpeed = 1.4f;
 
     [Id] readonly Widget tipTxt_1 = null!;
     [Id] readonly Node runners = null!;
@@ -14,14 +14,14 @@ public sealed class LoadingView() : Panel("loading", opens: static _ => { }, clo
         foreach (var still in runners.Kids.Cast<Widget>().ToArray())
         {
             string cat = still.Look.Split('/', ':')[1];
-            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + cat), "walk").Player.Rate = Hurry;
+            Figure.InPlaceOf(still, App.Looks.Get("puppets/" + cat), "walk").Player.Rate = WalkingSpeed;
         }
     }
 
     protected override void OnShow()
     {
         tips.Begin();
-        tips.Next();                          // the lobby's own line is no advice
+        tips.Next();                          // skips the number of players in the lobby, which is no advice
         tipTxt_1.Text = tips.Say(tips.Next(), 0);
     }
 }

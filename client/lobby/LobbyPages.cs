@@ -3,10 +3,9 @@ using Velmora.Sim;
 namespace Velmora.Client.Lobby;
 
 /// <summary>
-/// Opens what belongs to where the player is: the team room, the open rooms, a room of his own; what he sees while he waits, and
-/// on the way into his match.
+/// Opens the panel that belongs to the lobby's state: the team room, the list of rooms, a custom room, the running search or the loading screen.
 /// </summary>
-/// <param name="play">home's button, which sleeps while a match is looked for</param>
+/// <param name="play">the home screen's play button, which is disabled during a search</param>
 public sealed class LobbyPages(Widget play) : Component
 {
     RoomView? team;
@@ -15,7 +14,9 @@ public sealed class LobbyPages(Widget play) : Component
     MatchingPopUpView? search;
     LoadingView? loading;
 
-    /// <summary>The list or a room, as it was in the last picture: one takes the other's place, and nothing shows between them.</summary>
+    /// <summary>
+    /// The list or custom room that was open in the last frame. One replaces the other directly, so that the home screen doesn't appear between them.
+    /// </summary>
     Panel? before;
 
     static MenuManager Lobby => MenuManager.Instance!;
@@ -24,7 +25,7 @@ public sealed class LobbyPages(Widget play) : Component
     {
         if (Lobby.Team is not { } friends || RunningMatches.Current != null) return;
         bool isAtRoom = Lobby.Page == MenuPage.TeamRoom && friends.IsShown;
-        Sleep(Lobby.PopUp.IsShown);
+        UpdatePlayButton(Lobby.PopUp.IsShown);
         Follow(ref team, isAtRoom);
         Follow(ref list, Lobby.Page == MenuPage.RoomList);
         Follow(ref room, Lobby.Page == MenuPage.Room);
@@ -33,8 +34,8 @@ public sealed class LobbyPages(Widget play) : Component
         before = list is { IsOpen: true } ? list : room is { IsOpen: true } ? room : null;
     }
 
-    /// <summary>Whoever calls off a match against bots chooses another one.</summary>
-    void Sleep(bool isSearching)
+    /// <summary>Disables the play button during a search. Players who cancel a match against bots can then choose another mode.</summary>
+    void UpdatePlayButton(bool isSearching)
     {
         if (play.Enabled != isSearching) return;
         play.Enabled = !isSearching;
@@ -49,7 +50,7 @@ public sealed class LobbyPages(Widget play) : Component
         panel ??= Panel.Of<T>(Scene);
         if (isThere && panel is RoomListView or RoomPanel && before is { } other && other != panel) other.TurnTo(panel);
         else if (isThere) panel.Open();
-        else panel.Widgets.Visible = false;                   // closing it would be the player's own wish
+        else panel.Widgets.Visible = false;                   // Close would also leave the room
         search?.Widgets.ToFront();
         loading?.Widgets.ToFront();
     }

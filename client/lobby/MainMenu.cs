@@ -7,11 +7,11 @@ using Velmora.Screen.Motion;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Home: a stage in the garden at night, and the ways to everything else.</summary>
+/// <summary>The home screen, with buttons that lead to everything else.</summary>
 public sealed class MainMenu : Scene
 {
-    /// <summary>The widgets of home that lead on, and the table of the panel that each opens.</summary>
-    static readonly (string Widget, string Table)[] ways =
+    /// <summary>Widgets of the home screen, and the table of the panel that each opens.</summary>
+    static readonly (string Widget, string Table)[] panels =
     [
         ("heroBtn", "heroes"), ("shopBtn", "shop"), ("preparationBtn", "gear"), ("taskBtn", "tasks"), ("friendsBtn", "friends"),
         ("chatBtn", "chat"), ("mail", "mail"), ("battlePass", "pass"), ("firstWeekRewardsBtn", "signin"),
@@ -21,19 +21,19 @@ public sealed class MainMenu : Scene
 
     Node home = null!;
 
-    /// <summary>Counts what he has pressed: of several pages he means the last.</summary>
-    int wanted;
+    /// <summary>Counts the buttons that the player has pressed. If several panels have to wait for data, only the last one opens.</summary>
+    int presses;
 
     protected override void OnCreate()
     {
         home = Root.Add(App.Screens.Build("menu"));
         foreach (var still in home.Find("heroes").Kids.Cast<Widget>().ToArray())
             Figure.InPlaceOf(still, App.Looks.Get("puppets/" + still.Look.Split('/', ':')[1])).Player.Play("idle", loops: true);
-        foreach (var (widget, table) in ways) Lead(home.Find<Widget>(widget), table);
+        foreach (var (widget, table) in panels) OpenOnTap(home.Find<Widget>(widget), table);
         home.Find<Widget>("VersionText").Text = "v" + MenuManager.matchVersion;
-        Lead(home.Find<Widget>("Player"), "profile");
-        Line("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
-        Line("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");
+        OpenOnTap(home.Find<Widget>("Player"), "profile");
+        AlignWithoutGaps("firstWeekRewardsBtn", "signInBtn", "noviceGiftPackBtn", "petHome");
+        AlignWithoutGaps("heroBtn", "shopBtn", "preparationBtn", "taskBtn", "friendsBtn");
         var play = home.Find<Widget>("play");
         play.Clicked += Play;
         Shine(play);
@@ -71,10 +71,10 @@ public sealed class MainMenu : Scene
 
     protected override void OnStart()
     {
-        Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame));      // the first press would wait for them
+        Task.Run(static () => (Panel.Tables, PetConfigInfo.OfGame, CollectionConfig.OfGame));  // or the first press would wait for them
         Root.Component<SettingView>()!.Init();
         MenuManager.Instance!.Open();
-        App.Calls.After(home, 1, () => Panel.Of<HeroView>(this));           // to draw all cats at once would take a moment
+        App.Calls.After(home, 1, () => Panel.Of<HeroView>(this));           // drawing all heroes takes a moment
         Publisher.ShowFloatingWindow(true);
         _ = Cloud.Alone(TellOfDamage);
     }
@@ -86,25 +86,25 @@ public sealed class MainMenu : Scene
             : "你的存档损坏了，只能重新开始，旧文件还留着", "确定", "");
     }
 
-    /// <summary>All of them show something of the player's own, so they open when his record is there.</summary>
-    void Lead(Widget button, string table) => button.OnTap(async () =>
+    /// <summary>Makes a button open a panel. All these panels show data of the player, so they wait until it is loaded.</summary>
+    void OpenOnTap(Widget button, string table) => button.OnTap(async () =>
     {
-        int mine = ++wanted;
+        int press = ++presses;
         await Waiting.Beside(home, LoginManager.Record);
-        if (IsWanted(mine) && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
+        if (IsLatest(press) && LoginManager.Instance is not { IsCutOff: true }) Panel.Of(this, table)!.Open();
     });
 
-    /// <summary>He has neither pressed another one meanwhile nor gone elsewhere.</summary>
-    bool IsWanted(int pressed) => pressed == wanted && home.IsShown;
+    /// <summary>Returns whether the player has neither pressed another button since then nor left the home screen.</summary>
+    bool IsLatest(int press) => press == presses && home.IsShown;
 
-    /// <summary>Buttons of which some may be missing.</summary>
-    void Line(params string[] ids)
+    /// <summary>Aligns buttons without gaps, because some of them may be hidden.</summary>
+    void AlignWithoutGaps(params string[] ids)
     {
         var buttons = ids.Select(home.Find).ToArray();
         home.Attach(new NoGaps(buttons[^1].At - buttons[^2].At, buttons));
     }
 
-    /// <summary>A light runs over the button now and then; at its round ends it is out.</summary>
+    /// <summary>Moves a light across the button from time to time. At the button's rounded ends it is invisible.</summary>
     static void Shine(Widget play)
     {
         var light = play.Find<Widget>("light");
@@ -116,10 +116,10 @@ public sealed class MainMenu : Scene
 
     void Play()
     {
-        int mine = ++wanted;
+        int press = ++presses;
         Root.Component<FirstLesson>()!.Before(() =>
         {
-            if (IsWanted(mine)) Panel.Of<ModeView>(this).Open();
+            if (IsLatest(press)) Panel.Of<ModeView>(this).Open();
         });
     }
 }

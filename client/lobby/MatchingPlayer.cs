@@ -4,10 +4,10 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>A place in the team room: the cat that a player has as his face, on a stage; or an empty one that waits for a friend.</summary>
+/// <summary>A seat in the team room. It shows the cat from the player's avatar on a stage, or that the player can invite a friend.</summary>
 public sealed class MatchingPlayer
 {
-    static readonly Color own = Colours.Parse("#FFD800");
+    static readonly Color ownColour = Colours.Parse("#FFD800");
 
     [Id] readonly Widget stage = null!, invite = null!, avatrImg = null!, cat = null!, nameTxt = null!, addFriendBtn = null!,
         homeownerIcon = null!, rankIcon = null!, rankName = null!, glow = null!;
@@ -15,9 +15,9 @@ public sealed class MatchingPlayer
     readonly TextStyle style;
     readonly HeroStage figure;
 
-    /// <param name="meet">is told who sits here, and where that is</param>
-    /// <param name="ask">an empty place was tapped</param>
-    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> meet, Action ask)
+    /// <param name="showCard">shows a player's card beside their avatar</param>
+    /// <param name="invited">handles a tap on the empty seat</param>
+    public MatchingPlayer(Node seat, Action<string> befriend, Action<FriendRecord, Vector2> showCard, Action invited)
     {
         IdAttribute.Bind(this, canvasGroup = seat);
         figure = new(cat);
@@ -27,22 +27,22 @@ public sealed class MatchingPlayer
             befriend(userId);
             addFriendBtn.Visible = false;
         };
-        stage.Clicked += ask;
-        invite.Clicked += ask;
+        stage.Clicked += invited;
+        invite.Clicked += invited;
         avatrImg.Clicked += async () =>
         {
-            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId) meet(found, avatrImg.Place.Middle);
+            if (await TeamRoom.GetFriendUserInfo(userId) is { } found && found.User.Id == userId) showCard(found, avatrImg.Place.Middle);
         };
         ClearUserInfo();
     }
 
-    /// <summary>Empty: nobody sits here.</summary>
+    /// <summary>The account ID; empty if nobody sits here.</summary>
     public string userId { get; private set; } = "";
 
     public void ClearUserInfo() => Show("", "", 0);
 
-    /// <param name="nickname">as the room has it; his own row tells more, and comes when it comes</param>
-    /// <param name="alpha">less for somebody who isn't back yet</param>
+    /// <param name="nickname">the name from the room, which is shown until the account has been loaded</param>
+    /// <param name="alpha">lower for players whose connection is broken</param>
     public async void SetUserInfo(string id, string nickname, bool isMasterClient, float alpha)
     {
         (homeownerIcon.Visible, canvasGroup.Alpha) = (isMasterClient, alpha);
@@ -51,13 +51,13 @@ public sealed class MatchingPlayer
         var player = UserManager.Instance;
         if (id == player.ObjectId)
         {
-            (nameTxt.Text, nameTxt.Style) = (RichText.Plain(player.UserName), style with { Colour = own });
-            Stand(player.Avatar);
+            (nameTxt.Text, nameTxt.Style) = (RichText.Plain(player.UserName), style with { Colour = ownColour });
+            ShowCat(player.Avatar);
         }
         else if (await TeamRoom.GetFriendUserInfo(id) is { } found && id == userId)
         {
             nameTxt.Text = RichText.Plain(found.User.Nickname);
-            Stand(found.User.Avatar);
+            ShowCat(found.User.Avatar);
             addFriendBtn.Visible = !TeamRoom.IsFriend(id);
         }
         int level = await Faces.Rank(id);
@@ -73,13 +73,13 @@ public sealed class MatchingPlayer
         addFriendBtn.Visible = false;
         stage.Solid = invite.Visible = !isTaken;
         (nameTxt.Text, nameTxt.Style) = (RichText.Plain(nickname), style);
-        if (isTaken) Stand("");
+        if (isTaken) ShowCat("");
         ShowRank(level);
         if (!isTaken) (homeownerIcon.Visible, canvasGroup.Alpha) = (false, 1);
     }
 
-    /// <summary>Whose face is a picture of his own stands there as a cat like any other.</summary>
-    void Stand(string face) => figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.Own.Length..] : "cat");
+    /// <summary>Shows the cat from the player's avatar. Players with a picture of their own get the default cat.</summary>
+    void ShowCat(string face) => figure.Show(RandomAvatarData.IsKnown(face) ? face[RandomAvatarData.Own.Length..] : "cat");
 
     void ShowRank(int level)
     {

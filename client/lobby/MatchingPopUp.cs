@@ -2,24 +2,24 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>What a player sees while he waits for a match, and what he can press then.</summary>
+/// <summary>What a player sees and can do during a search.</summary>
 public sealed class MatchingPopUp(GameLobby lobby)
 {
-    /// <summary>Seconds in which friends see that they search.</summary>
+    /// <summary>Seconds before friends can cancel, so that all of them see that the search has begun.</summary>
     const float CancelAfter = 5;
 
     LobbyState.Search? Search => lobby.State as LobbyState.Search;
 
-    /// <summary>From the first second until the match is there.</summary>
+    /// <summary>Whether a search runs, or its match is still loading.</summary>
     public bool IsShown => lobby.Search != null && (Search is { } search ? MatchMode.Of(search.Mode).Seats > 1 : Match.MatchSimulation.Session == null);
 
     public string Content => Search == null ? MenuManager.Localization("游戏加载中") : lobby.Search!.Text;
 
-    /// <summary>Also without a line.</summary>
+    /// <summary>The button is shown even if the client is offline.</summary>
     public bool HasCancel => Search != null;
     public bool CanCancel => Search is { } search && (search.Party == null || lobby.Search!.Waited > CancelAfter || lobby.Guide.IsCutOff);
 
-    /// <summary>Friends who search may look round the menu, and come back.</summary>
+    /// <summary>Friends can leave the team room for the home screen during the search, and return to it.</summary>
     public bool HasLobbyReturn => Search?.Party != null && lobby.Team.IsShown;
     public bool HasRoomReturn => Search?.Party != null && !lobby.Team.IsShown;
 
@@ -35,7 +35,7 @@ public sealed class MatchingPopUp(GameLobby lobby)
     {
         GUISoundManager.Instance?.PlayBackReturnSound();
         lobby.Team.IsShown = false;
-        if (MenuManager.Instance is { } menu) Panel.CloseAll(menu.Scene);               // he wants to see home, not the page from which he came
+        if (MenuManager.Instance is { } menu) Panel.CloseAll(menu.Scene);  // the player wants to see the home screen, not the previous page
     }
 
     public void ToRoom() => lobby.Team.IsShown = true;

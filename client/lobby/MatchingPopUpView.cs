@@ -1,9 +1,11 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>The lantern of a search: how long it has lasted, and the ways out. The menu stays open around it.</summary>
+/// <summary>
+/// The lantern that shows how long a search has lasted, with buttons to cancel it or to return to the room. The menu stays open around it.
+/// </summary>
 public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView", opens: static _ => { }, closes: static _ => { })
 {
-    const float Reading = 3, LineHeight = 60, Share = .1f, Pictures = 60;
+    const float ReadingTime = 3, LineHeight = 60, Share = .1f, FrameRate = 60;
 
     [Id] readonly Widget roomReturnBtn = null!, tipTxt_0 = null!, tipTxt_1 = null!;
     [Id] readonly Node ticker = null!;
@@ -25,15 +27,15 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
         tips.Begin();
         (shown, coming) = (tipTxt_0, tipTxt_1);
         next = tips.Next();
-        Rest();
+        ShowCurrent();
     }
 
     string Say(int line) => tips.Say(line, MenuManager.Instance!.lobbyPlayerCount);
 
-    /// <summary>One line stands still, the next waits below.</summary>
-    void Rest()
+    /// <summary>Shows the current text, with the next one below it.</summary>
+    void ShowCurrent()
     {
-        tipsCD = Reading;
+        tipsCD = ReadingTime;
         (tip, next) = (next, tips.Next());
         (shown.Visible, coming.Visible, shown.Text, coming.Text) = (true, true, Say(tip), Say(next));
         (shown.At, coming.At) = (shown.At with { Y = 0 }, coming.At with { Y = LineHeight });
@@ -42,14 +44,14 @@ public sealed class MatchingPopUpView() : Panel("matching", "MatchingPopUpView",
     protected override void OnUpdate(float time)
     {
         if (!search.IsShown) return;
-        if (tip == Tips.Lobby) shown.Text = Say(tip);           // players come and go
+        if (tip == Tips.Lobby) shown.Text = Say(tip);           // the number of players changes
         roomReturnBtn.Visible = search.HasRoomReturn;
         ticker.Visible = GUIFeedbacksManager.Instance?.IsExistShowView() != true;
         if (!ticker.Visible || (tipsCD -= time) > 0) return;
-        float left = coming.At.Y * MathF.Pow(1 - Share, time * Pictures);
+        float left = coming.At.Y * MathF.Pow(1 - Share, time * FrameRate);
         (shown.At, coming.At) = (shown.At with { Y = left - LineHeight }, coming.At with { Y = left });
         if (left > 1) return;
         (shown, coming) = (coming, shown);
-        Rest();
+        ShowCurrent();
     }
 }

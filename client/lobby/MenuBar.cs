@@ -2,7 +2,7 @@ using Velmora.Client.Settings;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>What home has besides its main buttons; "more" opens and closes it.</summary>
+/// <summary>The less important buttons of the home screen. The button "more" shows and hides them.</summary>
 public sealed class MenuBar(Node home) : Component
 {
     static readonly string[] buttons = ["rankings", "replays", "language", "news", "phrases", "help"];
@@ -35,7 +35,7 @@ public sealed class MenuBar(Node home) : Component
         if (bar.Visible) WayOut.Hear(more, over: news);
     }
 
-    /// <summary>As wide as what is in it.</summary>
+    /// <summary>Makes the bar as wide as its visible buttons.</summary>
     void Fit()
     {
         var shown = buttons.Select(bar.Find).Where(static button => button.Visible).ToArray();
@@ -43,6 +43,6 @@ public sealed class MenuBar(Node home) : Component
         for (int i = 0; i < shown.Length; i++) shown[i].At.X = step * (i - (shown.Length - 1) / 2f);
     }
 
-    /// <summary>Isn't there yet.</summary>
+    /// <summary>Tells the player that there is no help page yet.</summary>
     public void OnClick() => MenuManager.Instance?.MessagesUI?.AddMessage("敬请期待", "", MessageLevel.None);
 }

@@ -5,7 +5,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>Which match? Three pages of pictures, each the way into a mode. One with the name of a mode leads there by itself.</summary>
+/// <summary>The choice of a match mode, on three pages. A widget that has the name of a mode starts that mode.</summary>
 public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.PlayCommonButtonClick())
 {
     [Id] readonly Node mask = null!, LadderPopup = null!;
@@ -16,12 +16,12 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
     protected override void OnCreate()
     {
         pages = new(Widgets, ["toggle0", "toggle1", "toggle2"], ["view0", "view1", "view2"]);
-        Lead("playBtn", MatchModeType.Matching);
-        Lead("aiMatchingBtn", MatchModeType.AIMatching);
+        StartOnTap("playBtn", MatchModeType.Matching);
+        StartOnTap("aiMatchingBtn", MatchModeType.AIMatching);
         foreach (var mode in Enum.GetValues<MatchModeType>().Where(static mode => mode != MatchModeType.NoviceGuidance))
         {
-            string picture = JsonNamingPolicy.CamelCase.ConvertName($"{mode}");
-            if (Widgets.Seek(picture) != null) Lead(picture, mode);
+            string widget = JsonNamingPolicy.CamelCase.ConvertName($"{mode}");
+            if (Widgets.Seek(widget) != null) StartOnTap(widget, mode);
         }
         Widgets.Find<Widget>("qualifyingBtn").Clicked += () => Of<QualifyingView>(Scene).Open();
         Widgets.Find<Widget>("ladderMatchingBtn").Clicked += () => Of<QualifyingView>(Scene).OpenLadder();
@@ -32,16 +32,16 @@ public sealed class ModeView() : Panel("modes", opens: static sounds => sounds.P
         close.Attach(new WayOut());
     }
 
-    void Lead(string picture, MatchModeType mode) => Widgets.Find<Widget>(picture).Clicked += () => MenuManager.Instance?.PlayGame((int)mode);
+    void StartOnTap(string widget, MatchModeType mode) => Widgets.Find<Widget>(widget).Clicked += () => MenuManager.Instance?.PlayGame((int)mode);
 
-    /// <summary>Always on the first page.</summary>
+    /// <summary>Opens on the first page.</summary>
     public override void Open()
     {
         pages.Show(0);
         base.Open();
     }
 
-    /// <summary>A search lies over home: while it lasts, no other mode can be chosen.</summary>
+    /// <summary>Hides the page during a search, because the player can't choose another mode then.</summary>
     protected override void OnUpdate(float time)
     {
         mask.Visible = MenuManager.Instance is { IsConnecting: true };

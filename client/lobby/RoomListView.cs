@@ -2,10 +2,10 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The rooms that players have opened: in by a tap, by a key, or into one's own.</summary>
+/// <summary>The list of custom rooms. Players enter one by a tap or by its key, or create their own.</summary>
 public sealed class RoomListView() : Panel("rooms")
 {
-    const float LookAgain = 1;
+    const float RefreshInterval = 1;
 
     [Id] readonly ScrollList content = null!;
     [Id] readonly Node emptyRooms = null!;
@@ -37,7 +37,7 @@ public sealed class RoomListView() : Panel("rooms")
 
     protected override void OnDestroy() => lobby.Changed -= UpdateRoomList;
 
-    /// <summary>By the player's wish: home, away from the room service.</summary>
+    /// <summary>Closes the list because the player wants to, which also leaves the room service.</summary>
     public override void Close()
     {
         base.Close();
@@ -51,11 +51,11 @@ public sealed class RoomListView() : Panel("rooms")
         content.Refresh();
     }
 
-    /// <summary>Matches go on: their clocks, too.</summary>
+    /// <summary>Updates the clocks of running matches.</summary>
     protected override void OnUpdate(float time)
     {
         if ((wait -= time) > 0) return;
-        wait = LookAgain;
+        wait = RefreshInterval;
         content.Refresh();
     }
 
@@ -83,8 +83,8 @@ public sealed class RoomListView() : Panel("rooms")
         joinPrivateRoomView.Open();
     }
 
-    /// <param name="wrong">what is said when no room has this key</param>
-    /// <param name="listed">the one that he has tapped</param>
+    /// <param name="wrong">the message if no room has this key</param>
+    /// <param name="listed">the room that the player has chosen in the list</param>
     string? Enter(string key, string wrong, string? listed = null)
     {
         if (lobby.IsInLobby) lobby.JoinByKey(key, wrong, listed);
@@ -100,7 +100,7 @@ public sealed class RoomListView() : Panel("rooms")
     string? OnJoinPrivateRoom(string key) => Enter(key, "该私密房间不存在");
 }
 
-/// <summary>Asks for the six digits of a room's key.</summary>
+/// <summary>Asks for the six-digit key of a room.</summary>
 public sealed class KeyDialog(string input) : Panel("")
 {
     TextField field = null!;
@@ -113,10 +113,10 @@ public sealed class KeyDialog(string input) : Panel("")
 
     protected override void OnShow() => field.Set("");
 
-    /// <param name="use">what a button does with the key; a text says why it can't</param>
+    /// <param name="use">handles the key when the button is pressed; returns an error message, or null</param>
     public void On(string button, Func<string, string?> use) => Widgets.Find<Widget>(button).Clicked += () =>
     {
-        // It stays open until the room is there: the next key may be right.
+        // The dialog stays open until the player is in the room, so that they can try another key.
         if ((Door.IsKey(field.Text) ? use(field.Text) : "请输入六位数字密钥") is { } refusal) Say(refusal);
     };
 }

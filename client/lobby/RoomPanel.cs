@@ -4,22 +4,22 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>A room that players have opened: two benches, the watchers, and what its master decides.</summary>
+/// <summary>A custom room: both teams, the spectators, and the settings of its host.</summary>
 public sealed class RoomPanel() : Panel("room")
 {
     const int Bench = 3;
 
-    static readonly Color own = Colours.Parse("#FFD800");
+    static readonly Color ownColour = Colours.Parse("#FFD800");
 
     [Id] readonly Widget roomName = null!, roomKey = null!, observers = null!, fillAi = null!, clone = null!, start = null!, modeTxt = null!;
     [Id("switch")] readonly Widget change = null!;
 
-    /// <summary>All but two of those in a room may watch.</summary>
+    /// <summary>All but two players of a room can be spectators.</summary>
     Widget[] watchers = [];
     Place[][] benches = [];
     MenuManager lobby = null!;
 
-    /// <summary>A seat, and what stands there while it is free.</summary>
+    /// <summary>A seat, and what is shown in its place while it is free.</summary>
     readonly record struct Place(Widget Seat, Node Free);
 
     protected override void OnCreate()
@@ -74,7 +74,7 @@ public sealed class RoomPanel() : Panel("room")
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        // Before the room has given him a side it would say that nobody plays.
+        // Until the room has assigned the host to a team, it has no players, and the match can't begin.
         start.Visible = isMaster && !has.Get(InRoom.HasBegun) && UIMain.Client!.LocalPlayer.Properties.Has(InPlayer.Side);
         Switch(fillAi, has.Get(InRoom.HasBots), "填充AI", "不填充AI");
         Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");
@@ -98,7 +98,7 @@ public sealed class RoomPanel() : Panel("room")
     static RoomPlayer? Nth(Online.Room room, int team, int number) =>
         room.Players.Where(player => player.Properties.Get(InPlayer.Side, MenuManager.ObserverTeamId) == team).ElementAtOrDefault(number);
 
-    /// <summary>Whose line is away is pale, whether he plays or watches.</summary>
+    /// <summary>Shows a player's avatar. It is half transparent while the player's connection is broken.</summary>
     static void Show(Node place, Widget face, RoomPlayer player)
     {
         place.Alpha = player.IsInactive ? .5f : 1;
@@ -112,7 +112,7 @@ public sealed class RoomPanel() : Panel("room")
         place.Seat.Look = player.IsLocal ? "row_dark_selected" : "row_dark";
         var name = place.Seat.Find<Widget>("name");
         name.Text = RichText.Plain(player.NickName);
-        name.Style = name.Style with { Colour = player.IsLocal ? own : Color.White };
+        name.Style = name.Style with { Colour = player.IsLocal ? ownColour : Color.White };
         Show(place.Seat, place.Seat.Find<Widget>("avatar"), player);
         place.Seat.Find("crown").Visible = player.IsMasterClient;
     }

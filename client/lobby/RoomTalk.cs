@@ -1,6 +1,6 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>What is said in a room, and the field to say something: the widgets "chatItemParent" and "chatInputField".</summary>
+/// <summary>The chat of a room, in the widgets "chatItemParent" and "chatInputField".</summary>
 sealed class RoomTalk : Component
 {
     const float LineHeight = 44;
@@ -8,7 +8,7 @@ sealed class RoomTalk : Component
     readonly ScrollList lines = new() { Step = new(0, LineHeight), Grow = Vector2.One, Anchor = Vector2.Zero, Pivot = Vector2.Zero };
     TextField field = null!;
 
-    IReadOnlyList<string> talk = [];
+    IReadOnlyList<string> messages = [];
 
     static MenuManager Lobby => MenuManager.Instance!;
 
@@ -20,14 +20,14 @@ sealed class RoomTalk : Component
         foreach (var kid in place.Kids.ToArray()) kid.Destroy();
         lines.Size = lines.Drawn = place.Size;
         lines.Make = () => new Widget { Size = size, Style = style };
-        lines.Bind = (row, i) => ((Widget)row).Text = talk[i];
+        lines.Bind = (row, i) => ((Widget)row).Text = messages[i];
         place.Add(lines);
 
         field = new(Node.Find<Widget>("chatInputField"));
         field.Sent += _ =>
         {
             field.Say(Lobby.Say);
-            App.Stage.SetFocus(field);                          // for the next line
+            App.Stage.SetFocus(field);                          // for the next message
         };
         field.Node.Find<Widget>("send").Clicked += () => field.Say(Lobby.Say);
         Lobby.Changed += Refresh;
@@ -39,8 +39,8 @@ sealed class RoomTalk : Component
     void Refresh()
     {
         var now = Lobby.RoomTalk;
-        if (now.SequenceEqual(talk)) return;
-        (talk, lines.Count) = (now, now.Count);
+        if (now.SequenceEqual(messages)) return;
+        (messages, lines.Count) = (now, now.Count);
         lines.Refresh();
         lines.ToEnd();
     }

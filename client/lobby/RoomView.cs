@@ -3,7 +3,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>The team room: who plays together, who could, and the button that sends them all into a search.</summary>
+/// <summary>The team room: its members, friends to invite, and the button that starts a search for all.</summary>
 public sealed class RoomView() : Panel("team", opens: static sounds => sounds.PlayBackReturnSound(), closes: static sounds => sounds.PlayBackReturnSound())
 {
     [Id] readonly Widget titleTxt = null!, closeBtn = null!, startMatchingBnt = null!;
@@ -28,13 +28,13 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
 
     protected override void OnDestroy() => lobby.Changed -= Refresh;
 
-    /// <summary>By the player's wish: he leaves his friends. While they search nobody leaves.</summary>
+    /// <summary>Closes the room because the player wants to, which also leaves the team. Nobody can leave during a search.</summary>
     public override void Close()
     {
         if (lobby.Team is { isMatching: true }) return;
         base.Close();
         lobby.Leave();
-        // One step back, also for who came here straight from a match.
+        // Go one step back, even if the player came here straight from a match.
         if (lobby.modeType == MatchModeType.Qualifying) Of<QualifyingView>(Scene).Open();
         else Of<ModeView>(Scene).Open();
     }

@@ -1,6 +1,8 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>What a search shows wherever it stands, over the menu or in the team room: a cat on his way, how long it has lasted, and the ways out.</summary>
+/// <summary>
+/// What a search shows both above the menu and in the team room: a walking cat, how long it has lasted, and the buttons to cancel or to go home.
+/// </summary>
 sealed class SearchSigns : Component
 {
     [Id] readonly Widget contentTxt = null!, matchCancelBtn = null!, lobbyReturnBtn = null!;

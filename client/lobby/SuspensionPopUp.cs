@@ -2,7 +2,7 @@ using System.Globalization;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>How long a player who left others alone still has to wait before he may search again. It goes when that is over.</summary>
+/// <summary>Shows how long players who missed a match must wait before they can search again. It closes when that time is over.</summary>
 public sealed class SuspensionPopUp : PopUpUI
 {
     const int Size = 72;

@@ -1,6 +1,6 @@
 namespace Velmora.Client.Lobby;
 
-/// <summary>What a waiting player reads: the lobby's line first, then advice in another order each time.</summary>
+/// <summary>The texts that a waiting player reads: first the number of players in the lobby, then advice in random order.</summary>
 public sealed class Tips(Random chance)
 {
     static readonly string[] all =
@@ -22,10 +22,10 @@ public sealed class Tips(Random chance)
         chance.Shuffle(order);
     }
 
-    /// <summary>Which line comes next.</summary>
+    /// <summary>Returns the number of the next text.</summary>
     public int Next() => next++ % (order.Length + 1);
 
-    /// <param name="inLobby">what the lobby's line says changes while it is read</param>
+    /// <param name="inLobby">number of players in the lobby, which may change while the text is shown</param>
     public string Say(int line, int inLobby) => line != Lobby ? MenuManager.Localization(order[line - 1])
         : inLobby <= SearchRoom.FewInLobby ? MenuManager.Localization("对战小贴士") : $"{MenuManager.Localization("当前大厅人数")}{LocalizationUtil.Colon}{inLobby}";
 }

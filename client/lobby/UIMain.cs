@@ -1,6 +1,6 @@
 namespace Velmora.Client;
 
-/// <summary>The one connection to the room service. It outlives the menu: a match needs it, too.</summary>
+/// <summary>The connection to the room service. It outlives the menu, because a match needs it, too.</summary>
 public static class UIMain
 {
     static readonly PerGame<RoomClient?> client = new();

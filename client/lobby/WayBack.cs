@@ -2,8 +2,8 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>From a match back to those with whom the player came.</summary>
-/// <param name="LineUp">all who searched together</param>
-/// <param name="Late">those of them who didn't confirm the match: they may not stay in the room</param>
-/// <param name="SearchesAgain">strangers weren't ready: the search goes on</param>
+/// <summary>How a player returns from a match to the friends with whom they came.</summary>
+/// <param name="LineUp">the accounts that searched together</param>
+/// <param name="Late">those who didn't confirm the match; they must leave the room</param>
+/// <param name="SearchesAgain">whether the search continues, because other players weren't ready</param>
 public sealed record WayBack(MatchModeType Mode, string TeamRoom, string[] LineUp, string[] Late, bool SearchesAgain);

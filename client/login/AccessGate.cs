@@ -1,17 +1,17 @@
 namespace Velmora.Client;
 
 /// <summary>
-/// The server says whether this version may still be played, and plays by the same rules. If not, the game says where there is a newer
-/// one, before its player has begun anything.
+/// Asks the server whether this version of the client can still be used. If it can't, the player
+/// learns where to get a newer one before they have started anything.
 /// </summary>
 static class AccessGate
 {
     const string Ask = "新版本请向这个服务器的主人要";
 
-    /// <summary>In China one may begin without a line, and doesn't wait for it.</summary>
+    /// <summary>In China the game can be started offline, so players don't wait longer than this for the response.</summary>
     static readonly TimeSpan patience = TimeSpan.FromSeconds(1.5);
 
-    /// <returns>false: the game is about to end</returns>
+    /// <returns>false if the client is about to exit</returns>
     public static async Task<bool> CheckIfCanAccess(Scene scene)
     {
         if (Cloud.Edition.IsTestUser) return true;
@@ -32,7 +32,7 @@ static class AccessGate
         return false;
     }
 
-    /// <summary>The server was updated while he played.</summary>
+    /// <summary>Asks players to update if the server was updated while they played.</summary>
     public static async Task TellToUpdate(Scene scene)
     {
         if (await TapCloud.Instance.VerifyVersion(MenuManager.matchVersion, Cloud.Edition.Channel) is not { code: not 0 } answer) return;

@@ -1,11 +1,11 @@
 namespace Velmora.Client;
 
-/// <summary>Where the law wants it, nobody is signed in before he has agreed to the privacy policy, once on each device.</summary>
+/// <summary>Asks for consent to the privacy policy where the law requires it. Nobody is signed in before, and each device asks once.</summary>
 sealed class Consent(Node popUpPrivacy, Action agreed) : Component
 {
-    const string Agreed = "last-agreedPrivatePolicy";
+    const string AgreedKey = "last-agreedPrivatePolicy";
 
-    public bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false } && App.Preferences.GetInt(Agreed) != 1;
+    public bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false } && App.Preferences.GetInt(AgreedKey) != 1;
 
     protected override void OnCreate()
     {
@@ -20,7 +20,7 @@ sealed class Consent(Node popUpPrivacy, Action agreed) : Component
 
     void PrivacyConfirm()
     {
-        App.Preferences.SetInt(Agreed, 1);
+        App.Preferences.SetInt(AgreedKey, 1);
         popUpPrivacy.Visible = false;
         agreed();
     }

@@ -1,15 +1,15 @@
 namespace Velmora.Client;
 
-/// <summary>The store's kit that knows how old players are, and how long they may play today.</summary>
+/// <summary>The store's service that knows how old players are, and how long they may play today.</summary>
 public interface IPlayTimeKit
 {
-    /// <summary>It says what it has decided at any time, and as often as it likes. A later listener takes the earlier one's place.</summary>
-    void Init(StoreTerms store, Action<int, string> hear);
+    /// <summary>Sets the callback for the service's decisions, which may come at any time and repeatedly. It replaces an earlier one.</summary>
+    void Init(StoreTerms store, Action<int, string> callback);
 
-    /// <summary>Looks at who has signed in. What comes of it is heard.</summary>
+    /// <summary>Starts the check of the player who has signed in. The callback receives the result.</summary>
     void Startup(string userId);
 
-    /// <summary>The player's group; below 0: unknown.</summary>
+    /// <summary>The player's age group; below 0 if it is unknown.</summary>
     int AgeRange { get; }
 
     void EnterGame();
@@ -17,15 +17,15 @@ public interface IPlayTimeKit
     void Exit();
 }
 
-/// <summary>Stores for computers have none: whoever plays here is taken for grown up.</summary>
+/// <summary>Stores for desktop computers have no such service, so everybody counts as an adult.</summary>
 sealed class NoPlayTimeKit : IPlayTimeKit
 {
-    Action<int, string>? hear;
+    Action<int, string>? callback;
 
     public int AgeRange => 18;
 
-    public void Init(StoreTerms store, Action<int, string> hear) => this.hear = hear;
-    public void Startup(string userId) => hear?.Invoke(PlayTime.MayPlay, "");
+    public void Init(StoreTerms store, Action<int, string> callback) => this.callback = callback;
+    public void Startup(string userId) => callback?.Invoke(PlayTime.MayPlay, "");
     public void EnterGame() { }
     public void LeaveGame() { }
     public void Exit() { }

@@ -5,29 +5,30 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client;
 
 /// <summary>
-/// Signs the player in and reads his record into <see cref="UserManager"/>, beside the first pictures. Nothing waits for
-/// it, and without a server the game is played all the same. What needs the record awaits it, and goes on on the main thread, at whichever
-/// try it comes:
+/// Signs the player in and loads their records into <see cref="UserManager"/>. This happens in the background, and players can start without a
+/// server. Code that needs the records waits for them, and continues on the main thread when an attempt has succeeded:
 /// <code>
-/// if (await LoginManager.KnownTo(this)) Lay(UserManager.Instance.customLayout);     // false: it is gone by now, or nobody signs in
+/// if (await LoginManager.KnownTo(this)) Lay(UserManager.Instance.customLayout);     // false if the component is gone or nobody signs in
 /// </code>
 /// </summary>
 public sealed partial class LoginManager(SignIn device, Preferences preferences)
 {
     const int Attempts = 5;
 
-    /// <summary>Counts who comes and goes: what is still read for the one before says nothing about the next.</summary>
-    int visits;
+    /// <summary>Counts sign-ins and sign-outs, so that late responses for an earlier player can be ignored.</summary>
+    int signInCount;
 
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
     static readonly PerGame<TaskCompletionSource<bool>> known = new(Nobody);
 
-    /// <summary>The player's record is there. A try that fails ends nothing here: whoever waits goes on with the one that doesn't.</summary>
+    /// <summary>
+    /// Completes with true when the player's records have been loaded; failed attempts don't end it. While nobody is signed in, it is false.
+    /// </summary>
     public static Task<bool> Record => known.Value.Task;
 
-    /// <summary>The same for a part of a screen: it may be gone when he is known at last, and asks for nothing more then.</summary>
+    /// <summary>Waits for <see cref="Record"/>. Returns false if the component has been destroyed in the meantime.</summary>
     public static async Task<bool> KnownTo(Component part) => await Record && !part.IsDestroyed;
 
     static TaskCompletionSource<bool> Nobody()
@@ -39,25 +40,25 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     static readonly PerGame<LoginManager?> instance = new();
 
-    /// <summary>The one of this program; null in tests and galleries that sign in by themselves.</summary>
+    /// <summary>The login manager of the client; null in tests and galleries that sign in by themselves.</summary>
     public static LoginManager? Instance { get => instance.Value; set => instance.Value = value; }
 
     public SignIn Device => device;
 
-    /// <summary>The last try has failed: nothing of the player is known.</summary>
+    /// <summary>Whether the last attempt has failed, so that nothing is known about the player.</summary>
     public bool IsCutOff { get; private set; }
 
-    /// <summary>Why the last try failed, if the server has said so.</summary>
+    /// <summary>The server's reason if the last attempt has failed, see <see cref="Refused"/>.</summary>
     public int Refusal { get; private set; } = Refused.NoAnswer;
 
-    /// <summary>Somebody is signed in, or is being, and may play.</summary>
+    /// <summary>Whether a player has signed in, or is signing in, and may play.</summary>
     public bool IsWelcome { get; private set; }
 
-    /// <summary>With the account that this device knows, or with a new one.</summary>
-    /// <returns>false: this try has failed</returns>
+    /// <summary>Signs in with the account of this device, or with a new one.</summary>
+    /// <returns>false if this attempt has failed</returns>
     public Task<bool> Start() => Enter(SignInPatiently);
 
-    /// <summary>Somebody has signed in. Where children are kept from playing too long, that is asked first.</summary>
+    /// <summary>Continues after a sign-in. Where the playing time of children is limited, that is checked first.</summary>
     public void Welcome()
     {
         Engine.Log.Message($"登录成功:{Player.UserName} {Player.ObjectId}");
@@ -65,12 +66,12 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         else _ = Go();
     }
 
-    /// <summary>He may play: reads what is his.</summary>
+    /// <summary>Loads the records of a player who has signed in and may play.</summary>
     public Task<bool> Go() => Enter(static () => Task.CompletedTask);
 
     public Task<bool> Again() => Player.ObjectId.Length > 0 ? Go() : Start();
 
-    /// <summary>Signs out, wherever the player is, and shows the first screen.</summary>
+    /// <summary>Signs the player out on any screen, and shows the login screen.</summary>
     public async Task Logout(App app, bool isThirdPartyExit = false)
     {
         var leaving = Leave(isThirdPartyExit);
@@ -78,14 +79,14 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         await leaving;
     }
 
-    /// <summary>Nobody plays any more. What this device remembers of a room was his, too.</summary>
-    /// <param name="isThirdPartyExit">the publisher has signed him out, and needn't be told</param>
+    /// <summary>Signs the player out and leaves their room.</summary>
+    /// <param name="isThirdPartyExit">whether the publisher has signed the player out, and needn't be told</param>
     public async Task Leave(bool isThirdPartyExit = false)
     {
-        visits++;
+        signInCount++;
         IsWelcome = false;
         if (!isThirdPartyExit) Publisher.Logout();
-        known.Value = Nobody();                                        // who still waits for him goes with his screens
+        known.Value = Nobody();                                        // whoever still waits for the records belongs to a screen that is closing
         var farewell = GameLobby.Instance.Close();
         Game.Current.ChangePlayer();
         await device.Out(farewell);
@@ -94,15 +95,15 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
 
     async Task<bool> Enter(Func<Task> signIn)
     {
-        int visit = ++visits;
+        int number = ++signInCount;
         (IsWelcome, IsCutOff, Refusal) = (true, false, Refused.NoAnswer);
         if (Record.IsCompleted) known.Value = new();
-        Kept.Device = preferences;                                     // home asks what he has chosen as soon as it is known who he is
+        Kept.Device = preferences;                                     // the home screen reads the player's choices as soon as the account is known
         TakeEdition();
         bool isThere = false;
         await Cloud.Alone(async () =>
         {
-            await Cloud.Connection.Address();                      // a server of our own may need a while
+            await Cloud.Connection.Address();                      // the client's own server may still be starting
             try { await signIn(); }
             catch (CloudException refusal)
             {
@@ -111,21 +112,21 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
             }
             PendingPurchase.Begin(preferences);
             await ReadRecords();
-            if (visit != visits) return;
-            _ = GameLobby.Instance.Deliver();                      // by the server's clock, or a wrong one would take them for out of date
+            if (number != signInCount) return;
+            _ = GameLobby.Instance.Deliver();                      // not earlier: by a wrong device clock the changes might be too old
             Analytics.About(Player.ObjectId, Player.UserName);
             isThere = true;
             await TapCloud.Instance.CollectPaid();
             PaymentChannel.Init(preferences);
             await EnterMainMenu();
         });
-        if (visit != visits) return false;
+        if (number != signInCount) return false;
         IsCutOff = !isThere;
         if (isThere) known.Value.TrySetResult(true);
         return isThere;
     }
 
-    /// <summary>Where this build is sold decides with whom one plays; elsewhere than in China the player does.</summary>
+    /// <summary>Applies the edition's settings. Outside China the players choose the region themselves.</summary>
     public void TakeEdition()
     {
         Enum.TryParse(Cloud.Edition.Channel, out Player.appChannel);
@@ -133,11 +134,11 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         Player.FixedRegion = Cloud.Edition.IsRegionCN ? "cn" : ServerView.IsNeeded ? preferences.GetText(ServerView.Chosen) : "";
     }
 
-    /// <summary>A server that is just starting, or a bad moment of the line, doesn't leave the player without his record.</summary>
+    /// <summary>Signs in, with several attempts in case the server is just starting or the connection is bad.</summary>
     Task SignInPatiently() =>
         Retry.Run(() => device.OfThisDevice(), Attempts, TimeSpan.Zero, static refusal => refusal is CloudException { Code: Refused.NoAnswer });
 
-    /// <summary>Friends see from now on that the player is there.</summary>
+    /// <summary>Shows friends that the player is online.</summary>
     static async Task EnterMainMenu()
     {
         var friends = TapFriendsAPI.Instance;

@@ -4,14 +4,13 @@ using Velmora.Client.Settings;
 namespace Velmora.Client;
 
 /// <summary>
-/// The first screen: the logo, and a golden button that leads home. In an edition where players choose how they sign in,
-/// their buttons stand where the golden one will be.
+/// The first screen, with the logo and a golden start button. In editions where players choose how to sign in, it shows those buttons first.
 /// </summary>
 public sealed class LoginScene : Scene
 {
-    const float LogoTime = .5f, Leaving = .15f;
+    const float LogoTime = .5f, FadeTime = .15f;
 
-    /// <summary>What the player should know before he begins.</summary>
+    /// <summary>A message that the player must read before they start.</summary>
     public string? Notice { get; init; }
 
     Widget startButton = null!, logoutButton = null!;
@@ -19,7 +18,7 @@ public sealed class LoginScene : Scene
     Consent consent = null!;
     ServerView? region;
 
-    /// <summary>The logo has passed, and nothing keeps players from signing in.</summary>
+    /// <summary>Whether the logo animation is over and players can sign in.</summary>
     bool isOpen;
 
     static Edition Edition => Cloud.Edition;
@@ -66,13 +65,13 @@ public sealed class LoginScene : Scene
     {
         if (!await AccessGate.CheckIfCanAccess(this) || Root.IsDestroyed) return;
         Publisher.Init();
-        // Where players don't choose, the account of this device is signed in underneath, unless they have signed out.
+        // If players can't choose how to sign in, the account of this device signs in by itself, unless the player has signed out.
         if (Login.IsWelcome) isOpen = true;
         else if (consent.IsNeeded) consent.Ask();
         else await LoginProcess();
     }
 
-    /// <summary>Who was here before is signed in again; publishers ask each time.</summary>
+    /// <summary>Signs in the last player again. Publishers ask each time.</summary>
     async Task LoginProcess()
     {
         PlayTime.InitAntiAddiction(App);
@@ -86,11 +85,11 @@ public sealed class LoginScene : Scene
         finally { isOpen = true; }
     }
 
-    /// <summary>Accounts come and go without this screen: it shows what is.</summary>
+    /// <summary>Shows the current state, because players also sign in and out without this screen.</summary>
     protected override void OnUpdate(float time)
     {
         bool isReady = isOpen && Login.IsWelcome, isSignedIn = UserManager.Instance.ObjectId.Length > 0;
-        if (isReady && !startButton.Visible) App.Tweens.Run(startButton, Leaving, t => startButton.Alpha = t);
+        if (isReady && !startButton.Visible) App.Tweens.Run(startButton, FadeTime, t => startButton.Alpha = t);
         startButton.Visible = isReady;
         logoutButton.Visible = isReady || isOpen && isSignedIn;
         buttons.IsShown = isOpen && !isReady && !isSignedIn;
@@ -107,8 +106,8 @@ public sealed class LoginScene : Scene
         startButton.Enabled = false;
         GUISoundManager.Instance?.PlayEnterMatchingStageSound();
         Publisher.EnterMainMenu();
-        App.Tweens.Run(Root, Leaving, t => Root.Alpha = 1 - t / 2);
-        App.Calls.After(Root, Leaving, () => App.Scenes.Load(new MainMenu()));
+        App.Tweens.Run(Root, FadeTime, t => Root.Alpha = 1 - t / 2);
+        App.Calls.After(Root, FadeTime, () => App.Scenes.Load(new MainMenu()));
     }
 
     void OnLogoutButtonClick()

@@ -3,8 +3,8 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// In China nobody is in before the store's kit has said that he may play, and it may send him away later: at home, or in a
-/// match. What concerns the account is always done; the screen of the moment is asked for when it is needed.
+/// In China, players may only start when the store's service agrees. It can also end the game later, at home or in a
+/// match. Its decisions about the account always apply, whatever screen is shown.
 /// </summary>
 public static class PlayTime
 {
@@ -15,10 +15,10 @@ public static class PlayTime
 
     static readonly PerGame<IPlayTimeKit> own = new(static () => new NoPlayTimeKit());
 
-    /// <summary>A build for a store brings its own.</summary>
+    /// <summary>The store's service. Builds for a store set their own.</summary>
     public static IPlayTimeKit Kit { get => own.Value; set => own.Value = value; }
 
-    /// <summary>Builds for testers never ask.</summary>
+    /// <summary>Whether the store's service must be asked. Builds for testers never ask.</summary>
     public static bool IsNeeded => Cloud.Edition is { UsePlatformSdk: true, IsRegionCN: true, IsTestUser: false };
 
     static LoginManager Login => LoginManager.Instance!;
@@ -27,10 +27,10 @@ public static class PlayTime
     {
         if (!IsNeeded) return;
         PlayTime.app.Value = app;
-        Kit.Init(Cloud.Edition.Store, Hear);
+        Kit.Init(Cloud.Edition.Store, HandleDecision);
     }
 
-    /// <summary>The game ends.</summary>
+    /// <summary>Ends the player's session when the client exits.</summary>
     public static void OnApplicationQuit()
     {
         if (!IsNeeded || app.Value == null) return;
@@ -38,7 +38,7 @@ public static class PlayTime
         if (UserManager.Instance.CurrentUser != null) Kit.Exit();
     }
 
-    static void Hear(int code, string message)
+    static void HandleDecision(int code, string message)
     {
         switch (code)
         {
@@ -49,7 +49,7 @@ public static class PlayTime
             case MayPlay:
                 Log.Message("玩家登录后判断当前玩家可以进行游戏");
                 Kit.EnterGame();
-                // It may say so again to who plays already, and too late to who has given up.
+                // The service may repeat this for somebody who plays already, or respond after the player has given up.
                 if (!Login.IsWelcome && UserManager.Instance.ObjectId.Length > 0) _ = Login.Go();
                 break;
             case Leaves:

@@ -6,12 +6,12 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// A publisher's program around the game: it signs his players in, and has a window of its own in the menu. Both call each
-/// other by name. Where it isn't there, what fails is written down, and the game goes on.
+/// The program of a publisher, which signs its players in and has a window of its own in the menu. It and the client call each other's methods by
+/// name. Without it, failed calls are logged and the game continues.
 /// </summary>
 public static class Publisher
 {
-    /// <summary>What the publisher is told of a player.</summary>
+    /// <summary>Events that the publisher is told about.</summary>
     public enum News { NewPlayer = 1, InMenu, LevelUp, SignedOut }
 
     sealed record PlayerInfo(string? userId, string? token, string? nickname, string? headPortraitUrl);
@@ -20,19 +20,19 @@ public static class Publisher
 
     static readonly PerGame<Action<string, string[]>?> own = new();
 
-    /// <summary>Calls the program; a build for a publisher sets it. What the program answers goes to <see cref="Hear"/>.</summary>
+    /// <summary>Calls a method of the program. Builds for a publisher set it. The program's responses go to <see cref="Hear"/>.</summary>
     public static Action<string, string[]>? Bridge { get => own.Value; set => own.Value = value; }
 
     static bool IsVesk => Cloud.Edition.Channel == "vesk";
     static bool IsOru => Cloud.Edition.Channel == "oru";
     static UserManager Player => UserManager.Instance;
 
-    /// <param name="complaint">null: nobody needs to know that it failed</param>
+    /// <param name="complaint">the beginning of the log entry if the call fails; null for no entry</param>
     static bool Call(string method, string? complaint = null, params string[] values)
     {
         try
         {
-            (Bridge ?? throw new NotSupportedException("there is no publisher's program around this game"))(method, values);
+            (Bridge ?? throw new NotSupportedException("no publisher's program is connected"))(method, values);
             return true;
         }
         catch (Exception fault)
@@ -48,7 +48,7 @@ public static class Publisher
         if (IsVesk) Call("InitSdkVesk", "---:init VeskPlayer Sdk err：");
     }
 
-    /// <summary>Asks who is there.</summary>
+    /// <summary>Asks the program to sign a player in.</summary>
     public static void Login()
     {
         if (IsVesk)
@@ -73,7 +73,7 @@ public static class Publisher
         SyncPlayerInfoOru(News.SignedOut);
     }
 
-    /// <summary>It is there in the menu, and away in a match.</summary>
+    /// <summary>Shows the program's window in the menu, and hides it during a match.</summary>
     public static void ShowFloatingWindow(bool isShown)
     {
         if (IsVesk) Call(isShown ? "ShowFloatingWindow" : "HideFloatingWindow");
@@ -88,7 +88,7 @@ public static class Publisher
         Call("SyncPlayerInfoOru", null, Player.UserName, Player.ObjectId, number);
     }
 
-    /// <summary>The program has something to say.</summary>
+    /// <summary>Handles a call from the program.</summary>
     public static Task Hear(App app, string method, string text) => Cloud.Alone(async () =>
     {
         switch (method)
@@ -111,11 +111,11 @@ public static class Publisher
         }
     });
 
-    /// <summary>On trial, without a program: it would have said so.</summary>
+    /// <summary>Simulates the program's response in editions with stand-ins.</summary>
     internal static Task Pretend(App app, string platform, ProviderAccount who) =>
         Hear(app, platform == "vesk" ? "LoginVeskSuccess" : "LoginOruSuccess", JsonSerializer.Serialize(new PlayerInfo(who.Id, who.Token, who.Name, who.Face)));
 
-    static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("nobody has signed in");
+    static PlayerInfo Read(string text) => JsonSerializer.Deserialize<PlayerInfo>(text) ?? throw new JsonException("the program has sent no player");
 
     static Task Enter(string platform, PlayerInfo player) =>
         LoginManager.Instance!.ThirdPartyLogin(player.userId ?? "", player.token ?? "", player.nickname ?? "", player.headPortraitUrl ?? "", platform);

@@ -1,15 +1,19 @@
 namespace Velmora.Client;
 
-/// <summary>The player's rows come, and with them what is due to who has just come in.</summary>
 public sealed partial class LoginManager
 {
-    /// <summary>This device has seen the first match through.</summary>
+    /// <summary>The preference that tells that a player has completed the tutorial match on this device.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
 
-    /// <summary>Whose lesson that was. The server may not have heard of it: then its present is still due.</summary>
+    /// <summary>
+    /// The preference with that player's account ID. If the server doesn't know yet that they have completed it, they still get the reward.
+    /// </summary>
     public const string Taught = "last-taught";
 
-    /// <summary>Asks until the server has answered: without his rows nobody knows what he owns, or what anything costs.</summary>
+    /// <summary>
+    /// Loads the player's records. It tries until the server responds, because without them the client
+    /// knows neither what the player owns nor what anything costs.
+    /// </summary>
     async Task ReadRecords()
     {
         var who = Player.CurrentUser;
@@ -22,7 +26,7 @@ public sealed partial class LoginManager
         await Cloud.Alone(ShowFace);
     }
 
-    /// <summary>Who has none yet gets one of the cats'.</summary>
+    /// <summary>Gives players without an avatar one of the cats.</summary>
     static async Task ShowFace()
     {
         if (Player.Avatar.Length == 0) await Cloud.Connection.Ask(new SaveFace(Player.Avatar = RandomAvatarData.GetRandomAvatar()));

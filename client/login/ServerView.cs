@@ -3,15 +3,15 @@ using Velmora.Engine;
 namespace Velmora.Client;
 
 /// <summary>
-/// Where the player meets others. Outside China he may choose, if there is a choice; until he has, the nearest region is looked for, and taken
-/// for good.
+/// The region in which the player meets others. Outside China players can choose one, if the edition has
+/// several. Until they do, the client finds the nearest region and keeps it.
 /// </summary>
 sealed class ServerView(Node screen) : Component, IRoomListener
 {
-    /// <summary>Where the device remembers the region.</summary>
+    /// <summary>The preference that stores the region.</summary>
     public const string Chosen = "last-fixedRegion";
 
-    const float Patience = 5;
+    const float MaxWait = 5;
 
     static readonly string[] serverList = ["asia", "eu", "us", "sa"];
 
@@ -24,7 +24,7 @@ sealed class ServerView(Node screen) : Component, IRoomListener
 
     public static bool IsNeeded => Cloud.Edition is { IsRegionCN: false, Rooms.HasRegions: true };
 
-    /// <summary>The player can go: only then is he kept from it by a region that isn't known.</summary>
+    /// <summary>Whether the player could start now. Only then may an unknown region hold them up.</summary>
     public bool IsWaitedFor { get; set; }
 
     protected override void OnCreate()
@@ -51,9 +51,9 @@ sealed class ServerView(Node screen) : Component, IRoomListener
     {
         search?.Service();
         regionServer.Visible = IsWaitedFor;
-        bool isBlocked = IsWaitedFor && search != null && Player.FixedRegion.Length == 0 && waited < Patience;
+        bool isBlocked = IsWaitedFor && search != null && Player.FixedRegion.Length == 0 && waited < MaxWait;
         fetchingServerMask.Visible = connectMask.Visible = isBlocked;
-        if (isBlocked && (waited += time) >= Patience) serverSelectView.Visible = true;
+        if (isBlocked && (waited += time) >= MaxWait) serverSelectView.Visible = true;
     }
 
     void ConnectToFetchBestRegion()

@@ -1,6 +1,6 @@
 namespace Velmora.Client;
 
-/// <summary>The ways to sign in that this edition has: with the account of this device, or with one of a platform.</summary>
+/// <summary>The buttons to sign in with the account of this device or of a platform, depending on the edition.</summary>
 sealed class SignInButtons(Node row) : Component
 {
     const float Step = 240;
@@ -50,7 +50,7 @@ sealed class SignInButtons(Node row) : Component
     static async Task OnLoginClicked()
     {
         await Login.Device.OfThisDevice(Cloud.Edition.IsTestUser, isOwn: true);
-        // The store's stand-in believes whoever asks it for a picture.
+        // The store's stand-in accepts any token when the client asks for the player's avatar.
         if (Cloud.Edition.HasStandIns) Login.Device.Keep("trial", "trial", UserManager.Instance.ObjectId);
         Login.Welcome();
     }
@@ -66,7 +66,7 @@ sealed class SignInButtons(Node row) : Component
 
     static bool IsPublisher(string platform) => platform is "vesk" or "talvent";
 
-    /// <summary>What fails is written down, and the buttons stay.</summary>
+    /// <summary>Signs in. If that fails, the player reads why, and the buttons stay.</summary>
     async Task Enter(Func<Task> signIn)
     {
         try { await signIn(); }

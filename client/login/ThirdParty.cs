@@ -1,11 +1,11 @@
 namespace Velmora.Client;
 
-/// <summary>Players who come with an account that they have elsewhere: in a social network, or with a publisher.</summary>
 public sealed partial class LoginManager
 {
     const string ExpiresIn = "7200";
 
-    /// <param name="url">where his picture is</param>
+    /// <summary>Signs in with an account from elsewhere, such as a social network or a publisher.</summary>
+    /// <param name="url">the avatar's URL</param>
     public async Task ThirdPartyLogin(string userId, string token, string name, string url, string platform)
     {
         if (await device.With(platform, new() { ["openid"] = userId, ["uid"] = userId, ["access_token"] = token, ["expires_in"] = ExpiresIn },

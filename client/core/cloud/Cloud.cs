@@ -3,39 +3,39 @@ using Velmora.Server;
 
 namespace Velmora.Client.Core;
 
-/// <summary>The way to the server, wherever that runs.</summary>
+/// <summary>The client's connection to the server.</summary>
 public static class Cloud
 {
-    static readonly TimeSpan lastWait = TimeSpan.FromSeconds(2);
+    static readonly TimeSpan closeTimeout = TimeSpan.FromSeconds(2);
 
     static readonly PerGame<Connection?> connection = new();
     static readonly PerGame<Task<VelmoraServer>?> own = new();
 
-    /// <summary>The game plays at a server of its own, in here.</summary>
+    /// <summary>Whether the client plays on a server of its own, which runs in this process.</summary>
     public static bool IsAlone => own.Value != null;
 
     public static Connection Connection
     {
-        get => connection.Value ?? throw new InvalidOperationException("The way to the server isn't open yet: set Cloud.Connection.");
+        get => connection.Value ?? throw new InvalidOperationException("There is no connection yet: call Cloud.Open or set Cloud.Connection.");
         set => connection.Value = value;
     }
 
-    /// <summary>Null before it is open.</summary>
+    /// <summary>The connection; null before <see cref="Open"/>.</summary>
     internal static Connection? Road => connection.Value;
 
     static readonly PerGame<ServerLine> line = new(static () => new());
 
-    /// <summary>Whether there is one.</summary>
+    /// <summary>Detects when the client is offline.</summary>
     public static ServerLine Line => line.Value;
 
-    /// <summary>For how many seconds somebody has waited for an answer, and nothing has come.</summary>
+    /// <summary>Seconds for which requests have been waiting without any response.</summary>
     public static double Silence => connection.Value?.Silence.TotalSeconds ?? 0;
 
     /// <summary>
-    /// Connects to a server; without an address, to that of this edition, or to one of our own that starts in here and keeps everything in
-    /// a file. Comes back at once: whoever asks something waits until there is somebody to answer.
+    /// Connects to the given servers or, without any, to those of this edition. If the edition has none either, a server starts in this process and
+    /// stores everything in a file. Returns at once: requests wait until a server can respond.
     /// </summary>
-    /// <param name="quiet">when the processor has time for a server</param>
+    /// <param name="quiet">completes when the processor has time to start a server</param>
     public static void Open(Uri[]? servers, Task quiet)
     {
         var found = new TaskCompletionSource<Uri[]>(TaskCreationOptions.RunContinuationsAsynchronously);
@@ -62,10 +62,10 @@ public static class Cloud
         }
     }
 
-    /// <summary>The program ends. What was changed last still arrives, if it can; then nobody hears any more.</summary>
+    /// <summary>Delivers the last changes, if that is possible quickly, and disconnects. Called when the client exits.</summary>
     public static void Close()
     {
-        MainLoop.Run(() => Task.WhenAny(Task.WhenAll(TapDataStorage.Instance.Settled(), Outbox.Instance.Deliver()), Task.Delay(lastWait)));
+        MainLoop.Run(() => Task.WhenAny(Task.WhenAll(TapDataStorage.Instance.Settled(), Outbox.Instance.Deliver()), Task.Delay(closeTimeout)));
         Task.Run(async () =>
         {
             await Connection.DisposeAsync();
@@ -73,23 +73,26 @@ public static class Cloud
         }).Wait();
     }
 
-    /// <summary>What was wrong with the file of our own server, told once.</summary>
+    /// <summary>Returns what was damaged in the local server's database file, or null. Each damage is returned only once.</summary>
     public static async Task<Damage?> Damage()
     {
-        if (own.Value == null || isToldOfDamage.Value) return null;
+        if (own.Value == null || isDamageReported.Value) return null;
         var damage = (await own.Value).Damage;
-        isToldOfDamage.Value = true;
+        isDamageReported.Value = true;
         return damage;
     }
 
-    static readonly PerGame<bool> isToldOfDamage = new();
+    static readonly PerGame<bool> isDamageReported = new();
 
     static readonly PerGame<Edition> edition = new(static () => Edition.Read(DataPath.Root));
 
     /// <summary>Where and how this build is sold.</summary>
     public static Edition Edition { get => edition.Value; set => edition.Value = value; }
 
-    /// <summary>For what nobody has pressed: its failure goes to the log. Presses have <see cref="Press"/> and the <see cref="Outbox"/>.</summary>
+    /// <summary>
+    /// Runs an action that the player hasn't started, and logs its failure. Actions that they have
+    /// started use <see cref="Press"/> or the <see cref="Outbox"/>.
+    /// </summary>
     public static async Task Alone(Func<Task> change)
     {
         try { await change(); }
@@ -97,7 +100,9 @@ public static class Cloud
         catch (Exception fault) { Engine.Log.Error(fault.ToString()); }
     }
 
-    /// <summary>What the server refuses goes to the log, and the answer is an empty one: whoever asks says what that means.</summary>
+    /// <summary>
+    /// Sends a request. If the server refuses it, the refusal is logged and the result is null; the caller decides what that means.
+    /// </summary>
     public static async Task<T?> OrNone<T>(Func<Task<T>> question)
     {
         try { return await question(); }
@@ -106,7 +111,7 @@ public static class Cloud
             Log(refusal);
             return default;
         }
-        catch (OperationCanceledException) { return default; }          // the connection has been given up: the game ends
+        catch (OperationCanceledException) { return default; }          // the connection was closed because the client exits
     }
 
     public static void Log(CloudException refusal) => Engine.Log.Error($"{refusal.Code}, {refusal.Message}");

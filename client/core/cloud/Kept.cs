@@ -4,20 +4,22 @@ using Velmora.Screen.Storage;
 
 namespace Velmora.Client.Core;
 
-/// <summary>What the server hasn't heard from who is signed in. This device keeps it, also when the game ends.</summary>
+/// <summary>
+/// A collection for the player who is signed in, stored on this device because the server doesn't have it yet. It survives a restart.
+/// </summary>
 sealed class Kept<T>(string name) where T : class, ICollection, new()
 {
     T? value;
     string key = "";
 
-    /// <summary>Of who is signed in now.</summary>
+    /// <summary>The collection of the player who is signed in now.</summary>
     public T Value
     {
         get
         {
-            string own = $"{name}-{UserManager.Instance.ObjectId}";
-            if (value == null || key != own)
-                (key, value) = (own, Kept.Device?.GetText(own) is { Length: > 0 } text ? JsonSerializer.Deserialize<T>(text)! : new());
+            string current = $"{name}-{UserManager.Instance.ObjectId}";
+            if (value == null || key != current)
+                (key, value) = (current, Kept.Device?.GetText(current) is { Length: > 0 } text ? JsonSerializer.Deserialize<T>(text)! : new());
             return value;
         }
     }
@@ -27,7 +29,7 @@ sealed class Kept<T>(string name) where T : class, ICollection, new()
         if (Kept.Device is not { } device) return;
         if (Value.Count == 0) device.Delete(key);
         else device.SetText(key, JsonSerializer.Serialize(value));
-        device.Save();                                                      // the game may end in a second
+        device.Save();                                                      // at once, because the client may exit at any moment
     }
 
     public void Clear() => value = null;

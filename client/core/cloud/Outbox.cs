@@ -3,35 +3,38 @@ using System.Text.Json;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// What a player has pressed and nobody waits for. It lies on this device until the server has it, whatever ends before: the line,
-/// the scene or the game; and it arrives once.
+/// Delivers changes whose result the player doesn't wait for. They stay on this device until the server has them, even if the connection
+/// breaks, the scene closes or the client restarts, and each is applied only once.
 /// <code>
 /// Outbox.Instance.Post(new Accuse(match, player, reasons, words), "举报没有送达");
 /// </code>
 /// </summary>
 public sealed class Outbox
 {
-    static readonly TimeSpan pause = TimeSpan.FromSeconds(1);
+    static readonly TimeSpan retryDelay = TimeSpan.FromSeconds(1);
     static readonly PerGame<Outbox> own = new(static () => new());
 
     readonly Kept<List<PostedChange>> kept = new("outbox");
 
-    /// <summary>By their names: changes of one kind arrive in their order, and hold up no others.</summary>
-    readonly Dictionary<string, Task> carriers = [];
+    /// <summary>One task per kind of change: changes of a kind arrive in order, and don't delay other kinds.</summary>
+    readonly Dictionary<string, Task> deliveries = [];
     readonly Dictionary<Guid, Action> arrivals = [];
 
     public static Outbox Instance => own.Value;
 
-    /// <summary>The oldest first.</summary>
+    /// <summary>Changes that the server doesn't have yet, the oldest first.</summary>
     public IReadOnlyList<PostedChange> Waiting => kept.Value;
 
-    /// <summary>A change has arrived, or can't any more.</summary>
+    /// <summary>Raised when a change has arrived, or can't arrive any more.</summary>
     public event Action<PostedChange, Answer>? Ended;
 
-    /// <summary>The server has had too much of this player at once: what he has posted follows a little later.</summary>
+    /// <summary>Raised when the server limits the player's rate, so that a change arrives a little later.</summary>
     public event Action? Delayed;
 
-    /// <summary>What the player reads. Who is muted or blocked isn't to know it, and what is there already has arrived.</summary>
+    /// <summary>
+    /// Returns the error message for the player. It is empty for changes that were already made, and for
+    /// forbidden ones, because muted and blocked players aren't told.
+    /// </summary>
     public static string Failure(PostedChange posted, Answer answer) => answer.Code switch
     {
         0 or Refused.Forbidden or Refused.Already => "",
@@ -39,9 +42,9 @@ public sealed class Outbox
         _ => posted.Failure
     };
 
-    /// <param name="failure">what the player reads if it can't arrive</param>
-    /// <param name="lasts">null: a day</param>
-    /// <param name="arrived">runs when the server has it, be it much later</param>
+    /// <param name="failure">the message for the player if the change can't arrive</param>
+    /// <param name="lasts">how long to keep trying; null for one day</param>
+    /// <param name="arrived">called when the server has the change, unless the client was restarted before</param>
     public PostedChange Post<T>(IPosted<T> change, string failure, TimeSpan? lasts = null, Action? arrived = null)
     {
         long now = DateTimeUtil.GetTimestamp();
@@ -55,17 +58,17 @@ public sealed class Outbox
         return posted;
     }
 
-    /// <summary>Goes on with what an earlier game has left. Comes back when nothing waits any more.</summary>
+    /// <summary>Sends all pending changes, also those from an earlier run. Completes when none is left.</summary>
     public Task Deliver()
     {
         foreach (string name in Waiting.Select(static posted => posted.Name).Distinct())
-            if (carriers.GetValueOrDefault(name) is not { IsCompleted: false }) carriers[name] = Carry(name);
-        return Task.WhenAll(carriers.Values);
+            if (deliveries.GetValueOrDefault(name) is not { IsCompleted: false }) deliveries[name] = DeliverKind(name);
+        return Task.WhenAll(deliveries.Values);
     }
 
-    async Task Carry(string name)
+    async Task DeliverKind(string name)
     {
-        await Task.Yield();             // whoever posts one doesn't hear within that of the end of another
+        await Task.Yield();             // no event of another change is raised while Post still runs
         try
         {
             Guid delayed = default;
@@ -82,22 +85,22 @@ public sealed class Outbox
                     delayed = next.Number;
                     Delayed?.Invoke();
                 }
-                await Task.Delay(pause);
+                await Task.Delay(retryDelay);
             }
         }
-        catch (OperationCanceledException) { }          // the game ends, and the device keeps them
+        catch (OperationCanceledException) { }          // the client exits; the changes stay on the device
     }
 
     static async Task<Answer> Send(PostedChange posted)
     {
-        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, Refused.Gone, "it is out of date");
+        if (DateTimeUtil.GetTimestamp() > posted.Until) return new(default, Refused.Gone, "the change is too old to be sent");
         try { return new(await Cloud.Connection.Send(posted)); }
         catch (CloudException refusal) { return new(default, refusal.Code, refusal.Message); }
     }
 
     void End(PostedChange posted, Answer answer)
     {
-        if (kept.Value.RemoveAll(waiting => waiting.Number == posted.Number) == 0) return;          // it waits for him who has written it
+        if (kept.Value.RemoveAll(waiting => waiting.Number == posted.Number) == 0) return;  // it stays in the outbox of the player who has signed out
         kept.Save();
         Ended?.Invoke(posted, answer);
         if (arrivals.Remove(posted.Number, out var arrived) && answer.Code == 0) arrived();

@@ -1,43 +1,43 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Other players' rows of one class, each has one. A list asks for its players one by one; whoever is asked for in the same
-/// moment goes to the server in one question.
+/// Other players' rows of a class with one row per player. Lists ask for their players one by one;
+/// all that are asked for at the same moment share a request.
 /// </summary>
 sealed class PlayersRows(string className)
 {
-    const int Most = 50;
+    const int MaxPerRequest = 50;
 
-    sealed class Question
+    sealed class Batch
     {
         public readonly HashSet<string> Players = [];
-        public Task<Dictionary<string, Row>> Answer = null!;
+        public Task<Dictionary<string, Row>> Rows = null!;
     }
 
-    /// <summary>Hasn't set out yet.</summary>
-    Question? next;
+    /// <summary>The batch that hasn't been sent yet; null if there is none.</summary>
+    Batch? next;
 
-    /// <summary>Null: he has none.</summary>
+    /// <summary>Returns the player's row, or null if they have none.</summary>
     public async Task<Row?> Find(string player)
     {
-        if (next is not { } question)
+        if (next is not { } batch)
         {
-            next = question = new();
-            question.Answer = Ask(question);
+            next = batch = new();
+            batch.Rows = Ask(batch);
         }
-        question.Players.Add(player);
-        return (await question.Answer).GetValueOrDefault(player);
+        batch.Players.Add(player);
+        return (await batch.Rows).GetValueOrDefault(player);
     }
 
-    /// <summary>Who asks from now on gets an answer of his own.</summary>
+    /// <summary>Makes later calls of <see cref="Find"/> send a new request.</summary>
     public void Clear() => next = null;
 
-    async Task<Dictionary<string, Row>> Ask(Question question)
+    async Task<Dictionary<string, Row>> Ask(Batch batch)
     {
         await Task.Yield();
-        if (next == question) next = null;
+        if (next == batch) next = null;
         var found = await Task.WhenAll(
-            question.Players.Chunk(Most).Select(some => Cloud.Connection.Ask(new FindRows(new Search(className).OneOf("userId", some)))));
+            batch.Players.Chunk(MaxPerRequest).Select(some => Cloud.Connection.Ask(new FindRows(new Search(className).OneOf("userId", some)))));
         return found.SelectMany(rows => rows).Select(data => new Row(data)).DistinctBy(static row => row.Owner).ToDictionary(static row => row.Owner);
     }
 }

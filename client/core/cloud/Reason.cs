@@ -1,8 +1,8 @@
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// What a player reads when the server refuses what he has pressed: each of its reasons has its words here, and a test misses them where
-/// one has none. What a reason means to who wanted something of his own stands in <see cref="Wanted"/>.
+/// The messages that players read when the server refuses their action. A test checks that every refusal has one. Purchases, rewards and other things
+/// that a player asked for have more specific messages in <see cref="Wanted"/>.
 /// </summary>
 public static class Reason
 {
@@ -10,16 +10,16 @@ public static class Reason
         IsBusy = "服务器繁忙，请稍后再试", TooMuch = "一下子太多了，请稍等一会儿", IsFull = "已经到上限了",
         OtherName = "服务器不认这个地址，问问开服务器的人";
 
-    /// <summary>Where no money is taken they come as gifts alone.</summary>
+    /// <summary>Editions without payments give vouchers only as rewards, so their message mentions the daily tasks.</summary>
     public static string TooFewVouchers => UserManager.Instance.MayPay ? Wanted.FewVouchers : "点券不足，每日任务会送点券";
 
     internal static readonly IReadOnlyDictionary<int, string> Words = new Dictionary<int, string>
     {
-        [Refused.NotSignedIn] = "",                     // he has signed out meanwhile
+        [Refused.NotSignedIn] = "",                     // the player has signed out in the meantime
         [Refused.NoAnswer] = NoLine,
         [Refused.Outdated] = Outdated,
         [Refused.OtherName] = OtherName,
-        // What he saw held when he was shown it.
+        // What the player saw on the screen was out of date.
         [Refused.NotAvailable] = HasChanged, [Refused.NotFound] = HasChanged, [Refused.Gone] = HasChanged, [Refused.Changed] = HasChanged,
         [Refused.Already] = HasChanged, [Refused.TooLittle] = HasChanged,
         [Refused.StaleChallenge] = IsBusy, [Refused.BadRequest] = IsBusy, [Refused.Forbidden] = IsBusy,
@@ -29,7 +29,7 @@ public static class Reason
 
     public static string Of(int code) => Words.GetValueOrDefault(code, IsBusy);
 
-    /// <summary>What he reads who hasn't got it.</summary>
+    /// <summary>Returns the message for players who didn't get what they asked for.</summary>
     public static string Why(this Outcome outcome, Wanted what) => outcome switch
     {
         Outcome.Failed => NoLine,
@@ -41,10 +41,12 @@ public static class Reason
     };
 }
 
-/// <summary>What a player has asked for, by what he reads when he doesn't get it. Null: what he saw doesn't hold any more.</summary>
-/// <param name="Refused">for reasons that are none of his business</param>
-/// <param name="Already">he has it</param>
-/// <param name="TooLittle">he can't pay</param>
+/// <summary>
+/// Something that players ask for, with a message for each way in which it can fail. Null stands for a message that the situation has changed.
+/// </summary>
+/// <param name="Refused">for all reasons that players can't influence</param>
+/// <param name="Already">the player already has it</param>
+/// <param name="TooLittle">the player can't pay for it</param>
 public sealed record Wanted(string Refused, string? Already = null, string? TooLittle = null, string? Changed = null)
 {
     internal const string FewVouchers = "点券不足";

@@ -2,7 +2,7 @@ using System.Text.Json;
 
 namespace Velmora.Client.Core;
 
-/// <summary>What this device must not show to others: the keys of its accounts, platforms' tokens. Only its user reads the file.</summary>
+/// <summary>The secrets of this device, such as account keys and platform tokens. On Unix, only the current user can read the file.</summary>
 public sealed class Secrets(string? file = null)
 {
     readonly string file = file ?? HomePath.Of("secrets.json");
@@ -10,7 +10,7 @@ public sealed class Secrets(string? file = null)
 
     Dictionary<string, string> Values => values ??= Read();
 
-    /// <summary>Null: it isn't known.</summary>
+    /// <summary>The secret with this name; null if there is none.</summary>
     public string? this[string name]
     {
         get => Values.GetValueOrDefault(name);

@@ -4,28 +4,30 @@ using Velmora.Engine;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Knows within three seconds whether there is a line to the server, wherever the player is: the server says each second that it is
-/// there, and is asked when it doesn't. A match has a line of its own, which counts as well.
+/// Detects within three seconds that the client is offline, on every screen. The server sends a heartbeat each second; if none arrives, the client
+/// sends a request. A match has a connection of its own, which is monitored as well.
 /// </summary>
 public sealed class ServerLine
 {
-    /// <summary>Seconds.</summary>
-    const float Quiet = 2.1f, Pause = 1, ToldAfter = .8f, LostAfter = 1.7f;
+    /// <summary>
+    /// Seconds without a heartbeat before a probe is sent, between probes, and until the client counts as offline from the server or from its match.
+    /// </summary>
+    const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f;
 
     App? watched;
-    Task<bool>? question;
-    float waited, asked, lost;
+    Task<bool>? probe;
+    float unanswered, lastProbe, matchSilence;
 
-    /// <summary>He should know it, and nothing that needs a line looks well.</summary>
-    public bool IsAway => waited > ToldAfter || IsMatchAway;
+    /// <summary>Whether the client has been offline long enough to tell the player.</summary>
+    public bool IsAway => unanswered > OfflineAfter || IsMatchAway;
 
-    /// <summary>Others come in before him, and he waits for his turn.</summary>
+    /// <summary>Whether the server is so busy that the player has to wait for a turn to sign in.</summary>
     public bool IsCrowded { get; set; }
 
-    /// <summary>The match that he is in stands still: what it last said is out of date.</summary>
-    public bool IsMatchAway => lost > LostAfter;
+    /// <summary>Whether the running match gets no data, so that its state is out of date.</summary>
+    public bool IsMatchAway => matchSilence > MatchOfflineAfter;
 
-    /// <summary>From now on it is looked after.</summary>
+    /// <summary>Starts monitoring, as part of the app's frames.</summary>
     public void Watch(App app)
     {
         if (watched == app) return;
@@ -33,22 +35,22 @@ public sealed class ServerLine
         (watched = app).Calls.Every(this, 0, () => Step(app.FrameTime));
     }
 
-    /// <summary>Once for each picture.</summary>
+    /// <summary>Updates the state for each rendered frame.</summary>
     void Step(float time)
     {
-        lost = RunningMatches.Current is RelaySession { IsAway: true, Verified.Global.Status: not GamePlayStatus.Finished } ? lost + time : 0;
-        if (Cloud.Road is not { } road) return;
-        bool isQuiet = road.SinceHeard.TotalSeconds > Quiet || road.Silence.TotalSeconds > Quiet;
-        if (road.SignedIn == null || !isQuiet || question is { IsCompleted: true, Result: true })
-            (question, waited, asked) = (null, 0, 0);
-        else if (question == null || question.IsCompleted && waited > asked + Pause) (question, asked) = (Ask(road), waited);
-        else waited += time;
+        matchSilence = RunningMatches.Current is RelaySession { IsAway: true, Verified.Global.Status: not GamePlayStatus.Finished } ? matchSilence + time : 0;
+        if (Cloud.Road is not { } connection) return;
+        bool isQuiet = connection.SinceHeard.TotalSeconds > ProbeAfter || connection.Silence.TotalSeconds > ProbeAfter;
+        if (connection.SignedIn == null || !isQuiet || probe is { IsCompleted: true, Result: true })
+            (probe, unanswered, lastProbe) = (null, 0, 0);
+        else if (probe == null || probe.IsCompleted && unanswered > lastProbe + ProbeInterval) (probe, lastProbe) = (Ask(connection), unanswered);
+        else unanswered += time;
     }
 
-    /// <summary>Something small that every server knows by heart.</summary>
-    static async Task<bool> Ask(Connection road)
+    /// <summary>Sends a small request, which any server can answer at once.</summary>
+    static async Task<bool> Ask(Connection connection)
     {
-        try { return await road.Ask(new AskRegions()).ConfigureAwait(false) != null; }
+        try { return await connection.Ask(new AskRegions()).ConfigureAwait(false) != null; }
         catch (Exception fault) when (fault is CloudException or OperationCanceledException) { return false; }
     }
 }

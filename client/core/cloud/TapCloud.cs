@@ -1,6 +1,6 @@
 namespace Velmora.Client.Core;
 
-/// <summary>What only the server may do: it says whether this version may play, and asks the store.</summary>
+/// <summary>Requests about the client's version and about the player's account at the store.</summary>
 public sealed partial class TapCloud
 {
     static readonly PerGame<TapCloud> own = new(static () => new());
@@ -19,7 +19,7 @@ public sealed partial class TapCloud
         }
     }
 
-    /// <summary>The address of the picture that the player has in the store now; null: nobody knows.</summary>
+    /// <summary>Returns the URL of the player's current avatar at the store, or null if it is unknown.</summary>
     public Task<string?> FindStoreFace() => Player.TapAuthAccessToken == "" || Player.TapAuthMacKey == "" ? Task.FromResult<string?>(null)
         : Cloud.OrNone(() => Cloud.Connection.Ask(new AskStoreFace(Player.TapAuthAccessToken, Player.TapAuthMacKey))!);
 }

@@ -1,9 +1,9 @@
 namespace Velmora.Client.Core;
 
-/// <summary>The ladder: what a match is worth, and who stands where.</summary>
+/// <summary>The rankings of the ladder.</summary>
 public sealed class TapLeaderboard
 {
-    /// <summary>What everybody has on the ladder before his first match. The board only counts what came after.</summary>
+    /// <summary>The ladder score with which each player starts. The board only counts the changes since then.</summary>
     public const int FirstScore = 400;
 
     static readonly PerGame<TapLeaderboard> own = new(static () => new());

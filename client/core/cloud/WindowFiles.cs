@@ -3,8 +3,8 @@ using Velmora.Screen.Storage;
 namespace Velmora.Client.Core;
 
 /// <summary>
-/// Windows that are open at the same time are different players, with accounts and settings of their own. Opened again, each
-/// is the same one.
+/// The files of this window. Windows that are open at the same time belong to different players, each with their own account and settings. When a
+/// window is opened again, it continues as the same player.
 /// </summary>
 public sealed class WindowFiles : IDisposable
 {
@@ -14,31 +14,31 @@ public sealed class WindowFiles : IDisposable
 
     public static WindowFiles OfThisWindow => own.Value;
 
-    readonly string folder, end = "";
-    readonly FileStream? held;
+    readonly string folder, suffix = "";
+    readonly FileStream? lockFile;
 
     public WindowFiles(string folder)
     {
         this.folder = Directory.CreateDirectory(folder).FullName;
-        for (int number = 1; held == null && number <= MostWindows; number++)
+        for (int number = 1; lockFile == null && number <= MostWindows; number++)
             try
             {
-                held = File.Open(Path.Combine(folder, $"window-{number}.lock"), FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
-                end = number == 1 ? "" : $"-{number}";
+                lockFile = File.Open(Path.Combine(folder, $"window-{number}.lock"), FileMode.OpenOrCreate, FileAccess.ReadWrite, FileShare.None);
+                suffix = number == 1 ? "" : $"-{number}";
             }
-            catch (IOException) { }     // another window has it
+            catch (IOException) { }     // another window uses this number
     }
 
-    /// <summary>Another window is open: the player of this device plays there.</summary>
-    public bool IsBesideAnother => end != "";
+    /// <summary>Whether another window was open before this one. It belongs to this device's usual player.</summary>
+    public bool IsBesideAnother => suffix != "";
 
-    public void Dispose() => held?.Dispose();
+    public void Dispose() => lockFile?.Dispose();
 
-    string FileOf(string name) => Path.Combine(folder, $"{name}{end}.json");
+    string FileOf(string name) => Path.Combine(folder, $"{name}{suffix}.json");
 
     public Secrets Secrets() => new(FileOf("secrets"));
 
-    /// <summary>A new player begins with those of the first.</summary>
+    /// <summary>Returns the settings of this window. A new player starts with a copy of the first window's settings.</summary>
     public Preferences Preferences()
     {
         string first = Path.Combine(folder, "preferences.json"), file = FileOf("preferences");
