@@ -1,10 +1,10 @@
 namespace Velmora.Server;
 
 /// <summary>
-/// What a room answers, and how much it had to store and tell for that. Whoever has asked pays for it, whatever he has asked, and also when he is
-/// refused.
+/// A room's response, with the number of bytes that it had to store and send for the request. They
+/// count towards the caller's quota, even if the request was refused.
 /// </summary>
-/// <param name="Moved">bytes: all of the room, for each word in it</param>
+/// <param name="Moved">Each change stores the whole room, so even a short message counts for all of it.</param>
 [GenerateSerializer, Immutable]
 readonly record struct RoomAnswer<T>(T? Result, Refusal? Refused, int Moved)
 {

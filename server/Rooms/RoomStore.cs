@@ -6,54 +6,56 @@ using Dapper;
 namespace Velmora.Server;
 
 /// <summary>
-/// Where rooms are kept, so that they outlive the machine that holds them. What this machine's rooms have to store while the last
-/// rows are on their way goes together.
+/// Stores rooms in the database, so that they outlive the server that hosts them. Rooms that
+/// change while others are being written are then written together.
 /// </summary>
 sealed class RoomStore(Database database, TimeProvider clock)
 {
-    const int AtOnce = 100;
+    const int MaxBatch = 100;
 
-    /// <summary>Milliseconds after which a room that was closed is forgotten.</summary>
-    const long Remembered = 300_000;
+    /// <summary>Milliseconds after which a closed room is deleted.</summary>
+    const long KeepClosed = 300_000;
 
-    /// <summary>So long a room waits that nobody touches: whoever comes back later finds it no more.</summary>
+    /// <summary>How long an unused room is kept. Players who return later don't find it any more.</summary>
     public static readonly TimeSpan Kept = TimeSpan.FromMilliseconds(3 * Limits.Wait);
 
-    /// <param name="Old">when it was stored last</param>
-    /// <param name="Data">null: the room is closed</param>
+    /// <param name="Old">when the room was last stored</param>
+    /// <param name="Data">null if the room is closed</param>
     sealed record Row(string Id, long Old, long Changed, string? Data)
     {
         public TaskCompletionSource<bool> Done { get; } = new(TaskCreationOptions.RunContinuationsAsynchronously);
     }
 
-    /// <summary>How many rooms this machine holds.</summary>
+    /// <summary>The number of rooms on this server.</summary>
     public int Held;
 
     public sealed record StoredRoom(long Changed, string? Data);
 
     readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
 
-    /// <summary>What the clock showed when time began. It may be set later, and nobody has been silent for that.</summary>
+    /// <summary>
+    /// The time of day at which the monotonic clock started. If the system clock is changed later, players don't seem to have been silent.
+    /// </summary>
     readonly long begun = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
 
-    /// <summary>In Unix milliseconds.</summary>
+    /// <summary>Unix milliseconds.</summary>
     public long Now => begun + (long)clock.GetElapsedTime(0).TotalMilliseconds;
 
     public Task<StoredRoom?> Load(string id) =>
         database.Read(c => c.QueryFirstOrDefaultAsync<StoredRoom>("select changed, data from room where id = @id", new { id }));
 
-    /// <summary>All whose name begins so.</summary>
+    /// <summary>Returns all open rooms whose IDs begin with this text.</summary>
     public async Task<StoredRoom[]> LoadAll(string from) =>
         [.. await database.Read(c => c.QueryAsync<StoredRoom>("select changed, data from room where id > @from and id < @to and data is not null",
         new { from, to = from[..^1] + (char)(from[^1] + 1) }))];
 
-    /// <summary>The match that has begun in this room was played, or called off.</summary>
+    /// <summary>Returns whether the match that began in this room has been played or called off.</summary>
     public Task<bool> IsOver(string key, Guid room) => database.Read(c => c.ExecuteScalarAsync<bool>($"""
         select exists (select 1 from record where class = '{RunningMatch.Class}' and owner = @key and data->>'{nameof(RunningMatch.Room)}' = @room and
             (cast(data->>'{nameof(RunningMatch.IsDecided)}' as text) in ('1', 'true') or cast(data->>'{nameof(RunningMatch.IsOver)}' as text) in ('1', 'true')))
         """, new { key, room = $"{room}" }));
 
-    /// <returns>When it was stored; null: another machine has the room by now.</returns>
+    /// <returns>when the room was stored; null if another server has taken it over</returns>
     public async Task<long?> Save(string id, long old, string? data)
     {
         var row = new Row(id, old, Math.Max(old + 1, Now), data);
@@ -69,7 +71,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
             while (await waiting.Reader.WaitToReadAsync(end))
             {
                 rows.Clear();
-                while (rows.Count < AtOnce && waiting.Reader.TryRead(out var row)) rows.Add(row);
+                while (rows.Count < MaxBatch && waiting.Reader.TryRead(out var row)) rows.Add(row);
                 try
                 {
                     var saved = (await Save(rows)).ToHashSet();
@@ -84,7 +86,10 @@ sealed class RoomStore(Database database, TimeProvider clock)
         catch (OperationCanceledException) { }
     }
 
-    /// <summary>Who holds a room knows when it was stored last. Anybody else has lost it, though he may not have noticed.</summary>
+    /// <summary>
+    /// Stores the rooms and returns their IDs. It skips rooms that another server has taken over:
+    /// they were last stored at a time that this server doesn't know.
+    /// </summary>
     Task<string[]> Save(List<Row> rows)
     {
         var (text, values) = (new StringBuilder("with given (id, old, changed, data) as (values "), new DynamicParameters());
@@ -104,8 +109,8 @@ sealed class RoomStore(Database database, TimeProvider clock)
             """).ToString(), values);
     }
 
-    /// <summary>Rooms whose players never came back.</summary>
+    /// <summary>Deletes rooms whose players never came back, and closed ones.</summary>
     public static Task<int> Clean(Work work, long now) =>
         work.Execute("delete from room where changed < @kept or data is null and changed < @remembered",
-            new { kept = now - (long)Kept.TotalMilliseconds, remembered = now - Remembered });
+            new { kept = now - (long)Kept.TotalMilliseconds, remembered = now - KeepClosed });
 }

@@ -2,13 +2,11 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <summary>
-/// Rows by their kinds: <c>store.Lock&lt;Gear&gt;(work, of: who)</c>. What players own is a class whose fields change one by one, see
-/// <see cref="Change{T}"/>. What the server keeps for itself is a record, and written as a whole.
-/// </summary>
+// Access to rows by their type: store.Lock<Gear>(work, of: accountId). What players own is a class, whose fields change one by one: see Change.
+// The server's own data are records, which are written as a whole.
 sealed partial class RowStore
 {
-    // ---- any kind
+    // ---- all classes
 
     public static Task<Stored?> Find<T>(Work work, string id) where T : IRow => work.First<Stored>($"{Stored.Any<T>()} and id = @id", new { id });
 
@@ -21,21 +19,21 @@ sealed partial class RowStore
     public static Task<int> Count<T>(Work work, string owner) where T : IRow =>
         work.First<int>($"select count(*) from record where class = '{T.Class}' and owner = @owner", new { owner });
 
-    /// <summary>All that somebody has, the oldest first.</summary>
+    /// <summary>Returns all rows of an owner, the oldest first.</summary>
     public static Task<Stored[]> AllOf<T>(Work work, string owner) where T : IRow =>
         work.All<Stored>($"{Stored.Any<T>()} and owner = @owner order by created, id", new { owner });
 
-    /// <summary>All whose ids begin so, and go on behind a colon.</summary>
+    /// <summary>Returns all rows whose IDs begin with this one and a colon.</summary>
     public static Task<Stored[]> Under<T>(Work work, string id) where T : IRow =>
         work.All<Stored>($"{Stored.Any<T>()} and id > @from and id < @to", new { from = id + ":", to = id + ";" });
 
-    /// <summary>Holds a row until the change is through.</summary>
-    /// <param name="of">whose; of kinds of which he has one</param>
+    /// <summary>Locks a row until the transaction ends, and returns it.</summary>
+    /// <param name="of">the owner, for classes with one row per player</param>
     public Task<Stored?> Lock<T>(Work work, string? id = null, string of = "") where T : IRow => Lock(work, T.Class, id, of);
 
-    /// <summary>Gives a player one more of a kind of which he has many.</summary>
-    /// <param name="owner">empty: it belongs to nobody</param>
-    /// <returns>null: there is one with this id</returns>
+    /// <summary>Adds a row to a class that may have several per player.</summary>
+    /// <param name="owner">empty if the row belongs to nobody</param>
+    /// <returns>null if there is a row with this ID already</returns>
     public async Task<Stored?> Add<T>(Work work, string owner, T all, string? id = null) where T : class, IRow
     {
         var (fields, rights) = (Fields.Of(all), Rights.Line(T.Class));
@@ -47,7 +45,8 @@ sealed partial class RowStore
     // ---- what players own
 
     /// <summary>
-    /// Changes what a player has of a kind: <c>Change&lt;Gear&gt;(work, who, gear => gear.keyCount++)</c>. Who has none yet gets a new one.
+    /// Changes a player's row of this class: <c>Change&lt;Gear&gt;(work, accountId, gear =>
+    /// gear.keyCount++)</c>. Players who have none get a new one.
     /// </summary>
     public async Task<Stored> Change<T>(Work work, string owner, Action<T> change) where T : class, IRow, new()
     {
@@ -57,16 +56,16 @@ sealed partial class RowStore
         return await Keep(work, T.Class, owner, held, row.Changed);
     }
 
-    /// <summary>What a player has of a kind; null: nothing yet.</summary>
+    /// <summary>Returns a player's row of this class, or null if they have none yet.</summary>
     public static async Task<T?> Read<T>(Work work, string owner) where T : class, IRow, new() =>
         (await work.First<Stored>($"{Stored.Any<T>()} and owner = @owner and slot = ''", new { owner }))?.As<T>();
 
-    /// <summary>What everybody has of a kind, such as prices.</summary>
+    /// <summary>Returns the rows that are the same for all players, such as prices.</summary>
     public async Task<T[]> Everybodys<T>(Work work) where T : class, IRow, new() => [.. (await Everybodys(work, T.Class)).Select(static row => row.As<T>())];
 
-    // ---- what the server keeps for itself
+    // ---- the server's own data
 
-    /// <summary>Writes a row anew that the caller holds. What another version has there as well stays.</summary>
+    /// <summary>Writes a row that the caller has locked. Fields that only another version of the server knows stay as they are.</summary>
     public Task<Stored> Replace<T>(Work work, Stored row, T all) where T : class, IRow
     {
         var fields = row.Fields;

@@ -2,7 +2,7 @@ using System.Security.Cryptography;
 
 namespace Velmora.Server;
 
-/// <summary>Names for rows and accounts: 24 hexadecimal digits, the older the smaller.</summary>
+/// <summary>Creates IDs for rows and accounts: 24 hexadecimal digits, in ascending order.</summary>
 sealed class Ids(TimeProvider clock)
 {
     readonly Lock turn = new();
@@ -11,7 +11,7 @@ sealed class Ids(TimeProvider clock)
     public string Next()
     {
         long now = clock.GetUtcNow().ToUnixTimeMilliseconds();
-        lock (turn) last = now = now > last ? now : last + 1;              // also of two in the same millisecond
+        lock (turn) last = now = now > last ? now : last + 1;              // also ascending within a millisecond
         return $"{now:x12}{Convert.ToHexStringLower(RandomNumberGenerator.GetBytes(6))}";
     }
 }

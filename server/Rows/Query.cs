@@ -4,7 +4,7 @@ using Dapper;
 
 namespace Velmora.Server;
 
-/// <summary>A player's search as a statement. Values are parameters, and fields have to look like fields.</summary>
+/// <summary>Translates a client's search into SQL. Values become parameters, and field names are checked.</summary>
 sealed partial class Query
 {
     const int Page = 1000;
@@ -14,24 +14,24 @@ sealed partial class Query
     readonly Rights rights;
     readonly string where, order;
 
-    /// <param name="counts">He asks how many there are, and not for what is in them.</param>
+    /// <param name="counts">whether the client only asks for the number of rows</param>
     public Query(Database database, Search search, string who, bool counts = false)
     {
         this.database = database;
         rights = Rights.Of(search.Class);
-        if (search.Conditions.Count > Limits.Conditions || search.Orders.Count > Limits.Conditions) throw Bad("these are too many conditions");
-        if (!IsQuick(search, rights)) throw Bad($"every player has rows of {search.Class}: a search says whose userId it means");
-        // It is one of our own names. As a parameter it would hide from the database which indexes fit.
+        if (search.Conditions.Count > Limits.Conditions || search.Orders.Count > Limits.Conditions) throw Bad("too many conditions");
+        if (!IsCheap(search, rights)) throw Bad($"a search for {search.Class} must name a userId, because every player has such rows");
+        // The class is one of our own names. If it were a parameter, the database couldn't tell which indexes fit.
         var conditions = new List<string> { $"class = '{search.Class}'" };
         Values.Add("who", who);
-        // What belongs to nobody finds who knows its name. In a list of it would stand what players hide.
+        // Rows without an owner are only found by their ID. A list of them could show what players hide.
         if (!rights.IsGlobal && search.Conditions.All(static c => c.Field != Search.Id || c.How == Compare.AtLeast)) conditions.Add("owner <> ''");
-        if (May(search, counts) is { } readers) conditions.Add($"(owner = @who{readers})");
+        if (ReadableByOthers(search, counts) is { } readers) conditions.Add($"(owner = @who{readers})");
         foreach (var condition in search.Conditions) conditions.Add(Text(condition, "p" + conditions.Count));
         where = string.Join(" and ", conditions);
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
-        if (order.Length == 0) order = "created, ";         // with the id alone a database may go through the whole class in its order
-        // The newest of what came at once, too.
+        if (order.Length == 0) order = "created, ";         // ordered by ID alone, some databases scan the whole class
+        // Rows of the same moment follow the same order, the newest first.
         order += rights.Ladder == null && search.Orders.Count > 0 && search.Orders[^1].Descending ? "id desc" : "id";
         Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
         Values.Add("skip", Math.Clamp(search.Skip, 0, Limits.Skipped));
@@ -39,19 +39,21 @@ sealed partial class Query
 
     DynamicParameters Values { get; } = new();
 
-    public CommandDefinition Rows => Once($"{Stored.Where} {where} order by {order} limit @limit offset @skip");
-    public CommandDefinition Count => Once($"select count(*) from record where {where}");
+    public CommandDefinition Rows => Uncached($"{Stored.Where} {where} order by {order} limit @limit offset @skip");
+    public CommandDefinition Count => Uncached($"select count(*) from record where {where}");
 
-    /// <summary>Dapper keeps each text that has come twice, for as long as the server runs, and players can make up any number.</summary>
-    CommandDefinition Once(string text) => new(text, Values, flags: CommandFlags.NoCache);
+    /// <summary>
+    /// Returns a command that Dapper doesn't cache. Its cache keeps texts for as long as the server runs, and clients can make up any number of them.
+    /// </summary>
+    CommandDefinition Uncached(string text) => new(text, Values, flags: CommandFlags.NoCache);
 
-    /// <summary>Who reads a row beside its owner; null: everybody.</summary>
-    string? May(Search search, bool counts)
+    /// <summary>Returns the condition under which other players can read a row; null if everybody can.</summary>
+    string? ReadableByOthers(Search search, bool counts)
     {
         var fields = search.Conditions.Select(static c => c.Field).Concat(search.Orders.Select(static o => o.Field));
         bool isSeen = rights.Shown is not { } shown || fields.All(field => shown.Contains(field) || !Column(field).StartsWith("data"));
         if (rights.Readers == Readers.Nobody || !isSeen) return "";
-        // How many matches somebody has played everybody may know.
+        // Everybody may know how many matches a player has played.
         bool isOpen = counts && rights.Readers == Readers.Everybody && fields.All(static field => field is Owner or nameof(PlayedMatch.isFinish));
         if (rights.Wish is not { } wish || isOpen) return rights.Readers == Readers.Everybody ? null : " or " + IsAmong(rights.Readers);
         Values.Add("yes", "true");
@@ -68,8 +70,10 @@ sealed partial class Query
         _ => "1 = 1"
     };
 
-    /// <summary>Nobody makes the database go through all players' rows, nor through all that hundreds of them have of a kind.</summary>
-    static bool IsQuick(Search search, Rights rights) => rights.Readers == Readers.Nobody || rights.IsGlobal
+    /// <summary>
+    /// Returns whether the search is cheap. Clients can't make the database scan the rows of all players, nor many rows of hundreds of players.
+    /// </summary>
+    static bool IsCheap(Search search, Rights rights) => rights.Readers == Readers.Nobody || rights.IsGlobal
         || search.Conditions.Any(c => c.How != Compare.AtLeast && (c.Field is Search.Id or Owner || c.Field == rights.FoundBy)
             && !(c is { Field: Owner, How: Compare.OneOf } && rights.Rows == Server.Rows.Many))
         || (search.Conditions.Count == 0 && rights.Ladder is { } ladder && search.Orders.All(o => o.Descending)
@@ -81,31 +85,31 @@ sealed partial class Query
         if (condition.How == Compare.OneOf)
         {
             if (value.ValueKind != JsonValueKind.Array || value.EnumerateArray().Any(static one => one.ValueKind != JsonValueKind.String))
-                throw Bad("a list of texts is missing");
+                throw Bad("the value must be a list of texts");
             string[] all = CloudJson.Read<string[]>(value);
-            return all.Length <= Limits.Listed ? $"{Column(condition.Field)} in {List(Values, name, all)}" : throw Bad("this list is too long");
+            return all.Length <= Limits.Listed ? $"{Column(condition.Field)} in {List(Values, name, all)}" : throw Bad("the list is too long");
         }
         if (value.ValueKind is JsonValueKind.True or JsonValueKind.False)
         {
             Values.Add(name, value.GetRawText());
             return Column(condition.Field).StartsWith("data") ? $"data->'{condition.Field}' = {database.Json("@" + name)}"
-                : throw Bad("this is neither true nor false");
+                : throw Bad($"{condition.Field} can't be true or false");
         }
         object given = value.ValueKind switch
         {
             JsonValueKind.String => value.GetString()!,
             JsonValueKind.Number => value.TryGetInt64(out long whole) ? whole : value.GetDouble(),
-            _ => throw Bad("this can't be compared")
+            _ => throw Bad("values of this type can't be compared")
         };
         Values.Add(name, given);
         string field = given is string ? Column(condition.Field) : Number(condition.Field);
         return $"{field} {(condition.How == Compare.AtLeast ? ">=" : "=")} @{name}";
     }
 
-    /// <summary>One parameter for each value, which every database understands.</summary>
+    /// <summary>Adds a parameter for each value, because some databases don't accept a list as one, and returns the SQL list.</summary>
     public static string List(DynamicParameters values, string name, IEnumerable<string> all)
     {
-        var names = new List<string> { "null" };                    // also when there is nothing to look for
+        var names = new List<string> { "null" };                    // keeps the SQL list valid if there are no values
         foreach (string one in all)
         {
             names.Add($"@{name}_{names.Count}");
@@ -114,7 +118,7 @@ sealed partial class Query
         return $"({string.Join(", ", names)})";
     }
 
-    /// <summary>In a ladder there are only numbers, and its index knows them by these words.</summary>
+    /// <summary>Returns the SQL for a number. Ladder fields contain only numbers, and need exactly the expression of their index.</summary>
     string Number(string field)
     {
         string column = Column(field);
@@ -127,7 +131,7 @@ sealed partial class Query
         Search.CreatedAt => "created",
         Search.UpdatedAt => "updated",
         Owner => "owner",
-        _ => Field().IsMatch(field) ? $"data->>'{field}'" : throw Bad("no field has such a name")
+        _ => Field().IsMatch(field) ? $"data->>'{field}'" : throw Bad("this isn't a valid field name")
     };
 
     static CloudException Bad(string why) => new(Refused.BadRequest, why);

@@ -3,13 +3,13 @@ using System.Text.Json;
 namespace Velmora.Server;
 
 /// <summary>
-/// What players write comes back to others, who must be able to read it. JSON allows more than they can: numbers with a
-/// hundred thousand digits, halves of characters.
+/// Rejects values that other players' clients couldn't read. JSON allows more than they can handle, such as
+/// numbers with a hundred thousand digits, or half a surrogate pair.
 /// </summary>
 static class Readable
 {
     const int LongestNumber = 40;
-    const double Smallest = 1e-45, Largest = 3.5e38;        // what a float holds
+    const double Smallest = 1e-45, Largest = 3.5e38;        // the range of a float
 
     public static void Check(Dictionary<string, JsonElement>? fields)
     {
@@ -17,7 +17,7 @@ static class Readable
         {
             foreach (var (_, value) in fields ?? []) Check(value);
         }
-        catch (InvalidOperationException) { throw Wrong("half a character stands in a text"); }
+        catch (InvalidOperationException) { throw Invalid("a text contains half a surrogate pair"); }
     }
 
     static void Check(JsonElement value)
@@ -31,16 +31,16 @@ static class Readable
                 foreach (var one in value.EnumerateArray()) Check(one);
                 break;
             case JsonValueKind.String:
-                value.GetString();                  // says so when half a character stands in it
+                value.GetString();                  // throws if the text contains half a surrogate pair
                 break;
             case JsonValueKind.Number:
                 bool isKnown = value.TryGetDouble(out double number) && Math.Abs(number) <= Largest && (number == 0 || Math.Abs(number) >= Smallest);
                 if (!isKnown || value.GetRawText() is var text
                     && (text.Length > LongestNumber || (number == 0 && text.AsSpan().IndexOfAnyInRange('1', '9') >= 0)))
-                    throw Wrong("this number is too large or too long");
+                    throw Invalid("a number is too large, too small or too long");
                 break;
         }
     }
 
-    static CloudException Wrong(string why) => new(Refused.BadRequest, why);
+    static CloudException Invalid(string why) => new(Refused.BadRequest, why);
 }

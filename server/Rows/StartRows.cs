@@ -4,10 +4,10 @@ using System.Text.Json.Nodes;
 namespace Velmora.Server;
 
 /// <summary>
-/// The rows that belong to everybody: ranks, prices, rewards. They follow the game's data at each start. What operators
-/// write, testers and chat administrators, is only made when it is missing.
+/// Writes the rows that are the same for all players, such as ranks, prices and rewards. They are updated from the data files at each start. The
+/// lists of testers and chat administrators are only created if they are missing, because operators edit them.
 /// </summary>
-/// <param name="sells">otherwise nobody has a monthly card, and another task brings its vouchers</param>
+/// <param name="sells">whether players can buy things; if not, there is no monthly card, and another task gives its vouchers</param>
 sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
 {
     static readonly JsonDocumentOptions comments = new() { CommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
@@ -40,7 +40,7 @@ sealed class StartRows(RowStore store, string data, Edition edition, bool sells)
         if (!JsonElement.DeepEquals(CloudJson.Write(known.Fields), CloudJson.Write(fields))) await store.Replace(work, known, fields);
     }
 
-    /// <summary>Heroes without a price belong to everybody and stand in no list.</summary>
+    /// <summary>Adds all prices. Heroes without a price belong to everybody and aren't listed.</summary>
     void AddPrices(JsonObject list)
     {
         var prices = new Prices();

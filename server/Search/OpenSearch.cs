@@ -2,18 +2,18 @@ using Velmora.Sim;
 
 namespace Velmora.Server;
 
-/// <summary>The room of a search, as somebody sees it who looks for one.</summary>
-/// <param name="Level">of who came first: players of like experience meet</param>
-/// <param name="IsForAll">of any experience</param>
-/// <param name="Teams">groups of friends in it</param>
-/// <param name="MeetsNobody">who plays there plays with bots</param>
-/// <param name="IsApart">for those who have spoilt matches lately</param>
+/// <summary>The room of a search, as other searches see it.</summary>
+/// <param name="Level">the level of the player who came first; players of similar experience meet</param>
+/// <param name="IsForAll">whether players of any level can join</param>
+/// <param name="Teams">the number of groups of friends in the room</param>
+/// <param name="MeetsNobody">whether its players only play with bots</param>
+/// <param name="IsApart">for players who have recently spoiled matches</param>
 [GenerateSerializer, Immutable]
 sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer, bool MeetsNobody, bool IsApart)
 {
     const int MostTeams = 2;
 
-    /// <summary>With so few about, nobody can be choosy.</summary>
+    /// <summary>While fewer players search, ranked searches accept more levels, and bots fill empty seats.</summary>
     public const int FewPlayers = 150;
 
     public static OpenSearch By(Searcher first) =>
@@ -21,11 +21,11 @@ sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams
 
     public Pool Pool => new(Mode, IsApart);
 
-    /// <summary>No bots play there.</summary>
+    /// <summary>Whether the match can't begin with bots in the empty seats.</summary>
     public bool WaitsForAll => Mode == MatchModeType.LadderMatching;
 
-    /// <param name="about">how many search for the same, see <see cref="HeadCount"/></param>
-    /// <returns>0: he would like nothing better; null: it isn't for him</returns>
+    /// <param name="about">the number of players in this pool, see <see cref="HeadCount"/></param>
+    /// <returns>0 if the room is ideal for the player, more if it is less so; null if they can't join</returns>
     public int? Suits(Searcher who, int about)
     {
         if (Pool != who.Pool || who.HasFriends && Teams >= MostTeams) return null;
@@ -33,7 +33,7 @@ sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams
         var (lower, upper) = who.HasFriends ? (MatchLevel.Highest, MatchLevel.Highest) : Band(who, about);
         return IsForTrios == who.IsTrio && IsForAll && who.Level <= 2 ? 0
             : IsForTrios == who.IsTrio && Level >= lower && Level <= upper ? 1
-            : HasStreamer ? 2 : null;                           // where a streamer plays, all may join
+            : HasStreamer ? 2 : null;                           // everybody may join a streamer
     }
 
     static (int Lower, int Upper) Band(Searcher who, int about) => who switch

@@ -2,13 +2,13 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-/// <summary>How long a search waits for people before bots fill the seats.</summary>
+/// <summary>How long a search waits for players before bots fill the seats.</summary>
 sealed class QuickMatchConfig
 {
-    /// <summary>How long each way to begin takes.</summary>
+    /// <summary>The duration of each kind of wait.</summary>
     public QuickMatchTime time = new();
 
-    /// <summary>Which way it is; the first one that fits counts.</summary>
+    /// <summary>The probability of each kind of wait. The first entry that applies to a player counts.</summary>
     public List<QuickMatchProbability> probability = [];
 
     static readonly JsonSerializerOptions json = new() { IncludeFields = true, ReadCommentHandling = JsonCommentHandling.Skip, AllowTrailingCommas = true };
@@ -20,45 +20,45 @@ sealed class QuickMatchConfig
     static string FileIn(string data) => Path.Combine(data, "online", "searches.json");
 }
 
-/// <summary>Seconds that a search waits, for each of the three ways in which it may begin.</summary>
+/// <summary>The durations of the three kinds of wait: quick, normal and long.</summary>
 sealed class QuickMatchTime
 {
-    /// <summary>For whom it holds is said by each; the first one that fits counts.</summary>
+    /// <summary>The first entry that applies to a player counts.</summary>
     public List<QuickMatchTimeItem> quickModeTime = [], normalModeTime = [], liveModeTime = [];
 }
 
 /// <summary>How long players below either limit wait.</summary>
 sealed class QuickMatchTimeItem
 {
-    /// <summary>It holds for who has played fewer matches, or has a lower rank.</summary>
+    /// <summary>Applies to players with fewer matches, or with a lower rank.</summary>
     public int maxMatchCount, maxLevel;
 
-    /// <summary>Seconds; chance draws between them.</summary>
+    /// <summary>Seconds. The wait is a random time between them.</summary>
     public int minTime, maxTime;
 
-    /// <summary>Seconds more with one player there, with two, and so on.</summary>
+    /// <summary>Additional seconds if one player is in the room, if two are, and so on.</summary>
     public List<int> changeTime = [];
 }
 
-/// <summary>How a search begins for players below either limit.</summary>
+/// <summary>The probabilities for players below either limit.</summary>
 sealed class QuickMatchProbability
 {
-    /// <summary>It holds for who has played fewer matches, or has a lower rank.</summary>
+    /// <summary>Applies to players with fewer matches, or with a lower rank.</summary>
     public int maxMatchCount, maxLevel;
 
-    /// <summary>By how many players there are.</summary>
+    /// <summary>The weights, by the number of players who search.</summary>
     public List<QuickMatchInitProbability> initProbability = [];
 
-    /// <summary>What each quick start in a row adds to the three ways' shares.</summary>
+    /// <summary>Added to the three weights for each quick start in a row.</summary>
     public List<int> changesPerGame = [];
 }
 
-/// <summary>How a search begins while few are there.</summary>
+/// <summary>The weights while few players search.</summary>
 sealed class QuickMatchInitProbability
 {
-    /// <summary>It holds while fewer players are in the lobby.</summary>
+    /// <summary>Applies while fewer players than this search.</summary>
     public int maxPlayerCount;
 
-    /// <summary>Shares of the quick, the usual and the long wait.</summary>
+    /// <summary>Weights of the quick, the normal and the long wait.</summary>
     public List<int> probability = [];
 }

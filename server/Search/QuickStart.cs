@@ -3,25 +3,27 @@ using System.Collections.Concurrent;
 namespace Velmora.Server;
 
 /// <summary>
-/// How long people wait for people, before bots take the empty seats. Numbers come from outside: whatever is missing there
-/// or makes no sense never stops a search.
+/// Decides how long a search waits for players before bots take the empty seats. The numbers come
+/// from a data file; missing or useless ones never stop a search.
 /// </summary>
 sealed class QuickStart(QuickMatchConfig? config, Random chance)
 {
-    const int TrioEntry = 4, WithoutAnswer = 60, MostRemembered = 100_000;
+    const int TrioEntry = 4, DefaultSeconds = 60, MaxRemembered = 100_000;
 
-    /// <summary>By which kind of wait a player's last matches with bots began, and how many of them in a row.</summary>
+    /// <summary>The kind of wait before each player's last match with bots, and how many in a row were of that kind.</summary>
     readonly ConcurrentDictionary<string, (int Mode, int InARow)> last = [];
 
     public int ModeFor(string player, Searcher who, int about) => Mode(who.Played, who.Rank, about, last.GetValueOrDefault(player).InARow);
 
     public void Note(string player, int mode)
     {
-        if (last.Count > MostRemembered) last.Clear();
+        if (last.Count > MaxRemembered) last.Clear();
         last.AddOrUpdate(player, _ => (mode, mode == 0 ? 1 : 0), (_, before) => (mode, before.Mode == mode ? before.InARow + 1 : 0));
     }
 
-    /// <summary>0 to 2, by chance; -1: none of the three, so there is no quick start.</summary>
+    /// <summary>
+    /// Returns the kind of wait, chosen at random: 0 is quick, 1 normal and 2 long. Without a configuration it is -1, and there is no quick start.
+    /// </summary>
     public int Mode(int played, int level, int about, int inARow)
     {
         if (config == null) return -1;
@@ -38,11 +40,11 @@ sealed class QuickStart(QuickMatchConfig? config, Random chance)
         return 0;
     }
 
-    /// <summary>Seconds to wait with so many players there.</summary>
+    /// <summary>Returns the seconds to wait with this many players in the room.</summary>
     public int Time(int mode, int played, int level, int players, bool isTrio)
     {
         var times = mode switch { 0 => config?.time.quickModeTime, 1 => config?.time.normalModeTime, 2 => config?.time.liveModeTime, _ => null };
-        if (times?.Find(t => played < t.maxMatchCount || level < t.maxLevel) is not { } item) return WithoutAnswer;
+        if (times?.Find(t => played < t.maxMatchCount || level < t.maxLevel) is not { } item) return DefaultSeconds;
         int wait = item.minTime < item.maxTime ? chance.Next(item.minTime, item.maxTime) : item.minTime;
         return wait + item.changeTime.ElementAtOrDefault(isTrio ? TrioEntry : players - 1);
     }

@@ -1,23 +1,23 @@
 namespace Velmora.Server;
 
-/// <summary>Somebody who gets a team.</summary>
+/// <summary>A player who needs a team.</summary>
 readonly record struct Drawn(string Id, double Score);
 
 /// <summary>
-/// Divides players into two teams that are about as strong as each other. Friends stay together. Six players go by tables;
-/// with fewer, bots will take the other seats.
+/// Divides players into two teams of similar strength. Friends stay together. Six players are
+/// divided by tables; if there are fewer, bots take the other seats.
 /// </summary>
 sealed class TeamDraw
 {
     const int Full = 3, Six = 6;
 
-    // Ranks of the first team; the others are the second.
-    static readonly int[][] fair = [[1, 4, 5], [2, 3, 6], [1, 4, 6], [2, 3, 5], [1, 3, 6], [2, 4, 5], [1, 3, 5], [2, 4, 6]];
+    // The ranks of the first team. The others form the second one.
+    static readonly int[][] fairTeams = [[1, 4, 5], [2, 3, 6], [1, 4, 6], [2, 3, 5], [1, 3, 6], [2, 4, 5], [1, 3, 5], [2, 4, 6]];
 
-    /// <summary>For the ladder all of them, for others the first six.</summary>
+    /// <summary>The ladder uses all of these, other modes the first six.</summary>
     const int LadderWays = 8, Ways = 6;
 
-    // The first team, by the ranks of the two friends in it.
+    // The first team, for each pair of friends in it, by their ranks.
     static readonly IReadOnlyDictionary<(int, int), int[]> withPair = new Dictionary<(int, int), int[]>
     {
         [(1, 2)] = [1, 2, 6], [(1, 3)] = [1, 3, 6], [(1, 4)] = [1, 4, 6], [(1, 5)] = [1, 4, 5], [(1, 6)] = [1, 4, 6],
@@ -25,8 +25,8 @@ sealed class TeamDraw
         [(3, 5)] = [2, 3, 5], [(3, 6)] = [1, 3, 6], [(4, 5)] = [1, 4, 5], [(4, 6)] = [1, 4, 6], [(5, 6)] = [1, 5, 6],
     };
 
-    /// <summary>Friends who came together, their leader last.</summary>
-    /// <param name="Ranks">Among all, by their scores; 1 is the best.</param>
+    /// <summary>Friends who play together, their leader last.</summary>
+    /// <param name="Ranks">Their positions among all players by score; 1 is the best.</param>
     readonly record struct Friends(string[] Ids, int[] Ranks)
     {
         public int Sum => Ranks.Sum();
@@ -47,18 +47,18 @@ sealed class TeamDraw
     public static Dictionary<string, int> Ladder(IEnumerable<Drawn> players, Random chance)
     {
         var draw = new TeamDraw(players, chance);
-        if (draw.sorted.Count == Six) draw.ByRanks(fair[chance.Next(LadderWays)]);
+        if (draw.sorted.Count == Six) draw.ByRanks(fairTeams[chance.Next(LadderWays)]);
         else draw.ByChance(Full);
         return draw.teams;
     }
 
-    /// <param name="friends">Those who came together: the first two such groups count.</param>
+    /// <param name="friends">Groups of friends. Only the first two count.</param>
     public static Dictionary<string, int> Match(IEnumerable<Drawn> players, IReadOnlyList<string[]> friends, Random chance)
     {
         var draw = new TeamDraw(players, chance);
         int count = draw.players.Length;
         if (friends.Count > 0) draw.WithFriends(draw.Group(friends[0]), draw.Group(friends.Count > 1 ? friends[1] : []), count);
-        else if (draw.sorted.Count == Six) draw.ByRanks(fair[chance.Next(Ways)]);
+        else if (draw.sorted.Count == Six) draw.ByRanks(fairTeams[chance.Next(Ways)]);
         else draw.Few(count);
         return draw.teams;
     }
@@ -91,7 +91,7 @@ sealed class TeamDraw
         }
     }
 
-    /// <summary>Two pairs: the stronger one gets the weaker of the two others.</summary>
+    /// <summary>Returns the ranks of the first team. If there are two pairs, the stronger one gets the weaker of the two other players.</summary>
     internal static int[] FirstTeam(int[] one, int[] two)
     {
         if (two.Length != 2) return withPair[(one.Min(), one.Max())];
@@ -134,6 +134,6 @@ sealed class TeamDraw
         counts[team]++;
     }
 
-    /// <summary>The other team, if this one is full and that one isn't.</summary>
+    /// <summary>Puts a player into this team, or into the other one if only this one is full.</summary>
     void Prefer(string id, int team, int most) => Put(id, counts[team] >= most && counts[1 - team] < most ? 1 - team : team);
 }

@@ -2,14 +2,14 @@ using System.Text.Json;
 
 namespace Velmora.Online;
 
-/// <summary>Values by field: <c>new Fields { ["coin"] = 5, ["name"] = "咪咪" }</c>.</summary>
+/// <summary>Values by field name: <c>new Fields { ["coin"] = 5, ["name"] = "咪咪" }</c>.</summary>
 public sealed class Fields : Dictionary<string, JsonElement>
 {
     public Fields() { }
 
     public Fields(IEnumerable<KeyValuePair<string, JsonElement>> from) : base(from) { }
 
-    /// <summary>All that a new row holds. What is null there it hasn't.</summary>
+    /// <summary>Returns all fields of a new row. A field that is null isn't stored.</summary>
     public static Fields Of(IRow all) => new(CloudJson.Write<object>(all).EnumerateObject().Where(static field => field.Value.ValueKind != JsonValueKind.Null)
         .Select(static field => KeyValuePair.Create(field.Name, field.Value)));
 

@@ -4,20 +4,20 @@ using System.Text.Json.Serialization.Metadata;
 namespace Velmora.Online;
 
 /// <summary>
-/// What rows of a class hold: a plain field for each of theirs, by the name that it has there. One that a row hasn't, or that holds
-/// something else, is as in a new one. See <see cref="Row.As{T}()"/>.
+/// The content of a class of rows. Each row field has a plain C# field of the same name. If a row lacks a field, or holds a value of another type,
+/// the C# field keeps its default. See <see cref="Row.As{T}()"/>.
 /// </summary>
 public interface IRow
 {
     static abstract string Class { get; }
 
-    /// <summary>It has just been read: puts right what an old row may have.</summary>
+    /// <summary>Corrects what old rows may contain. Called after reading.</summary>
     void Mend() { }
 }
 
 /// <summary>
-/// A row of the server's records: named fields of one player's account, gear, mail or whatever its class holds.
-/// What is set here reaches the server when the row is saved, and only that.
+/// A row of the server's database. Its class determines what it holds, such as a player's account,
+/// heirlooms or a mail. Only the changed fields are sent when it is saved.
 /// </summary>
 public sealed class Row
 {
@@ -35,13 +35,13 @@ public sealed class Row
 
     public string Class { get; }
 
-    /// <summary>Empty: there is no such row yet.</summary>
+    /// <summary>Empty if the row doesn't exist yet.</summary>
     public string Id { get; }
 
-    /// <summary>Whose it is.</summary>
+    /// <summary>The account ID of the owner; empty if the row belongs to nobody.</summary>
     public string Owner => fields.TryGetValue("userId", out var whose) && whose.ValueKind == JsonValueKind.String ? whose.GetString()! : "";
 
-    /// <summary>World time.</summary>
+    /// <summary>By the server's clock, UTC.</summary>
     public DateTime CreatedAt { get; }
     public DateTime UpdatedAt { get; }
 
@@ -49,27 +49,29 @@ public sealed class Row
     {
         get
         {
-            Settle();
+            CollectChanges();
             return changed;
         }
     }
 
-    /// <summary>All that it holds. What is changed there is changed in the row, field by field.</summary>
+    /// <summary>Returns the fields as an object of this type. Changing the object changes the row, field by field.</summary>
     public T As<T>() where T : class, IRow, new()
     {
-        if (Class != T.Class) throw new InvalidOperationException($"a row of {Class} is no {typeof(T).Name}");
+        if (Class != T.Class) throw new InvalidOperationException($"a row of {Class} can't be read as {typeof(T).Name}");
         if (typed.OfType<T>().FirstOrDefault() is not { } all) typed.Add(all = (T)Read(typeof(T)));
         return all;
     }
 
-    /// <summary>From now on there is such a row, also when nothing of its own stands in it yet.</summary>
+    /// <summary>Marks all fields as changed, so that saving creates the row even if all of them have their defaults.</summary>
     public void Make<T>() where T : class, IRow, new()
     {
         object all = As<T>();
-        foreach (var field in Said(all)) Write(field.Name, field.Get!(all));
+        foreach (var field in StoredFieldsOf(all)) Write(field.Name, field.Get!(all));
     }
 
-    /// <summary>What a <see cref="Change"/> would write over, whatever the row is about; null: nothing.</summary>
+    /// <summary>
+    /// Returns the value that a <see cref="Change"/> of this field would replace, or null. "field/key" stands for an entry of a map or a list.
+    /// </summary>
     public JsonElement? Find(string field)
     {
         if (field.Split('/', 2) is not [var all, var key]) return Has(field) ? fields[field] : null;
@@ -79,12 +81,12 @@ public sealed class Row
         return entries.ValueKind == JsonValueKind.Object && entries.TryGetProperty(key, out var entry) ? entry : null;
     }
 
-    /// <summary>Writes what <see cref="Find"/> finds.</summary>
+    /// <summary>Sets a value. The names are those of <see cref="Find"/>.</summary>
     public void Lay(string field, JsonElement value)
     {
         string all = field.Split('/', 2)[0], key = field[Math.Min(all.Length + 1, field.Length)..];
         if (typed.Find(kind => FieldsOf(kind).Any(known => known.Name == all)) is { } owner)
-            throw new InvalidOperationException($"{all} is changed in {owner.GetType().Name}");
+            throw new InvalidOperationException($"{all} can only be changed in {owner.GetType().Name}");
         if (all == field) Write(field, value);
         else if (int.TryParse(key, out int place))
         {
@@ -101,14 +103,14 @@ public sealed class Row
         }
     }
 
-    /// <summary>To try something with: the row itself stays as it is.</summary>
+    /// <summary>Returns a copy on which changes can be tried.</summary>
     public Row Copy()
     {
-        Settle();
+        CollectChanges();
         return new(new(Class, Id, Milliseconds(CreatedAt), Milliseconds(UpdatedAt), fields));
     }
 
-    /// <summary>Of who has none yet.</summary>
+    /// <summary>Returns a row for players who have none of this class yet.</summary>
     public static Row Empty(string className) => new(new(className, "", 0, 0, []));
 
     public override string ToString() =>
@@ -127,24 +129,26 @@ public sealed class Row
     object? Value(JsonPropertyInfo field)
     {
         var value = fields[field.Name];
-        // Old rows have counts with a point in them.
+        // Old rows contain whole numbers with a decimal point.
         if (field.PropertyType == typeof(int) && value.ValueKind == JsonValueKind.Number)
             return value.TryGetInt64(out long whole) ? (int)whole : (int)value.GetDouble();
         try { return value.Deserialize(field.PropertyType, CloudJson.Options); }
         catch (JsonException) { return null; }
     }
 
-    /// <summary>Takes over what has changed in the type. A row that is still to be made has all its fields at once: searches go by them.</summary>
-    void Settle() => typed.ForEach(Settle);
+    /// <summary>
+    /// Copies changed fields from the typed objects into the row. A row that doesn't exist yet gets all fields, because searches compare them.
+    /// </summary>
+    void CollectChanges() => typed.ForEach(CollectChanges);
 
-    void Settle(object all)
+    void CollectChanges(object all)
     {
         object before = Read(all.GetType());
         var others = FieldsOf(all).Where(field => !IsSame(field.Get!(all), field.Get(before))).ToArray();
-        // Else a map with one odd entry would lose all others with the next one that is added.
+        // A map with an invalid entry can't be read. Adding an entry would therefore delete all others.
         if (Array.Find(others, field => !IsPlain(field.PropertyType) && Has(field.Name) && Value(field) == null) is { } odd)
-            throw new InvalidDataException($"{Class} {Id} has something else as {odd.Name}, and keeps it");
-        foreach (var field in others.Length > 0 && Id.Length == 0 ? Said(all) : others) Write(field.Name, field.Get!(all));
+            throw new InvalidDataException($"{Class} {Id} can't be saved: {odd.Name} contains an invalid value");
+        foreach (var field in others.Length > 0 && Id.Length == 0 ? StoredFieldsOf(all) : others) Write(field.Name, field.Get!(all));
     }
 
     void Write<T>(string field, T value) => fields[field] = changed[field] = CloudJson.Write(value);
@@ -152,8 +156,8 @@ public sealed class Row
     static IEnumerable<JsonPropertyInfo> FieldsOf(object all) =>
         CloudJson.Options.GetTypeInfo(all.GetType()).Properties.Where(static field => field.Get != null);
 
-    /// <summary>What a new row has: what is null there it hasn't.</summary>
-    static IEnumerable<JsonPropertyInfo> Said(object all) => FieldsOf(all).Where(field => field.Get!(all) != null);
+    /// <summary>Returns the fields that a new row stores: all that aren't null.</summary>
+    static IEnumerable<JsonPropertyInfo> StoredFieldsOf(object all) => FieldsOf(all).Where(field => field.Get!(all) != null);
 
     static bool IsSame(object? one, object? other) =>
         Equals(one, other) || one != null && !IsPlain(one.GetType()) && Text(one).AsSpan().SequenceEqual(Text(other));
@@ -169,5 +173,5 @@ public sealed class Row
     static DateTime Time(long milliseconds) => DateTime.UnixEpoch.AddMilliseconds(milliseconds);
 }
 
-/// <summary>A row on its way. Times in Unix milliseconds.</summary>
+/// <summary>A row as it is sent. Times are in Unix milliseconds.</summary>
 public sealed record RowData(string Class, string Id, long Created, long Updated, Dictionary<string, JsonElement> Fields);
