@@ -4,15 +4,15 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>Who practises without a server has a menu below him that still waits for one.</summary>
+/// <summary>A player practises without a server. The menu below the match still waits for one.</summary>
 [Trait("Needs", "server")]
 public sealed class CoveredMenuTests
 {
-    /// <summary>Seconds: by then he would be asked again.</summary>
-    const float Long = 60;
+    /// <summary>Seconds after which the menu would ask again.</summary>
+    const float RetryTime = 60;
 
-    /// <summary>He has been asked whether to try again, and has said yes.</summary>
-    static async Task<MainMenu> ComeHome(Device device)
+    /// <summary>Opens the menu without a server, and agrees to try again.</summary>
+    static async Task<MainMenu> OpenMenuOffline(Device device)
     {
         device.IsCutOff = true;
         Assert.False(await device.Enter());
@@ -31,13 +31,13 @@ public sealed class CoveredMenuTests
     }
 
     [Fact]
-    public void It_asks_nothing_and_hears_neither_keys_nor_touches() => Device.Run(async device =>
+    public void Menu_below_a_match_asks_nothing_and_ignores_input() => Device.Run(async device =>
     {
-        var question = PopUpUI.Of(await ComeHome(device)).Node;
+        var question = PopUpUI.Of(await OpenMenuOffline(device)).Node;
         await Practise(device);
-        device.Screen.Run(Long, .1f);
+        device.Screen.Run(RetryTime, .1f);
         Assert.False(question.IsShown);
-        question.Visible = true;                                    // whoever else asks down there
+        question.Visible = true;                                    // for any other question down there
         device.Press(Key.Escape);
         var stage = device.Screen.App.Stage;
         foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, question.Find("cancelLabel").Place.Middle * stage.K);
@@ -45,23 +45,23 @@ public sealed class CoveredMenuTests
     });
 
     [Fact]
-    public void It_opens_and_begins_nothing_when_the_server_comes() => Device.Run(async device =>
+    public void Menu_below_a_match_opens_nothing_when_the_server_is_back() => Device.Run(async device =>
     {
         FirstLesson.IsOffered = true;
-        var home = await ComeHome(device);
+        var home = await OpenMenuOffline(device);
         device.Tap("shopBtn");
         var practice = await Practise(device);
         device.IsCutOff = false;
-        await device.Until(static () => LoginManager.Record.IsCompleted);              // his game tries by itself
+        await device.Until(static () => LoginManager.Record.IsCompleted);              // the client tries again by itself
         device.Screen.Run(5, .1f);
         Assert.Equal((practice, true), (RunningMatches.Current, Panel.In(home, "shop") is not { IsOpen: true }));
     });
 
     [Fact]
-    public void Before_it_a_newcomer_who_was_told_that_nobody_answers_doesnt_wait() => Device.Run(async device =>
+    public void Play_button_doesnt_wait_for_a_server_that_has_already_failed_to_respond() => Device.Run(async device =>
     {
         FirstLesson.IsOffered = true;
-        var home = await ComeHome(device);
+        var home = await OpenMenuOffline(device);
         device.Tap("play");
         Assert.True(Panel.In(home, "modes") is { IsOpen: true });
     });

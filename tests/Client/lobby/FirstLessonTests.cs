@@ -11,7 +11,7 @@ namespace Velmora.Client.Tests.Lobby;
 public sealed class FirstLessonTests
 {
     [Fact]
-    public void A_new_account_goes_straight_into_its_first_match_and_never_again() => Device.Play(async device =>
+    public void Tutorial_starts_by_itself_once_for_a_new_account() => Device.Play(async device =>
     {
         FirstLesson.IsOffered = true;
         device.Show(new MainMenu());
@@ -24,7 +24,7 @@ public sealed class FirstLessonTests
         Assert.Equal(GamePlayStatus.Finished, MatchSimulation.Verified!.Global.Status);
         await TapDataStorage.Instance.Settled();
 
-        device.Screen = new();                                             // another device, the same account
+        device.Screen = new();                                             // another device with the same account
         UserManager.Instance.isCompletedNoviceGuidanceGame = false;
         Assert.True(await device.Enter());
         Assert.True(UserManager.Instance.isCompletedNoviceGuidanceGame);
@@ -35,7 +35,7 @@ public sealed class FirstLessonTests
     });
 
     [Fact]
-    public void Play_pressed_before_the_account_is_known_leads_there_too() => Device.Run(async device =>
+    public void Tutorial_starts_if_play_is_pressed_before_the_account_has_been_loaded() => Device.Run(async device =>
     {
         UserManager.Instance.isCompletedNoviceGuidanceGame = FirstLesson.IsOffered = true;
         var comes = new TaskCompletionSource();
@@ -53,10 +53,10 @@ public sealed class FirstLessonTests
     });
 
     [Fact]
-    public void Who_comes_home_from_his_lesson_is_shown_where_to_play_until_he_searches() => Device.Play(async device =>
+    public void Tutorial_shows_where_to_play_until_the_player_searches_for_a_match() => Device.Play(async device =>
     {
         (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
-        await ComeHome(device);
+        await OpenMenuAfterTutorial(device);
         Assert.Equal(1, TutorialController.instance!.currentStep);
         device.Tap("hiddenBtn");
         var scene = device.Screen.App.Scenes.All[^1];
@@ -66,7 +66,7 @@ public sealed class FirstLessonTests
         MenuManager.Instance!.PlayGame((int)MatchModeType.Matching);
         await device.Until(() => TutorialController.instance!.currentStep == 2 && device.IsShown("hiddenBtn"));
         var search = new TaskCompletionSource();
-        device.Delay = _ => search.Task;                                   // the match would cover the teacher while he goes
+        device.Delay = _ => search.Task;                                   // the match would cover the teacher's last words
         device.Tap("hiddenBtn");
         device.Screen.Run(2, 1 / 30f);
         Assert.True(TutorialController.IsTutorialComplete);
@@ -74,8 +74,8 @@ public sealed class FirstLessonTests
         await device.Until(static () => MenuManager.Instance!.isMatching);
     });
 
-    /// <summary>He closes what comes up by itself, until the teacher shows him where to play.</summary>
-    static async Task ComeHome(Device device)
+    /// <summary>Opens the menu and closes what appears by itself, until the teacher shows where to play.</summary>
+    static async Task OpenMenuAfterTutorial(Device device)
     {
         device.Show(new MainMenu());
         await device.Until(() => device.IsShown("firstWeekRewardsView"));
@@ -84,7 +84,7 @@ public sealed class FirstLessonTests
     }
 
     [Fact]
-    public void His_first_present_and_the_question_for_his_name_come_before_the_teacher_sends_him_on() => Device.Play(async device =>
+    public void Tutorial_continues_after_the_first_reward_and_the_question_for_a_name() => Device.Play(async device =>
     {
         SignInTests.Date(1);
         (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
@@ -99,14 +99,14 @@ public sealed class FirstLessonTests
         Assert.False(TutorialController.IsTutorialActive);
         device.Tap("receiveBtn");
         await device.Until(static () => UserManager.Instance.Account.firstWeekRewardsSignInDay == 1);
-        Assert.False(TutorialController.IsTutorialActive, "he can't see what he has got");
+        Assert.False(TutorialController.IsTutorialActive, "the tutorial covers the reward");
     });
 
     [Fact]
-    public void Who_only_looks_round_sends_the_teacher_away_and_he_stays_away() => Device.Play(async device =>
+    public void Tutorial_doesnt_return_after_the_player_has_closed_it() => Device.Play(async device =>
     {
         (UserManager.Instance.isCompletedNoviceGuidanceGame, UserManager.Instance.isCompletedNoviceGuidance) = (true, false);
-        await ComeHome(device);
+        await OpenMenuAfterTutorial(device);
         device.Tap("hiddenBtn");
         var ranks = Panel.Of<QualifyingView>(device.Screen.App.Scenes.All[^1]);
         ranks.Open();

@@ -18,10 +18,11 @@ public sealed class HomeTests
     [InlineData("  Mimi ", "Mimi")]
     [InlineData("abcdefghijklmnopq😺😺", "abcdefghijklmnopq😺")]
     [InlineData(null, "")]
-    public void A_name_is_cut_where_its_room_ends_and_never_within_a_character(string? typed, string kept) => Assert.Equal(kept, PlayerName.Cut(typed));
+    public void Player_name_is_truncated_at_its_maximum_width_and_never_within_a_character(string? typed, string kept) =>
+        Assert.Equal(kept, PlayerName.Cut(typed));
 
     [Fact]
-    public void Who_asks_for_too_much_reads_it_and_what_was_only_too_fast_arrives() => Device.Play(async device =>
+    public void Friend_request_is_repeated_after_a_rate_limit_and_shows_when_a_list_is_full() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         var (mimi, user) = await device.Server.Enter();
@@ -36,7 +37,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void An_empty_place_in_the_team_leads_to_where_friends_are_found() => Device.Play(async device =>
+    public void Empty_seat_in_the_team_room_opens_the_friends_page_if_there_are_none() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         var scene = device.Screen.App.Scenes.All[^1];
@@ -50,7 +51,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Who_presses_twice_before_his_record_is_there_comes_in_all_the_same() => Device.Run(async device =>
+    public void Shop_opens_after_a_double_tap_while_the_account_is_being_loaded() => Device.Run(async device =>
     {
         var comes = new TaskCompletionSource();
         device.Delay = _ => comes.Task;
@@ -65,7 +66,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void From_the_settings_one_comes_to_the_languages_and_to_the_controls_and_back() => Device.Play(async device =>
+    public void Settings_lead_to_the_languages_and_to_the_controls_and_back() => Device.Play(async device =>
     {
         var home = new MainMenu();
         device.Show(home);
@@ -86,7 +87,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Who_has_too_little_credit_reads_how_much_he_needs() => Device.Play(async device =>
+    public void Match_search_without_enough_credit_shows_how_much_is_needed() => Device.Play(async device =>
     {
         await device.Have((Credit credit) => credit.creditScore = 50);
         device.Show(new MainMenu());
@@ -95,7 +96,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Home_follows_what_changes_by_itself() => Device.Play(async device =>
+    public void Home_screen_follows_changes_of_credit_and_monthly_card() => Device.Play(async device =>
     {
         await device.Have((MonthlyCard card) => card.endTime = DateTimeUtil.GetBeiJingTime().Date.AddDays(3));
         device.Show(new MainMenu());
@@ -111,7 +112,7 @@ public sealed class HomeTests
     [Theory]
     [InlineData(Sim.MatchModeType.Practice)]
     [InlineData(Sim.MatchModeType.NoviceGuidance)]
-    public void What_one_plays_alone_begins_without_a_server(Sim.MatchModeType mode) => Device.Run(async device =>
+    public void Practice_and_tutorial_start_without_a_server(Sim.MatchModeType mode) => Device.Run(async device =>
     {
         device.IsCutOff = true;
         Assert.False(await device.Enter());
@@ -121,7 +122,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void The_news_can_be_read_without_a_server() => Device.Run(async device =>
+    public void News_can_be_read_without_a_server() => Device.Run(async device =>
     {
         device.IsCutOff = true;
         Assert.False(await device.Enter());
@@ -135,7 +136,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void What_his_friends_wouldnt_get_stays_where_he_typed_it() => Device.Play(async device =>
+    public void Team_chat_leaves_a_rejected_message_in_the_field() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         MenuManager.Instance!.PlayGame((int)Sim.MatchModeType.Matching);
@@ -150,7 +151,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Homes_that_were_left_are_forgotten() => Device.Play(async device =>
+    public void Home_screens_are_garbage_collected_after_they_were_closed() => Device.Play(async device =>
     {
         var left = new List<WeakReference>();
         for (int i = 0; i < 5; i++)
@@ -161,7 +162,7 @@ public sealed class HomeTests
         await device.Until(() =>
         {
             GC.Collect();
-            return left.Count(home => home.IsAlive) <= 1;                            // the last one is still there
+            return left.Count(home => home.IsAlive) <= 1;                            // the last one is still open
         });
     });
 
@@ -177,10 +178,10 @@ public sealed class HomeTests
     }
 
     [Fact]
-    public void Friends_invite_by_what_makes_sense_and_who_leaves_is_gone_on_both_sides() => Device.Play(async device =>
+    public void Invitations_must_be_valid_and_ended_friendships_disappear_on_both_sides() => Device.Play(async device =>
     {
         var (friend, who) = await device.Befriend();
-        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // he comes from his first lesson, and hasn't started anew
+        (Own.isCompletedNoviceGuidanceGame, Own.isCompletedNoviceGuidance) = (true, false);          // the player comes from the tutorial match
         device.Show(new MainMenu());
         await device.Until(() => device.Screen.App.Stage.Root.Seek("chatBtn") != null && LoginManager.Record.IsCompleted);
         Task Tell(string key, string value) => friend.Ask(new SetPresence(true, new() { ["opType"] = key, [key] = value }));
@@ -206,7 +207,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void A_request_for_friendship_that_came_while_the_line_was_broken_lights_its_dot() => Device.Play(async device =>
+    public void Friend_request_that_came_while_the_client_was_offline_shows_the_red_dot() => Device.Play(async device =>
     {
         bool hasLooked = false;
         device.Answered = asked => hasLooked |= asked.Name == nameof(ListFriendRequests);
@@ -214,7 +215,7 @@ public sealed class HomeTests
         device.Show(home);
         var dot = home.Root.Find("friendsBtn").Find("redDot");
         await device.Until(() => hasLooked);
-        Cloud.Connection.Ignore<FriendNotice>();                                        // his line has fallen silent
+        Cloud.Connection.Ignore<FriendNotice>();                                        // notifications don't arrive any more
         var (stranger, _) = await device.Server.Enter();
         await stranger.Ask(new AskFriendship(Id: Own.ObjectId));
         Assert.False(dot.Visible);
@@ -223,7 +224,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void The_first_new_name_is_free_the_second_costs_99_once_and_others_find_it() => Device.Play(async device =>
+    public void Renaming_is_free_once_then_costs_99_vouchers_and_others_find_the_new_name() => Device.Play(async device =>
     {
         await Cloud.Connection.Ask(new BuyOnTrial("Product2"));
         await TapCloud.Instance.CollectPaid();
@@ -259,7 +260,7 @@ public sealed class HomeTests
         await device.Until(() => Panel.Of<PlayerDetails>(home).Widgets.Find<Widget>("cardNameTxt").Text == "Tom");
         Panel.CloseAll(home);
 
-        // The game ends as soon as he has paid: the name is his all the same.
+        // The client exits as soon as the player has paid. They get the name anyway.
         device.Ends = static request => request == nameof(Rules.Rename) ? true : null;
         await Rename("Pinky");
         device.Tap("confirmLabel");
@@ -275,7 +276,7 @@ public sealed class HomeTests
             device.Tap("ChangeNameButton");
             device.Type("nameInput", name);
             device.Tap("nameConfirm");
-            device.Tap("nameConfirm");                 // impatient
+            device.Tap("nameConfirm");                 // an impatient second tap
             await device.Until(() => device.IsShown("confirmLabel") || home.Root.Find("nameConfirm").IsActive);
             device.Screen.Run(.5f, .05f);
         }

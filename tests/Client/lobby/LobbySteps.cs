@@ -6,10 +6,12 @@ using Velmora.Engine;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>How a player gets to where a test of the lobby begins, and what he reads there.</summary>
+/// <summary>Brings a player to the point where a lobby test begins.</summary>
 static class LobbySteps
 {
-    /// <summary>Bots wait longest for who has played so much.</summary>
+    /// <summary>
+    /// The number of matches that an experienced player has played. Their searches wait longest for other players before bots join.
+    /// </summary>
     public const int Countless = 1_000_000;
 
     const int HighestRank = 26;
@@ -19,7 +21,7 @@ static class LobbySteps
     public static GameLobby Game => GameLobby.Instance;
     public static string? Here => Game.Guide.Room?.Name;
 
-    /// <summary>Home, for somebody who may meet others.</summary>
+    /// <summary>Opens the home screen for a player who may meet others.</summary>
     public static async Task Open(Device device, int level = MatchLevel.Highest, int played = Countless)
     {
         Own.isCompletedNoviceGuidance = true;
@@ -32,7 +34,7 @@ static class LobbySteps
     public static Fields Experience(int level, int played) =>
         new() { ["matchData"] = new Dictionary<string, int> { ["totalField"] = played, ["level"] = level } };
 
-    /// <summary>Somebody whom the player has called into his team's room, and who has come.</summary>
+    /// <summary>Signs in a friend and invites them to the player's team room, which they enter.</summary>
     public static async Task<Mate> Call(Device device, int played = Countless)
     {
         var friend = await Mate.Come(device, played);
@@ -43,17 +45,17 @@ static class LobbySteps
         return friend;
     }
 
-    /// <summary>In his team room, from where he may search.</summary>
+    /// <summary>Opens the player's team room, from where a search can begin, and returns its name.</summary>
     public static async Task<string> Gather(Device device, int played = Countless)
     {
         await Open(device, played: played);
         Menu.PlayGame((int)MatchModeType.Matching);
-        Menu.PlayGame((int)MatchModeType.Matching);                                     // a second press opens no second room
+        Menu.PlayGame((int)MatchModeType.Matching);                                     // the second tap opens no second room
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
         return Here!;
     }
 
-    /// <summary>On his way into the open room of a stranger, whom it returns.</summary>
+    /// <summary>Starts to enter the open room of another player, and returns that player.</summary>
     public static async Task<Mate> JoinSomebody(Device device)
     {
         await Open(device);
@@ -65,7 +67,7 @@ static class LobbySteps
         return host;
     }
 
-    /// <summary>With a friend in the room of a search: he has found it by asking like everybody.</summary>
+    /// <summary>Starts a search with a friend, who has found its room like any other player.</summary>
     public static async Task<(string Home, string Search, Mate Friend)> Search(Device device)
     {
         string home = await Gather(device);

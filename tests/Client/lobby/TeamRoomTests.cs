@@ -7,29 +7,29 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>A player and his friends, from the call into his room to the search that they end or lose together.</summary>
+/// <summary>The team room, from the invitation of friends to the search that they end or lose together.</summary>
 [Trait("Needs", "server")]
 public sealed class TeamRoomTests
 {
     [Fact]
-    public void A_friend_who_stops_the_search_ends_it_for_both_and_they_meet_in_their_room() => Device.Play(async device =>
+    public void Search_ends_for_both_friends_when_one_cancels_and_they_return_to_their_room() => Device.Play(async device =>
     {
         var (home, room, friend) = await Search(device);
         await friend.Leave(room);
         await device.Until(() => Here == home && !Menu.isMatching && device.HasRead("不再匹配，搜索结束了"));
-        Assert.False(Menu.Team.CanStart);                                           // the friend may still come
+        Assert.False(Menu.Team.CanStart);                                           // the friend may still be on the way back
         await device.Until(static () => Menu.Team.CanStart);
     });
 
     [Fact]
-    public void Whom_he_has_called_he_hears_as_any_other_once_that_friend_has_come_or_was_silent_for_long() => Device.Play(async device =>
+    public void Invitation_ends_when_the_friend_has_come_or_hasnt_responded_for_long() => Device.Play(async device =>
     {
         var (road, user) = await device.Befriend();
         await road.Ask(new SetPresence(Online: true, Keys: new() { ["appVersion"] = MenuManager.matchVersion }));
         var friend = new Mate(road, user);
         string room = await Gather(device);
         async Task<bool> IsCalled() => (await road.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey(Invitation.Key) == true;
-        // Where the server is slow, that friend has been silent for long before he hears it: then he is called again.
+        // On a slow server, the invitation may expire before the friend receives it. Then the friend is invited again.
         Task Invite() => device.Until(() =>
         {
             if (!Menu.Team.HasCalled(user.Id) && TapFriendsAPI.Instance.GetFriendInfo(user.Id) is { RichPresence: not null } known) Menu.Team.Invite(known);
@@ -47,9 +47,9 @@ public sealed class TeamRoomTests
         await device.Until(() => device.IsShown("invitation"));
     });
 
-    /// <summary>Two seats are free, and he doesn't know who has time.</summary>
+    /// <summary>Two seats are free, and the player doesn't know which friends have time.</summary>
     [Fact]
-    public void Four_friends_are_called_at_once_and_each_reads_it() => Device.Play(async device =>
+    public void Four_friends_can_be_invited_at_once() => Device.Play(async device =>
     {
         (Connection Road, User User)[] friends = [await device.Befriend(), await device.Befriend(), await device.Befriend(), await device.Befriend()];
         string room = await Gather(device);
@@ -57,7 +57,7 @@ public sealed class TeamRoomTests
         Assert.All(friends, static friend => Assert.True(Menu.Team.HasCalled(friend.User.Id)));
         await device.Until(async () =>
         {
-            Call();                                                 // where the server is slow, they may have been silent for long by now
+            Call();                                                 // on a slow server, the invitations may have expired by now
             var said = (await friends[0].Road.Ask(new ListFriends(0, 1))).Single().RichPresence;
             return Array.TrueForAll(friends, friend => Invitation.Read(said).Any(call => (call.Room, call.Player) == (room, friend.User.Id)));
         });
@@ -70,7 +70,7 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void A_friend_who_goes_home_as_the_search_begins_ends_it_at_once() => Device.Play(async device =>
+    public void Search_ends_at_once_if_a_friend_goes_home_as_it_begins() => Device.Play(async device =>
     {
         string home = await Gather(device);
         var friend = await Call(device);
@@ -86,20 +86,20 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Who_signs_out_says_farewell_and_his_friends_search_without_him() => Device.Play(async device =>
+    public void Signing_out_during_a_search_tells_the_friends_who_continue_without_the_player() => Device.Play(async device =>
     {
         var (_, room, friend) = await Search(device);
         string me = Own.ObjectId;
-        device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500) : Task.CompletedTask;         // clock: his line is slow
+        device.Delay = asked => asked.Name == nameof(LeaveRoom) ? Task.Delay(500) : Task.CompletedTask;         // clock: the connection is slow
         bool isSaid = false;
         device.Answered = asked => isSaid |= asked.Name == nameof(LeaveRoom);
         await LoginManager.Instance!.Leave();
-        Assert.True(isSaid, "he is out before his friends can know it");
+        Assert.True(isSaid, "the player was signed out before the friends were told");
         await device.Until(() => friend.HasHeard(room, has => has.Get(InRoom.Stopped).Contains(me)));
     });
 
     [Fact]
-    public void Who_has_yet_to_answer_when_a_friend_declines_the_match_reads_so_at_once_and_does_not_pay_for_it() => Device.Play(async device =>
+    public void Match_that_a_friend_declines_is_called_off_at_once_without_a_penalty_for_others() => Device.Play(async device =>
     {
         string home = await Gather(device, played: 0);
         var friend = await Call(device, played: 0);
@@ -119,7 +119,7 @@ public sealed class TeamRoomTests
     });
 
     [Fact]
-    public void Who_accepts_an_invitation_sees_the_room_of_his_friend_and_nothing_else_then_and_afterwards() => Device.Play(async device =>
+    public void Accepting_an_invitation_closes_everything_but_the_friends_room() => Device.Play(async device =>
     {
         await Open(device);
         var (road, user) = await device.Befriend();
@@ -138,7 +138,7 @@ public sealed class TeamRoomTests
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/team.json"], Seen());
         Panel.In(scene, "team")!.Close();
-        Panel.In(scene, "modes")!.Close();                                          // one step back from each room
+        Panel.In(scene, "modes")!.Close();                                          // one step back from each page
         device.Screen.Run(.5f, .05f);
         Assert.Equal(["data/screens/menu.json"], Seen());
 
@@ -146,9 +146,9 @@ public sealed class TeamRoomTests
             [.. scene.Root.Kids.Where(static kid => kid.Visible && kid.Name is not ("" or "messages")).Select(static kid => kid.Table ?? kid.Name)];
     });
 
-    /// <summary>A friend calls him while he is on his way there.</summary>
+    /// <summary>A friend's invitation arrives while the player is opening a room.</summary>
     [Fact]
-    public void His_own_room_opens_under_the_question_of_a_friend() => Device.Play(async device =>
+    public void Team_room_opens_below_the_invitation_of_a_friend() => Device.Play(async device =>
     {
         await Open(device);
         var (road, _) = await device.Befriend();
@@ -156,21 +156,21 @@ public sealed class TeamRoomTests
         await device.Until(() => device.IsShown("invitation"));
         Menu.PlayGame((int)MatchModeType.Matching);
         await device.Until(static () => Menu.Team.CanStart && Menu.Team.Seats[0] != null);
-        device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));       // a test can't tap what lies below
+        device.Screen.App.Stage.Tap(device.Screen.App.Stage.Root.Find("invitation").Find("cancelLabel"));       // fails if the room covers the dialog
         await device.Until(async () => (await road.Ask(new ListFriends(0, 1))).Single().RichPresence?.ContainsKey("declined") == true);
     });
 
     [Fact]
-    public void Two_who_come_in_the_same_moment_both_get_a_seat() => Device.Play(async device =>
+    public void Team_room_has_seats_for_two_friends_who_enter_at_the_same_moment() => Device.Play(async device =>
     {
         await Gather(device);
         await Task.WhenAll(Call(device), Call(device));
         await device.Until(static () => Menu.Team.Seats.Select(static seat => seat?.UserId).Distinct().Count(static id => id != null) == 3);
     });
 
-    /// <summary>Somebody else has opened a room, and this player is called there.</summary>
+    /// <summary>Another player has opened a room and invites this one.</summary>
     [Fact]
-    public void A_room_that_has_gone_on_without_a_player_tells_him_so() => Device.Play(async device =>
+    public void Invitation_to_a_room_that_has_moved_on_shows_what_has_happened() => Device.Play(async device =>
     {
         await Open(device);
         var host = await Mate.Come(device);

@@ -4,14 +4,14 @@ using static Velmora.Client.Tests.Lobby.LobbySteps;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>A player who has his account on two devices, and uses both.</summary>
+/// <summary>A player who uses the same account on two devices.</summary>
 [Trait("Needs", "server")]
 public sealed class TwoDevicesTests
 {
-    /// <param name="isDeafTo">He hears of it before he searches; or only as the next match begins.</param>
+    /// <param name="isDeafTo">If set, the other device doesn't learn of the match before its search, but only when its next match begins.</param>
     [Theory]
     [InlineData(""), InlineData(nameof(AskSeat))]
-    public void His_match_on_one_ends_when_he_has_agreed_to_that_on_the_other(string isDeafTo) => Device.Play(async device =>
+    public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string isDeafTo) => Device.Play(async device =>
     {
         await Open(device);
         Menu.AIMatchPlay();
@@ -35,7 +35,7 @@ public sealed class TwoDevicesTests
     });
 
     [Fact]
-    public void Who_has_pressed_sees_that_the_server_is_asked_for_it() => Device.Play(async device =>
+    public void Starting_a_match_shows_that_the_client_waits_for_the_server() => Device.Play(async device =>
     {
         await Open(device);
         var silence = new TaskCompletionSource();

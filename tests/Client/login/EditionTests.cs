@@ -3,19 +3,19 @@ using Velmora.Client.Tests.Core;
 
 namespace Velmora.Client.Tests.Login;
 
-/// <summary>Every edition leads from its logo home, past all that its country and its seller want.</summary>
+/// <summary>Each edition leads from the logo to the home screen, with all the steps that its country and its store require.</summary>
 [Trait("Needs", "server")]
 public sealed class EditionTests
 {
     static readonly Edition shipped = Cloud.Edition,
         domestic = shipped with { UsePlatformSdk = true, HasStandIns = true, PrivacyPage = "https://cats.example/privacy",
             Oru = new("", 7, "0123456789abcdef0123456789abcdef") },
-        global = domestic with { Region = "global" }, parted = global with { Rooms = global.Rooms with { HasRegions = true } };
+        global = domestic with { Region = "global" }, withRegions = global with { Rooms = global.Rooms with { HasRegions = true } };
 
     static UserManager Own => UserManager.Instance;
 
-    /// <summary>Says what it is told to, when it is told to.</summary>
-    sealed class ToldKit : IPlayTimeKit
+    /// <summary>A play-time service whose decisions the test makes.</summary>
+    sealed class TestKit : IPlayTimeKit
     {
         public Action<int, string>? Hear;
         public readonly List<string> Calls = [];
@@ -47,14 +47,14 @@ public sealed class EditionTests
     }
 
     [Fact]
-    public void The_shipped_one_needs_one_press() => In(shipped, async device =>
+    public void Shipped_edition_needs_one_tap() => In(shipped, async device =>
     {
         await GoHome(device);
         Assert.Equal("cn", Own.FixedRegion);
     });
 
     [Fact]
-    public void Whose_friend_has_written_his_server_down_only_opens_the_game() => Device.Run(async device =>
+    public void Edition_with_a_server_address_connects_to_that_server() => Device.Run(async device =>
     {
         Cloud.Edition = shipped with { Server = device.Server.Address.Authority };
         Cloud.Open(null, Task.CompletedTask);
@@ -62,24 +62,24 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Testers_are_asked_nothing_and_keep_an_account_of_their_own() => In(domestic with { IsTestUser = true }, async device =>
+    public void Edition_for_testers_asks_nothing_and_keeps_an_account_of_its_own() => In(domestic with { IsTestUser = true }, async device =>
     {
         await GoHome(device);
         Assert.Equal((true, 100000), (Own.isTestUsers, Own.Coin));
         string tester = Own.ObjectId, cat = Own.herosPrice.Keys.First();
-        await device.Have<Account>(account => account.unlockHero.Remove(cat));       // it is sold since he was here
+        await device.Have<Account>(account => account.unlockHero.Remove(cat));       // a hero that has been added to the shop since the last visit
         Assert.True(await LoginManager.Instance!.Again());
         Assert.True(Own.unlockHero[cat]);
         await device.SignIn.Out();
-        Assert.False(await device.SignIn.Resume());                          // another build leaves it alone
+        Assert.False(await device.SignIn.Resume());                          // other builds don't use the testers' account
         Assert.True(await device.SignIn.Resume(isTestUser: true));
         Assert.Equal(tester, Own.ObjectId);
     });
 
     [Fact]
-    public void In_China_one_consents_first_and_is_in_when_the_kit_says_so()
+    public void Chinese_edition_asks_for_consent_and_obeys_the_play_time_service()
     {
-        var kit = new ToldKit();
+        var kit = new TestKit();
         PlayTime.Kit = kit;
         In(domestic, async device =>
         {
@@ -99,9 +99,9 @@ public sealed class EditionTests
             Assert.Equal((false, false), (device.IsShown("startButton"), device.IsShown("tapLogin")));
             kit.AgeRange = 7;
             kit.Hear(PlayTime.MayPlay, "");
-            device.Tap("confirmLabel");                                      // another account, then
+            device.Tap("confirmLabel");                                      // chooses another account
             await device.Until(() => device.IsShown("tapLogin"));
-            kit.Hear(PlayTime.MayPlay, "");                                  // too late: nobody is there
+            kit.Hear(PlayTime.MayPlay, "");                                  // too late, nobody is signed in
             device.Tap("cancelLabel");
             await device.Until(() => device.Screen.App.IsClosing);
         });
@@ -119,7 +119,7 @@ public sealed class EditionTests
             await GoHome(device);
             Assert.Equal([Own.ObjectId], about);
             var record = LoginManager.Record;
-            kit.Hear(PlayTime.MayPlay, "");                                  // it says so again while he plays
+            kit.Hear(PlayTime.MayPlay, "");                                  // the service repeats its decision during the game
             Assert.Same(record, LoginManager.Record);
             Assert.Equal(["biscuit", "mittens"], (await TapFriendsAPI.Instance.QueryFriendsListAsync("", 2))!.Select(static friend => friend.Name));
             Assert.Equal("pepper", Assert.Single((await TapFriendsAPI.Instance.QueryFriendsListAsync("mittens", 2))!).Name);
@@ -134,7 +134,7 @@ public sealed class EditionTests
     }
 
     [Fact]
-    public void Whose_sign_in_is_refused_reads_why() => In(domestic, async device =>
+    public void Refused_sign_in_shows_the_reason() => In(domestic, async device =>
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("tapLogin"));
@@ -145,7 +145,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Elsewhere_the_nearest_region_is_taken_until_the_player_chooses() => In(parted, async device =>
+    public void Nearest_region_is_used_until_the_player_chooses_one() => In(withRegions, async device =>
     {
         await device.Until(() => device.IsShown("googleLogin") && Own.FixedRegion == "asia");
         Assert.Equal((true, false, false), (device.IsShown("tapLogin"), device.IsShown("qqLogin"), device.IsShown("AgeIcon")));
@@ -153,7 +153,7 @@ public sealed class EditionTests
         device.Type("nameInput", "ABCDEFGHIJKLMNOP");
         device.Tap("nameConfirm");
         await device.Until(() => device.IsShown("regionServer"));
-        Assert.Equal("ABCDEFGHIJKL", Own.UserName);                          // a name of ours has room for so many
+        Assert.Equal("ABCDEFGHIJKL", Own.UserName);                          // the maximum width of a name
         device.Tap("regionServer");
         device.Tap("serverButton3");
         Assert.Equal(("us", "us", "北美区"),
@@ -163,7 +163,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Where_all_play_at_the_same_servers_nobody_chooses_a_region() => In(global, async device =>
+    public void Region_cant_be_chosen_in_an_edition_without_regions() => In(global, async device =>
     {
         await device.Until(() => device.IsShown("tapLogin"));
         device.Tap("tapLogin");
@@ -173,7 +173,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void Where_no_region_answers_the_player_picks_one() => In(parted, async device =>
+    public void Region_must_be_chosen_if_none_responds() => In(withRegions, async device =>
     {
         await device.Until(() => device.IsShown("tapLogin") && Own.FixedRegion != "");
         Own.FixedRegion = "";
@@ -198,7 +198,7 @@ public sealed class EditionTests
     [InlineData("9.0", "", "请更新到最新版本\n新版本请向这个服务器的主人要")]
     [InlineData("9.0", "https://cats.example/new", "请更新到最新版本")]
     [InlineData(null, "", "请连接网络，如网络正常则该版本已停止测试")]
-    public void A_version_that_may_not_play_any_more_says_why_and_where_there_is_a_newer_one(string? least, string page, string why) =>
+    public void Outdated_version_shows_why_it_cant_play_and_where_to_get_a_newer_one(string? least, string page, string why) =>
         In(least == null ? global : global with { LeastVersion = least, UpdatePage = page }, async device =>
     {
         if (least == null) device.IsDeafTo = nameof(VerifyVersion);
@@ -212,11 +212,11 @@ public sealed class EditionTests
         Assert.Equal((true, page), (device.Screen.App.IsClosing, opened));
     });
 
-    /// <summary>What players are called elsewhere may hold anything.</summary>
+    /// <summary>Names and IDs from a publisher may contain any characters.</summary>
     [Theory]
     [InlineData("vesk", "veskLogin", "InitSdkVesk LoginVesk")]
     [InlineData("oru", "talventLogin", "LoginOru")]
-    public void A_publisher_brings_his_players_and_takes_them_away(string channel, string button, string calls) =>
+    public void Publisher_signs_its_players_in_and_out(string channel, string button, string calls) =>
         In(domestic with { Channel = channel }, async device =>
     {
         var called = new List<string>();
@@ -243,7 +243,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void A_user_whom_the_publisher_does_not_know_stays_outside() => In(domestic with { Channel = "oru" }, async device =>
+    public void Publisher_account_that_isnt_confirmed_isnt_signed_in() => In(domestic with { Channel = "oru" }, async device =>
     {
         device.Screen.App.Preferences.SetInt("last-agreedPrivatePolicy", 1);
         await device.Until(() => device.IsShown("talventLogin"));
@@ -254,7 +254,7 @@ public sealed class EditionTests
     });
 
     [Fact]
-    public void What_the_store_gave_for_one_account_no_other_gets() => Device.Run(async device =>
+    public void Store_tokens_of_one_account_arent_used_for_another() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         string first = Own.ObjectId;

@@ -12,7 +12,7 @@ public sealed class LoginTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void A_newcomer_gets_his_rows_and_finds_them_again(bool isBadRoad) => Device.Play(async device =>
+    public void New_account_gets_its_rows_and_keeps_them(bool isBadRoad) => Device.Play(async device =>
     {
         Assert.Equal((false, 100, 400, true), (Player.isCompletedNoviceGuidanceGame, Player.CreditScore, Player.LadderScore, Player.isRookie));
         Assert.Equal(["传承页1", "传承页2", "传承页3"], Player.Gear.inheritPageInfos.Select(GearPage.NameOf));
@@ -36,7 +36,7 @@ public sealed class LoginTests
     }, isBadRoad);
 
     [Fact]
-    public void What_an_operator_gives_and_allows_is_there_at_the_next_start() => Device.Run(async device =>
+    public void Gifts_and_permissions_from_an_operator_apply_at_the_next_start() => Device.Run(async device =>
     {
         await device.Server.Operate("give", "everybody", "50", "节日", "喵");
         for (int i = 0; i < 2; i++)
@@ -62,7 +62,7 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void What_he_owns_is_asked_for_until_it_comes() => Device.Play(async device =>
+    public void Player_records_are_requested_until_they_arrive() => Device.Play(async device =>
     {
         await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
         await device.Have((Account account) => account.unlockHero = new() { ["圣女"] = true });
@@ -76,7 +76,7 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void Whoever_signs_out_while_his_record_is_read_leaves_nothing_to_the_next() => Device.Play(async device =>
+    public void Signing_out_while_records_are_loaded_leaves_nothing_to_the_next_player() => Device.Play(async device =>
     {
         await device.Have<Gear>(static gear => gear.infos = [new() { id = 7, level = 3 }]);
         await device.Have((Battles battles) => (battles.totalField, battles.matchData) = (90, new() { totalField = 90 }));
@@ -86,7 +86,7 @@ public sealed class LoginTests
         {
             var late = device.Enter();
             await device.Until(() => Player.ObjectId.Length > 0);
-            await Task.Delay(i * 10);               // clock: his record is sometimes there by now, and sometimes not
+            await Task.Delay(i * 10);               // clock: the records may or may not have arrived by now
             await device.SignIn.Out();
             await device.SignIn.Anew();
             Assert.True(await device.Enter());
@@ -102,7 +102,7 @@ public sealed class LoginTests
     [InlineData(nameof(SignInWithKey))]
     [InlineData(nameof(OpenChat))]
     [InlineData(nameof(ComeIn))]
-    public void Whoever_signs_out_while_the_server_is_slow_is_out_and_the_next_one_is_himself(string slow) => Device.Run(async device =>
+    public void Signing_out_while_the_server_is_slow_isnt_undone_by_its_late_response(string slow) => Device.Run(async device =>
     {
         var (isAsked, late) = (false, new TaskCompletionSource());
         device.Late = answered =>
@@ -130,7 +130,7 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void A_server_that_misses_the_first_call_is_called_again() => Device.Run(async device =>
+    public void Sign_in_is_repeated_if_the_first_request_is_lost() => Device.Run(async device =>
     {
         device.Loses = "";
         Assert.True(await device.Enter());
@@ -138,7 +138,7 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void Who_calls_a_server_by_a_name_that_it_hasnt_reads_so() => Device.Run(async device =>
+    public void Sign_in_with_a_wrong_host_name_shows_the_reason() => Device.Run(async device =>
     {
         device.Delay = static asked => asked.Name == nameof(SignInWithKey) ? throw new CloudException(Refused.OtherName, "no") : Task.CompletedTask;
         Assert.False(await device.Enter());
@@ -147,9 +147,9 @@ public sealed class LoginTests
         await device.Until(() => PopUpUI.Of(home) is { IsShown: true, Node: var question } && question.Find<Widget>("message").Text == Reason.OtherName);
     });
 
-    /// <summary>A crowd at his address was there before him. He presses nothing.</summary>
+    /// <summary>Many players at the same IP address came first. The player doesn't have to press anything.</summary>
     [Fact]
-    public void Who_has_to_wait_for_his_turn_reads_so_and_then_is_in() => Device.Run(async device =>
+    public void Sign_in_at_a_busy_server_shows_that_the_player_has_to_wait() => Device.Run(async device =>
     {
         bool isFull = true;
         device.Delay = asked => isFull && asked.Name == nameof(SignInWithKey) ? throw new CloudException(Refused.TooOften, "others come first")
@@ -165,7 +165,7 @@ public sealed class LoginTests
     });
 
     [Fact]
-    public void Without_a_server_there_is_no_record() => Device.Run(async device =>
+    public void Sign_in_fails_without_a_server() => Device.Run(async device =>
     {
         device.IsCutOff = true;
         Assert.False(await device.Enter());

@@ -2,19 +2,19 @@ using System.Runtime.CompilerServices;
 
 namespace Velmora.Server.Tests;
 
-/// <summary>Players in rooms, who write down in one log what they hear.</summary>
+/// <summary>Players in rooms, whose clients write all their events into one log.</summary>
 sealed class RoomCats : IAsyncDisposable
 {
     readonly List<RoomCat> all = [];
 
     public List<string> Log { get; } = [];
 
-    /// <summary>Rooms that got their name from the server are called by their number.</summary>
+    /// <summary>Rooms that were named by the server. The log shows their number.</summary>
     public List<string> Rooms { get; } = [];
 
     public Task<RoomCat> Enter(string name, params Uri[] servers) => Enter(name, DeviceKey.Make(), Connect(servers));
 
-    /// <summary>Mimi and Tom, and both are connected.</summary>
+    /// <summary>Signs in and connects two players.</summary>
     public async Task<(RoomCat Mimi, RoomCat Tom)> Pair(Uri server)
     {
         var (mimi, tom) = (await Enter("Mimi", server), await Enter("Tom", server));
@@ -24,7 +24,7 @@ sealed class RoomCats : IAsyncDisposable
         return (mimi, tom);
     }
 
-    /// <summary>So many at once, each at his own servers; all are connected.</summary>
+    /// <summary>Signs in and connects several players at once, each to their own servers.</summary>
     public async Task<RoomCat[]> Gather(int count, Func<int, Uri[]> servers)
     {
         var come = await Task.WhenAll(Enumerable.Range(0, count).Select(i => Enter("cat" + i, servers(i))));
@@ -33,7 +33,7 @@ sealed class RoomCats : IAsyncDisposable
         return come;
     }
 
-    /// <summary>The same player has started the game again.</summary>
+    /// <summary>Starts the client of a player again.</summary>
     public Task<RoomCat> Again(RoomCat cat, params Uri[] servers) => Enter(cat.Name, cat.Key, Connect(servers));
 
     static Connection Connect(Uri[] servers) => new(servers) { Patience = Wait.Patience, SilentAfter = TimeSpan.FromMinutes(1) };
@@ -47,10 +47,10 @@ sealed class RoomCats : IAsyncDisposable
         return cat;
     }
 
-    /// <summary>Lets time pass for all until something has come about.</summary>
-    public Task Until(Func<bool> isSo, [CallerArgumentExpression(nameof(isSo))] string what = "") => Wait.Until(() =>
+    /// <summary>Lets time pass for all players until the condition is true.</summary>
+    public Task Until(Func<bool> condition, [CallerArgumentExpression(nameof(condition))] string what = "") => Wait.Until(() =>
     {
-        if (isSo()) return true;
+        if (condition()) return true;
         foreach (var cat in all.ToArray()) cat.Client.Service();
         return false;
     }, () => string.Join('\n', Log), what);

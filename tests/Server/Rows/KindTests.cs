@@ -4,29 +4,30 @@ namespace Velmora.Server.Tests.Rows;
 
 public sealed class KindTests
 {
-    static readonly Type[] kinds = [.. ((Type[])[typeof(Account), typeof(RowStore)]).SelectMany(static one => one.Assembly.GetTypes())
+    static readonly Type[] rowTypes = [.. ((Type[])[typeof(Account), typeof(RowStore)]).SelectMany(static one => one.Assembly.GetTypes())
         .Where(static type => type.IsAssignableTo(typeof(IRow)) && !type.IsAbstract)];
 
     [Fact]
-    public void Whatever_is_kept_has_its_line_in_Rights() => Assert.All(kinds, static kind => Rights.Line(ClassOf(kind)));
+    public void Every_row_class_has_an_entry_in_Rights() => Assert.All(rowTypes, static type => Rights.Line(ClassOf(type)));
 
-    /// <summary>By the names in kinds.txt rows lie in the database. Who calls one otherwise takes it from everybody.</summary>
+    /// <summary>The database stores rows by the names in kinds.txt. If a class or a field is renamed, all players lose what it holds.</summary>
     [Fact]
-    public void Kinds_and_their_fields_keep_their_names()
+    public void Row_classes_and_their_fields_keep_their_names()
     {
         const string Renew = "VELMORA_RENEW";
         string file = Path.Combine(Sim.DataFolder.Find(), "..", "tests", "Server", "Rows", "kinds.txt");
         string[] known = File.ReadAllLines(file);
-        string[] now = [.. kinds.SelectMany(static kind => FieldsOf(kind, []).Select(field => $"{ClassOf(kind)}.{field}").Prepend(ClassOf(kind)))
+        string[] now = [.. rowTypes.SelectMany(static type => FieldsOf(type, []).Select(field => $"{ClassOf(type)}.{field}").Prepend(ClassOf(type)))
             .Distinct().Order(StringComparer.Ordinal)];
         Assert.Empty(known.Except(now));
         if (Environment.GetEnvironmentVariable(Renew) != null) File.WriteAllLines(file, now);
-        else Assert.True(known.Length == now.Length, $"{string.Join(", ", now.Except(known))} is new. With {Renew}=1 this test notes it, for ever.");
+        else Assert.True(known.Length == now.Length,
+            $"New names: {string.Join(", ", now.Except(known))}. Run this test with {Renew}=1 to add them to kinds.txt. They can't change later.");
     }
 
-    static string ClassOf(Type kind) => (string)kind.GetProperty("Class")!.GetValue(null)!;
+    static string ClassOf(Type type) => (string)type.GetProperty("Class")!.GetValue(null)!;
 
-    /// <param name="around">in which it stands: a season holds others</param>
+    /// <param name="around">the types that contain this one; a season contains other seasons</param>
     static IEnumerable<string> FieldsOf(Type type, Type[] around)
     {
         var info = CloudJson.Options.GetTypeInfo(type);

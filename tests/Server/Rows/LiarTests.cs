@@ -4,37 +4,37 @@ using System.Text.Json;
 namespace Velmora.Server.Tests.Rows;
 
 /// <summary>
-/// A program that asks for everything: at eight doors at once, too early, for others, with numbers that make no sense; and that writes down
-/// itself what it would like to own.
+/// A modified client. It sends every request over eight connections at once, too early, for others or with absurd
+/// values, and it tries to write into its rows what it would like to own.
 /// </summary>
 public sealed class LiarTests
 {
-    const int Doors = 8, Variants = 14;
+    const int Connections = 8, Variants = 14;
 
-    /// <summary>By which no day and no season ends meanwhile.</summary>
+    /// <summary>Noon, so that neither the day nor the season ends during a test.</summary>
     static readonly Clock noon = new(runs: true) { Ahead = TimeSpan.FromHours(12) - Beijing.Time(DateTime.UtcNow).TimeOfDay };
 
     static DateTime Noon => noon.GetUtcNow().UtcDateTime;
 
-    /// <summary>What players write themselves; then what an account is called, and what chance has chosen for it.</summary>
-    static readonly HashSet<string> taste = [Custom.Class, LastSearch.Class, Community.Class, Permissions.Class],
+    /// <summary>Classes that players write themselves, and fields that differ between accounts: names and random values.</summary>
+    static readonly HashSet<string> writableClasses = [Custom.Class, LastSearch.Class, Community.Class, Permissions.Class],
         own =
         [
             "userId", "userName", "userAvatar", "skinsIndex", "nickname", "shortId", "username", "avatar",
             "tasks", "type", "packAttempt", "packAttemptTime"
         ];
 
-    /// <summary>One account, over several connections.</summary>
-    sealed class Player(TestServer server, Connection[] doors)
+    /// <summary>An account with several connections.</summary>
+    sealed class Player(TestServer server, Connection[] connections)
     {
-        public string Id => doors[0].SignedIn!.User.Id;
-        public Connection[] Doors => doors;
+        public string Id => connections[0].SignedIn!.User.Id;
+        public Connection[] Connections => connections;
 
-        public static async Task<Player> Enter(TestServer server, int doors)
+        public static async Task<Player> Enter(TestServer server, int connections)
         {
             using var key = DeviceKey.Make();
-            var all = Enumerable.Range(0, doors).Select(_ => server.Connect()).ToArray();
-            foreach (var door in all) await door.SignIn(key, isNew: door == all[0]);
+            var all = Enumerable.Range(0, connections).Select(_ => server.Connect()).ToArray();
+            foreach (var connection in all) await connection.SignIn(key, isNew: connection == all[0]);
             await all[0].Ask(new ComeIn());
             return new(server, all);
         }
@@ -42,20 +42,20 @@ public sealed class LiarTests
         public Task Have(string className, Fields fields) => server.Give(Id, className, fields);
         public Task Have<T>(Action<T> change) where T : class, IRow, new() => server.Give(Id, change);
 
-        /// <summary>All that has any worth, but for the pet home: there time and chance do what they like.</summary>
-        public async Task<string> Books()
+        /// <summary>Returns everything of value that the account owns, except for the pet home, which changes with time and by chance.</summary>
+        public async Task<string> Possessions()
         {
             var rows = await server.Sql<(string Class, string Data)>(
                 "select class, data from record where owner = @Id and slot = '' and class not in ('_Key', '_Session') order by class", new { Id });
             return string.Join('\n',
-                rows.Where(static row => !taste.Contains(row.Class) && row.Class != PetInfo.Class)
+                rows.Where(static row => !writableClasses.Contains(row.Class) && row.Class != PetInfo.Class)
                     .Select(static row => row.Class + " " + string.Join(", ", JsonDocument.Parse(row.Data).RootElement.EnumerateObject()
                 .Where(static field => !own.Contains(field.Name)).OrderBy(static field => field.Name, StringComparer.Ordinal)
                 .Select(static field => $"{field.Name}: {field.Value.GetRawText()}"))));
         }
     }
 
-    /// <returns>0: it was done; else why not</returns>
+    /// <returns>0 if it succeeded, or the reason for the refusal</returns>
     static async Task<int> Ask(Connection who, object request)
     {
         var reply = request.GetType().GetInterfaces()
@@ -67,14 +67,14 @@ public sealed class LiarTests
         return answer is Task<CodeAnswer> { Result.Error: var why } ? why : 0;
     }
 
-    /// <summary>What gives, takes or sells something, each as an honest game asks for it. A new deed has to come in here.</summary>
-    static readonly Func<TestServer, Player, Task<object>>[] honest =
+    /// <summary>A valid request for every action that gives, takes or sells something. New actions must be added here.</summary>
+    static readonly Func<TestServer, Player, Task<object>>[] validRequests =
     [
-        Says(new ClaimDay(0)), Says(new TakeDailyGift()), Says(new FinishLesson()), Says(new SignInWeek(Now)),
-        Says(new TakeTasks(Beijing.Day(Beijing.Time(Noon)), "start_match")), Says(new OpenChests(0, 0)),
-        Says(new Buy(GiftKind.Hero, "电猫", false, 2888)), Says(new BuyElite(Now, SeasonPass.ElitePrice)), Says(new BuyLevels(Now, 41, 43, 40)),
-        Says(new ClaimLevels(Now, [1, 2], [1])), Says(new ChooseHero(Now, "悟空")),
-        Says(new RaiseGear([new(101, 1, 2)], false, 40)), Says(new BuyPage(3)), Says(new GivePocketMoney(0, 50, 0)), Says(new RollDice(0, 1)),
+        Always(new ClaimDay(0)), Always(new TakeDailyGift()), Always(new FinishLesson()), Always(new SignInWeek(Now)),
+        Always(new TakeTasks(Beijing.Day(Beijing.Time(Noon)), "start_match")), Always(new OpenChests(0, 0)),
+        Always(new Buy(GiftKind.Hero, "电猫", false, 2888)), Always(new BuyElite(Now, SeasonPass.ElitePrice)), Always(new BuyLevels(Now, 41, 43, 40)),
+        Always(new ClaimLevels(Now, [1, 2], [1])), Always(new ChooseHero(Now, "悟空")),
+        Always(new RaiseGear([new(101, 1, 2)], false, 40)), Always(new BuyPage(3)), Always(new GivePocketMoney(0, 50, 0)), Always(new RollDice(0, 1)),
         async static (server, who) => new TakeLetter(await server.Give(who.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" })),
         async static (server, who) => new Rename("cat" + who.Id[^8..], 0),
         async static (server, who) =>
@@ -86,7 +86,7 @@ public sealed class LiarTests
 
     static int Now => Season.At(Noon).Id;
 
-    static Func<TestServer, Player, Task<object>> Says(object deed) => (_, _) => Task.FromResult(deed);
+    static Func<TestServer, Player, Task<object>> Always(object deed) => (_, _) => Task.FromResult(deed);
 
     static async Task MakeRich(Player player)
     {
@@ -99,51 +99,51 @@ public sealed class LiarTests
     }
 
     [Fact]
-    public async Task What_is_asked_for_at_eight_doors_at_once_is_had_once()
+    public async Task Requests_over_several_connections_at_once_are_granted_once()
     {
         await using var server = await TestServer.Start(noon);
-        var (fair, greedy) = (await Player.Enter(server, 1), await Player.Enter(server, Doors));
+        var (fair, greedy) = (await Player.Enter(server, 1), await Player.Enter(server, Connections));
         foreach (var player in (Player[])[fair, greedy]) await MakeRich(player);
-        foreach (var deed in honest)
+        foreach (var deed in validRequests)
         {
             var asked = await deed(server, fair);
-            Assert.Equal((asked, 0), (asked, await Ask(fair.Doors[0], asked)));
+            Assert.Equal((asked, 0), (asked, await Ask(fair.Connections[0], asked)));
             asked = await deed(server, greedy);
-            int[] answers = await Task.WhenAll(greedy.Doors.Select(door => Ask(door, asked)));
+            int[] answers = await Task.WhenAll(greedy.Connections.Select(connection => Ask(connection, asked)));
             Assert.Equal((asked, 1), (asked, answers.Count(static answer => answer == 0)));
             Assert.DoesNotContain(Refused.Fault, answers);
-            if (asked is TakeDailyGift or OpenChests) await Even(server, fair, greedy);
-            Assert.Equal(await fair.Books(), await greedy.Books());
+            if (asked is TakeDailyGift or OpenChests) await CopyRandomRewards(server, fair, greedy);
+            Assert.Equal(await fair.Possessions(), await greedy.Possessions());
         }
     }
 
     [Fact]
-    public async Task Of_eight_who_want_a_name_at_once_one_is_called_so()
+    public async Task Player_name_goes_to_one_of_several_players_who_want_it_at_once()
     {
         await using var server = await TestServer.Start(noon);
-        var all = await Task.WhenAll(Enumerable.Range(0, Doors).Select(_ => Player.Enter(server, 1)));
+        var all = await Task.WhenAll(Enumerable.Range(0, Connections).Select(_ => Player.Enter(server, 1)));
         string[] alike = ["Tom", "tom", "TOM", "tOm"];
-        int[] answers = await Task.WhenAll(all.Select((player, i) => Ask(player.Doors[0], new Rename(alike[i % alike.Length], 0))));
-        Assert.Equal((1, Doors - 1), (answers.Count(static answer => answer == 0), answers.Count(static answer => answer == Refused.Already)));
+        int[] answers = await Task.WhenAll(all.Select((player, i) => Ask(player.Connections[0], new Rename(alike[i % alike.Length], 0))));
+        Assert.Equal((1, Connections - 1), (answers.Count(static answer => answer == 0), answers.Count(static answer => answer == Refused.Already)));
     }
 
-    /// <summary>Chance has given them different things.</summary>
-    static Task Even(TestServer server, Player fair, Player greedy) => server.Sql<int>("""
+    /// <summary>Gives the greedy player the same random rewards as the fair one.</summary>
+    static Task CopyRandomRewards(TestServer server, Player fair, Player greedy) => server.Sql<int>("""
         update record set data = (select data from record other where other.class = record.class and other.owner = @fair and other.slot = '')
         where class in ('UserForm', 'InheritForm') and owner = @greedy and slot = '' returning 1
         """, new { fair = fair.Id, greedy = greedy.Id });
 
     [Fact]
-    public async Task Odd_wishes_give_nothing_and_break_nothing()
+    public async Task Requests_with_absurd_values_grant_nothing_and_cause_no_errors()
     {
         await using var server = await TestServer.Start(noon);
-        var (poor, other) = (await Player.Enter(server, Doors), await Player.Enter(server, 1));
+        var (poor, other) = (await Player.Enter(server, Connections), await Player.Enter(server, 1));
         foreach (object free in (object[])[new ClaimDay(0), new ClaimDay(1), new TakeDailyGift(), new FinishLesson(),
             new SignInWeek(Now), new Rename("cat" + poor.Id[^8..], 0)])
-            await Ask(poor.Doors[0], free);
+            await Ask(poor.Connections[0], free);
         await poor.Have(Account.Class, new() { ["coin"] = 0 });
         string letter = await server.Give(other.Id, PlayerMail.Class, new() { ["rewardType"] = 1, ["rewardContent"] = "70" }),
-            before = await poor.Books(), others = await other.Books();
+            before = await poor.Possessions(), others = await other.Possessions();
         object?[] texts = [null, "", "圣女", "圣女_1", letter, other.Id, "a\0", new string('9', 2000)],
             numbers = [int.MinValue, -1, 0, 1, 2, 99, 488, int.MaxValue];
 
@@ -156,36 +156,36 @@ public sealed class LiarTests
             await Task.WhenAll(Enumerable.Range(0, Variants).Select(async i =>
             {
                 object wish = Make(type, new(i));
-                if (await Ask(poor.Doors[i % Doors], wish) == Refused.Fault)
+                if (await Ask(poor.Connections[i % Connections], wish) == Refused.Fault)
                     faults.Add($"{type.Name} {JsonSerializer.Serialize(wish, type, CloudJson.Options)}");
             }));
         Assert.True(faults.Count == 0, string.Join('\n', faults));
-        Assert.Equal((before, others), (await poor.Books(), await other.Books()));
+        Assert.Equal((before, others), (await poor.Possessions(), await other.Possessions()));
 
-        object? Odd(Type type, Random chance)
+        object? AbsurdValue(Type type, Random chance)
         {
             if (type == typeof(string)) return texts[chance.Next(texts.Length)];
             if (type == typeof(int)) return numbers[chance.Next(numbers.Length)];
             if (type == typeof(long)) return chance.Next(2) == 0 ? long.MinValue : long.MaxValue;
             if (type == typeof(bool)) return chance.Next(2) == 0;
             if (type.IsEnum) return Enum.ToObject(type, chance.Next(-1, 9));
-            if (Nullable.GetUnderlyingType(type) is { } inner) return chance.Next(2) == 0 ? null : Odd(inner, chance);
+            if (Nullable.GetUnderlyingType(type) is { } inner) return chance.Next(2) == 0 ? null : AbsurdValue(inner, chance);
             if (!type.IsValueType && chance.Next(5) == 0) return null;
             if (!type.IsArray) return Make(type, chance);
             var all = Array.CreateInstance(type.GetElementType()!, chance.Next(4));
-            for (int i = 0; i < all.Length; i++) all.SetValue(Odd(type.GetElementType()!, chance), i);
+            for (int i = 0; i < all.Length; i++) all.SetValue(AbsurdValue(type.GetElementType()!, chance), i);
             return all;
         }
 
         object Make(Type type, Random chance)
         {
             var made = type.IsAssignableTo(typeof(IEnumerable)) ? null : type.GetConstructors().MaxBy(static made => made.GetParameters().Length);
-            return made?.Invoke([.. made.GetParameters().Select(parameter => Odd(parameter.ParameterType, chance))]) ?? Activator.CreateInstance(type)!;
+            return made?.Invoke([.. made.GetParameters().Select(parameter => AbsurdValue(parameter.ParameterType, chance))]) ?? Activator.CreateInstance(type)!;
         }
     }
 
     [Fact]
-    public async Task Nobody_writes_down_what_he_would_like_to_own()
+    public async Task Possessions_cant_be_written_by_a_modified_client()
     {
         await using var server = await TestServer.Start(noon);
         var (liar, other) = (await Player.Enter(server, 1), await Player.Enter(server, 1));
@@ -197,18 +197,18 @@ public sealed class LiarTests
             await player.Have(MonthlyCard.Class, new() { ["endTime"] = Noon });
             await player.Have(Suspension.Class, new() { ["endSuspensionTime"] = "5", ["suspensionCount"] = 3 });
         }
-        var before = (await liar.Books(), await other.Books());
+        var before = (await liar.Possessions(), await other.Possessions());
         var rows = await server.Sql<(string Class, string Id, string Data)>(
             "select class, id, data from record where owner in (@own, @other, '') and class not in ('_Key', '_Session')",
             new { own = liar.Id, other = other.Id });
-        foreach (var (name, id, data) in rows.Where(static row => !taste.Contains(row.Class)))
+        foreach (var (name, id, data) in rows.Where(static row => !writableClasses.Contains(row.Class)))
             foreach (var (i, field) in JsonDocument.Parse(data).RootElement.EnumerateObject().Select(static field => field.Name).Except(own).Index())
             {
                 var lie = new Fields { [field] = 999_999 };
                 Change change = (i % 3) switch { 0 => new(name, id) { Set = lie }, 1 => new(name) { First = lie, Set = lie },
                     _ => new(name, Of: other.Id) { First = [], Set = lie } };
-                Assert.NotEqual((change, 0), (change, await Ask(liar.Doors[0], new SaveRows(change))));
+                Assert.NotEqual((change, 0), (change, await Ask(liar.Connections[0], new SaveRows(change))));
             }
-        Assert.Equal(before, (await liar.Books(), await other.Books()));
+        Assert.Equal(before, (await liar.Possessions(), await other.Possessions()));
     }
 }

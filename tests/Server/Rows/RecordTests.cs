@@ -34,7 +34,7 @@ public sealed class RecordTests : IAsyncLifetime
     }
 
     [Fact]
-    public async Task A_row_comes_back_as_it_was_written()
+    public async Task Row_is_read_as_it_was_written()
     {
         var time = new DateTime(2026, 5, 1, 23, 59, 58).AddTicks(1234567);
         var made = await Save(mimi, new(Custom.Class)
@@ -51,7 +51,7 @@ public sealed class RecordTests : IAsyncLifetime
     }
 
     [Fact]
-    public async Task A_player_has_one_row_however_many_first_writes_there_are()
+    public async Task Row_of_a_player_is_created_once_by_simultaneous_writes()
     {
         var writes = Enumerable.Range(0, 8).Select(i => Save(mimi, new(Custom.Class)
         {
@@ -64,7 +64,7 @@ public sealed class RecordTests : IAsyncLifetime
     }
 
     [Fact]
-    public async Task Nobody_writes_what_isnt_his()
+    public async Task Rows_and_fields_that_arent_the_players_cant_be_written()
     {
         var (other, guest) = await server.Enter();
         string match = await server.Give("", FinishedMatch.Class, new() { ["winTeam"] = 0 });
@@ -93,11 +93,11 @@ public sealed class RecordTests : IAsyncLifetime
     }
 
     [Fact]
-    public async Task Searches_compare_order_and_page()
+    public async Task Row_search_compares_sorts_and_pages()
     {
         for (int i = 0; i < 12; i++)
             await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = i, ["isFinish"] = i % 2 == 0, ["score"] = i / 2f, ["kda"] = "1/2/" + i });
-        // no number, and no error either
+        // values of another type never match, and cause no error
         await server.Give(user.Id, PlayedMatch.Class, new() { ["number"] = 12, ["isFinish"] = "yes", ["score"] = "five" });
         Search All() => new Search(PlayedMatch.Class).Where("userId", user.Id);
         async Task<int[]> Find(Search search) => [.. (await mimi.Ask(new FindRows(search))).Select(static row => row.Fields["number"].GetInt32())];
@@ -112,7 +112,7 @@ public sealed class RecordTests : IAsyncLifetime
     }
 
     [Fact]
-    public async Task Every_server_has_ranks_and_prices_and_keeps_what_operators_write()
+    public async Task Server_has_ranks_and_prices_and_keeps_what_operators_write()
     {
         await server.Sql<int>("""update record set data = '{"administrators":["mimi"]}' where class = 'ChatManageForm' returning 1""");
         await server.Restart();
@@ -124,7 +124,7 @@ public sealed class RecordTests : IAsyncLifetime
     }
 
     [Fact]
-    public async Task A_long_letter_to_everybody_keeps_nobody_out()
+    public async Task Long_mail_to_everybody_doesnt_prevent_sign_in()
     {
         await server.Operate("give", "everybody", "0", "News", new('a', 10_000));
         await mimi.Ask(new ComeIn());
@@ -132,9 +132,9 @@ public sealed class RecordTests : IAsyncLifetime
         Assert.Equal(1, (await Save(mimi, new(PlayerMail.Class, letter.Id) { Set = Fields(new { type = 1 }) })).As<PlayerMail>().type);
     }
 
-    /// <summary>A changed game asks for it all the same.</summary>
+    /// <summary>A modified client may ask for it anyway.</summary>
     [Fact]
-    public async Task What_is_hidden_or_told_to_friends_reaches_nobody_else()
+    public async Task Hidden_rows_and_those_for_friends_reach_nobody_else()
     {
         var (tom, _) = await server.Enter();
         var (stranger, _) = await server.Enter();
@@ -147,18 +147,18 @@ public sealed class RecordTests : IAsyncLifetime
         Search Matches() => new Search(PlayedMatch.Class).Where("userId", user.Id).Where("isFinish", true);
         Assert.Equal((1, 1), await Sees(stranger, Matches()));
         await mimi.Ask(new SaveRows(new Change(Permissions.Class) { Set = new Fields { [nameof(Permissions.hideRecord)] = true } }));
-        Assert.Equal((0, 1), await Sees(stranger, Matches()));                           // how many he has played everybody may know
+        Assert.Equal((0, 1), await Sees(stranger, Matches()));                           // everybody may know how many matches a player has played
         Assert.Equal(0, await stranger.Ask(new CountRows(Matches().Where("isWin", true))));
         Assert.Equal((1, 1), await Sees(mimi, Matches()));
         string ended = await server.Give("", FinishedMatch.Class, new() { ["TeamA"] = user.Id });
-        Assert.Equal((1, 1), await Sees(stranger, new Search(FinishedMatch.Class).Where(Search.Id, ended)));          // he was in it, too
+        Assert.Equal((1, 1), await Sees(stranger, new Search(FinishedMatch.Class).Where(Search.Id, ended)));  // others have played in this match, too
         Assert.Equal((0, 0), await Sees(stranger, new Search(FinishedMatch.Class).Where("userId", "")));
 
         var home = new Search(PetInfo.Class).Where("userId", user.Id);
         int[] homes = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new CountRows(home))));
         Assert.Equal([1, 1, 0], homes);
         var read = (await tom.Ask(new FindRows(home))).Single();
-        Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);                // friends read the stories, and not his purse
+        Assert.DoesNotContain(nameof(PetInfo.diamond), read.Fields.Keys);                // friends can read the stories, but not the balance
         var told = await Task.WhenAll(new[] { mimi, tom, stranger }.Select(who => who.Ask(new FindPlayers(Id: user.Id))));
         Assert.Equal([1, 1, 0], told.Select(static found => found.Single().RichPresence!.Count));
         Assert.Equal(0, await tom.Ask(new CountRows(new Search(Gear.Class).Where("userId", user.Id))));

@@ -8,7 +8,7 @@ public sealed class TaskSourceTests
     [Theory]
     [InlineData(false, "no_card")]
     [InlineData(true, "monthly_card")]
-    public async Task Vouchers_come_by_a_card_where_it_is_sold_and_else_by_playing(bool sells, string task)
+    public async Task Task_for_vouchers_needs_the_monthly_card_only_where_it_is_sold(bool sells, string task)
     {
         await using var server = await TestServer.Start();
         await using var database = Database.At(server.Database);
@@ -20,7 +20,7 @@ public sealed class TaskSourceTests
     }
 
     [Fact]
-    public async Task A_day_has_the_last_tasks_until_its_own_have_come()
+    public async Task Daily_tasks_stay_the_same_until_new_ones_have_been_loaded()
     {
         await using var server = await TestServer.Start();
         using var web = new HttpListener();

@@ -1,10 +1,10 @@
 namespace Velmora.Server.Tests;
 
-/// <summary>How long a search waits for people, and how they are divided.</summary>
+/// <summary>How long a search waits for players, and how they are divided into teams.</summary>
 public sealed class DrawTests
 {
     [Fact]
-    public void Waiting_goes_by_the_configuration_and_survives_a_broken_one()
+    public void Search_wait_follows_the_configuration_and_survives_a_broken_one()
     {
         var config = new QuickMatchConfig
         {
@@ -14,9 +14,9 @@ public sealed class DrawTests
         var quick = new QuickStart(config, new Random(1));
         Assert.Equal(25, quick.Time(0, played: 5, level: 3, players: 3, isTrio: false));
         Assert.Equal(29, quick.Time(0, 5, 3, 4, isTrio: true));
-        Assert.Equal(60, quick.Time(0, 20, 1, 3, false));                    // no row is for him
-        Assert.Equal(20, quick.Time(0, 5, 3, 9, false));                     // the row ends before so many
-        Assert.All(Enumerable.Range(0, 50), _ => Assert.Equal(1, quick.Mode(5, 0, 10, inARow: 2)));      // a weight below 0 is none
+        Assert.Equal(60, quick.Time(0, 20, 1, 3, false));                    // no entry applies to the player
+        Assert.Equal(20, quick.Time(0, 5, 3, 9, false));                     // the entry has no value for nine players
+        Assert.All(Enumerable.Range(0, 50), _ => Assert.Equal(1, quick.Mode(5, 0, 10, inARow: 2)));      // a negative weight counts as 0
         Assert.Equal(0, quick.Mode(5, 0, about: 150, 0));
         Assert.Equal(-1, new QuickStart(null, new Random(1)).Mode(5, 0, 10, 0));
     }
@@ -27,7 +27,7 @@ public sealed class DrawTests
     static string First(Dictionary<string, int> teams) => string.Concat(teams.Where(t => t.Value == 0).Select(t => t.Key).Order());
 
     [Fact]
-    public void Six_without_friends_come_out_even()
+    public void Team_draw_is_balanced_for_six_players_without_friends()
     {
         var chance = new Random(7);
         var draws = Enumerable.Range(0, 10_000).Select(_ => First(TeamDraw.Match(Players(6), [], chance))).CountBy(team => team).ToDictionary();
@@ -38,10 +38,10 @@ public sealed class DrawTests
 
     [Theory]
     [InlineData("34", "", "345")]
-    [InlineData("16", "25", "146")]            // equal pairs: the first takes the weaker of the rest
+    [InlineData("16", "25", "146")]            // for equal pairs, the first gets the weaker of the other two
     [InlineData("12", "34", "126")]
     [InlineData("123", "", "123")]
-    public void Friends_stay_together(string one, string two, string team)
+    public void Team_draw_keeps_friends_together(string one, string two, string team)
     {
         string[][] friends = two.Length == 0 ? [Ids(one)] : [Ids(one), Ids(two)];
         Assert.Equal(team, First(TeamDraw.Match(Players(6), friends, new Random(3))));
@@ -49,7 +49,7 @@ public sealed class DrawTests
     }
 
     [Fact]
-    public void Fewer_players_never_leave_a_side_too_strong()
+    public void Team_draw_is_balanced_for_fewer_than_six_players()
     {
         var chance = new Random(5);
         for (int i = 0; i < 200; i++)

@@ -7,9 +7,9 @@ using Velmora.Server.Tests;
 namespace Velmora.Client.Tests.Core;
 
 /// <summary>
-/// A client without a window at a server of its own. Time passes while something is awaited.
+/// A client without a window, with a server of its own. Time passes while the test waits for something.
 /// <code>
-/// public void A_gift_is_taken_once() => Device.Play(async device =>        // somebody new is signed in; Device.Run: nobody yet
+/// public void Gift_can_be_claimed_once() => Device.Play(async device =>        // signs in a new player; Device.Run signs in nobody
 /// {
 ///     device.Show(new MainMenu());
 ///     device.Tap("mail");
@@ -20,7 +20,7 @@ namespace Velmora.Client.Tests.Core;
 sealed class Device : IAsyncDisposable
 {
     /// <summary>Seconds.</summary>
-    const float Picture = .05f;
+    const float FrameTime = .05f;
 
     readonly DirectoryInfo folder = Directory.CreateTempSubdirectory("velmora");
     TestScene? screen;
@@ -31,7 +31,7 @@ sealed class Device : IAsyncDisposable
     public Secrets Secrets => field ??= new(SecretsFile);
     string SecretsFile { get => field ??= Path.Combine(folder.FullName, "secrets.json"); set; }
 
-    /// <summary>What he sees. A new one, with settings of its own, is another device with the same account.</summary>
+    /// <summary>The device's screen. A new one has its own settings, and stands for another device with the same account.</summary>
     public TestScene Screen
     {
         get => screen ??= new();
@@ -42,20 +42,20 @@ sealed class Device : IAsyncDisposable
         }
     }
 
-    /// <summary>Requests that have set out, repeated ones once.</summary>
+    /// <summary>The number of requests that the client has sent, without repetitions.</summary>
     public int Asked => asked.Count;
 
     readonly ConcurrentDictionary<Guid, bool> asked = [];
     int sent;
 
-    /// <summary>The next requests get no answer.</summary>
+    /// <summary>Whether requests get no response.</summary>
     public bool IsCutOff;
 
     readonly Lock hearing = new();
     TimeSpan longest;
     long heard = Stopwatch.GetTimestamp();
 
-    /// <summary>For how long the server has said nothing at a time. A busy machine may keep it from that.</summary>
+    /// <summary>The longest time without a message from the server. A busy machine may delay them.</summary>
     public TimeSpan LongestSilence
     {
         get
@@ -72,36 +72,36 @@ sealed class Device : IAsyncDisposable
         return !IsCutOff;
     }
 
-    /// <summary>The first request with this word in it gets no answer.</summary>
+    /// <summary>The first request that contains this text gets no response.</summary>
     public string? Loses;
 
-    /// <summary>What each request waits for before it sets out.</summary>
+    /// <summary>Delays each request before it is sent.</summary>
     public Func<Envelope, Task> Delay = static _ => Task.CompletedTask;
 
-    /// <summary>
-    /// What each answer waits for on its way back. Unlike a request it may take as long as it likes: a change that has set out isn't given
-    /// up.
-    /// </summary>
+    /// <summary>Delays each response. Unlike a request it may take any time, because the client doesn't give up changes that it has sent.</summary>
     public Func<Envelope, Task> Late = static _ => Task.CompletedTask;
 
-    /// <summary>Is told of each request that has its answer.</summary>
+    /// <summary>Called for each request that has got its response.</summary>
     public Action<Envelope> Answered = static _ => { };
 
-    /// <summary>Over which he plays, in place of the way to the relay itself.</summary>
+    /// <summary>If set, the connection to the match's relay goes through it.</summary>
     public MatchLine? MatchLine;
 
-    /// <summary>The first request with this word in it arrives, but nobody waits for its answer any more: the game has ended.</summary>
+    /// <summary>The first request that contains this text reaches the server, but the client exits before the response arrives.</summary>
     public string? EndsAt;
 
-    /// <summary>Requests of this kind never get one.</summary>
+    /// <summary>Requests with this name never get a response.</summary>
     public string? IsDeafTo;
 
-    /// <summary>Is told the name of each request. An answer ends the game there, before the request has set out or, when true, right after.</summary>
+    /// <summary>
+    /// Called with the name of each request. If it returns a value, the client exits there: before
+    /// the request is sent, or right after if the value is true.
+    /// </summary>
     public Func<string, bool?>? Ends;
 
     readonly Lock ending = new();
 
-    /// <summary>The next game has its line, whatever the last one was still about to ask.</summary>
+    /// <summary>Gives the next run of the client a connection, whatever the last one was still about to send.</summary>
     public void BeginAnew()
     {
         lock (ending) (Ends, IsCutOff) = (null, false);
@@ -112,24 +112,24 @@ sealed class Device : IAsyncDisposable
         var time = new TimeThere();
         await using var server = await TestServer.Start(time, limitSpeed: 1000);
         await using var device = Start(server, time, isBadRoad);
-        var said = new ConcurrentQueue<string>();
+        var errors = new ConcurrentQueue<string>();
         Engine.Log.Heard += (kind, text) =>
         {
-            if (kind == Engine.LogKind.Error) said.Enqueue(text);
+            if (kind == Engine.LogKind.Error) errors.Enqueue(text);
         };
         try
         {
             await play(device);
-            Assert.DoesNotContain(said, static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
+            Assert.DoesNotContain(errors, static line => line.StartsWith(LocalizationUtil.Untranslated, StringComparison.Ordinal));
         }
-        catch (Exception fault) when (!said.IsEmpty)
+        catch (Exception fault) when (!errors.IsEmpty)
         {
-            throw new Xunit.Sdk.XunitException($"{fault.Message}\nBefore that the game said:\n{string.Join('\n', said.TakeLast(5))}", fault);
+            throw new Xunit.Sdk.XunitException($"{fault.Message}\nErrors logged before that:\n{string.Join('\n', errors.TakeLast(5))}", fault);
         }
     });
 
-    /// <summary>Somebody else plays at the same server, in a game of his own beside this one.</summary>
-    /// <param name="isSame">he himself does, on another device</param>
+    /// <summary>Runs another client at the same time, with another player on the same server.</summary>
+    /// <param name="isSame">whether it is the same player, on another device</param>
     public async Task Beside(Func<Device, Task> play, bool isSame = false)
     {
         Game.Begin();
@@ -139,9 +139,9 @@ sealed class Device : IAsyncDisposable
         await play(device);
     }
 
-    /// <summary>His game is killed, and he opens it again.</summary>
+    /// <summary>Kills the client and starts it again.</summary>
     /// <param name="isDeafTo">see <see cref="IsDeafTo"/></param>
-    /// <param name="clock">his machine's own by then</param>
+    /// <param name="clock">the device's clock by then</param>
     /// <param name="isCutOff">see <see cref="IsCutOff"/></param>
     public async Task Again(Func<Device, Task> play, string? isDeafTo = null, TimeProvider? clock = null, bool isCutOff = false)
     {
@@ -161,14 +161,17 @@ sealed class Device : IAsyncDisposable
         await play(device);
     }, isBadRoad);
 
-    /// <summary>With the account of this device, as the game does at its start. He has read the news. False: his record isn't there.</summary>
+    /// <summary>
+    /// Signs in with the account of this device, as the client does at its start. The news has
+    /// been read. Returns false if the records couldn't be loaded.
+    /// </summary>
     public Task<bool> Enter()
     {
         Screen.App.Preferences.SetInt(NoticeView.Key, 1);
         return (LoginManager.Instance = new(SignIn, Screen.App.Preferences)).Start();
     }
 
-    /// <summary>Gives the player something, and his game knows of it.</summary>
+    /// <summary>Gives the player something, and updates the client.</summary>
     public async Task Have(string className, Fields fields)
     {
         await Server.Give(UserManager.Instance.ObjectId, className, fields);
@@ -181,7 +184,7 @@ sealed class Device : IAsyncDisposable
         Assert.True(await TapDataStorage.Instance.ComeIn());
     }
 
-    /// <summary>Another player, who is a friend already.</summary>
+    /// <summary>Signs in another player, and makes them a friend.</summary>
     public async Task<(Connection Road, User User)> Befriend()
     {
         var (road, user) = await Server.Enter();
@@ -201,8 +204,8 @@ sealed class Device : IAsyncDisposable
 
     public void Tap(string id) => Screen.App.Stage.Tap(id);
 
-    /// <summary>Taps what has this name, once it is there.</summary>
-    /// <param name="times">before there can be an answer</param>
+    /// <summary>Taps the widget with this ID as soon as it is shown.</summary>
+    /// <param name="times">how often, before there can be a response</param>
     public async Task Press(string id, int times = 1)
     {
         Node? button = null;
@@ -218,7 +221,7 @@ sealed class Device : IAsyncDisposable
         Screen.Run(.1f, .05f);
     }
 
-    /// <summary>Writes into a field, in place of what stands there, one letter after the other.</summary>
+    /// <summary>Replaces the text of a field, letter by letter.</summary>
     public void Type(string id, string text)
     {
         Tap(id);
@@ -229,18 +232,18 @@ sealed class Device : IAsyncDisposable
 
     public bool IsShown(string id) => Screen.App.Scenes.All[^1].Root.Seek(id) is { IsShown: true };
 
-    /// <summary>He has read this, if only for a moment.</summary>
+    /// <summary>Returns whether this text has been shown, if only for a moment.</summary>
     public bool HasRead(string term) => Screen.Heard.Any(text => text.Contains(LocalizationUtil.Known(term) ?? term));
 
     /// <summary>
-    /// The server's clock goes as the device's, so a test turns both. But no more time passes there than in the game: nobody is away, and no
-    /// search has ended, because a machine is slow.
+    /// The server's clock, which follows the device's, so a test changes both. No more time passes for it than for the client. A slow machine
+    /// therefore makes no player look disconnected, and ends no search.
     /// </summary>
     public sealed class TimeThere : TimeProvider
     {
-        readonly ExecutionContext game = ExecutionContext.Capture()!;          // the server's own threads are in none
+        readonly ExecutionContext game = ExecutionContext.Capture()!;          // the server's own threads belong to no game instance
 
-        public MatchTime Passing { get; } = new(haste: 1 / Picture);
+        public MatchTime Passing { get; } = new(haste: 1 / FrameTime);
 
         public override long GetTimestamp() => Passing.GetTimestamp();
 
@@ -281,8 +284,8 @@ sealed class Device : IAsyncDisposable
         await Delay(envelope);
         bool isLost = Loses != null && (envelope.Name + envelope.Body.GetRawText()).Contains(Loses);
         if (isLost) Loses = null;
-        bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);       // on a busy machine that line may break by itself
-        if (IsCutOff && !isMatch || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "there is no way");
+        bool isMatch = MatchLine != null && envelope.Name == nameof(EnterMatch);       // on a busy machine, the match may have to reconnect by itself
+        if (IsCutOff && !isMatch || isLost || envelope.Name == IsDeafTo) throw new CloudException(Refused.NoAnswer, "the connection is cut");
         bool? end;
         lock (ending)
             if ((end = Ends?.Invoke(envelope.Name)) != null) IsCutOff = true;
@@ -300,21 +303,21 @@ sealed class Device : IAsyncDisposable
         return await (isBad ? BadRoad.Travel(number, oneIn: 3, send) : send());
     }
 
-    /// <summary>What lies uppermost comes last.</summary>
+    /// <summary>Returns the visible texts, the topmost last.</summary>
     static IEnumerable<string> Texts(Node node) =>
         !node.IsShown ? [] : node.Kids.SelectMany(Texts).Prepend(node is Widget { Text: var text } ? text : "").Where(static text => text != "");
 
-    /// <summary>Lets notices arrive, and the screen show them; what never comes fails the test.</summary>
+    /// <summary>Waits until the condition is true. Meanwhile notifications arrive and the screen is drawn. If it never is, the test fails.</summary>
     public Task Until(Func<bool> happened, [CallerArgumentExpression(nameof(happened))] string what = "") =>
         Until(() => Task.FromResult(happened()), what);
 
-    /// <summary>The same for what the server has to be asked.</summary>
+    /// <summary>The same for a condition that needs the server.</summary>
     public Task Until(Func<Task<bool>> happened, [CallerArgumentExpression(nameof(happened))] string what = "") => Wait.Until(() =>
     {
-        screen?.Run(Picture, Picture);
+        screen?.Run(FrameTime, FrameTime);
         Time.Passing.Live();
         return happened();
-    }, () => "He reads: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)), what);
+    }, () => "The screen shows: " + string.Join(" | ", Texts(Screen.App.Scenes.All[^1].Root).TakeLast(20)), what);
 
     public async ValueTask DisposeAsync()
     {

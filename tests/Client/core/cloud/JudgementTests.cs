@@ -4,16 +4,16 @@ using Velmora.Server.Tests;
 
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>The ladder, and the credit of those who spoil matches.</summary>
+/// <summary>The ladder, and the credit scores of players who spoil matches.</summary>
 [Trait("Needs", "server")]
 public sealed class JudgementTests
 {
     static TapDataStorage Store => TapDataStorage.Instance;
     static UserManager Player => UserManager.Instance;
 
-    /// <summary>Whoever speaks first is believed about nobody: the server has seen the match itself.</summary>
+    /// <summary>Reports alone prove nothing, because the server has seen the match itself.</summary>
     [Fact]
-    public void Everybody_is_judged_once_by_what_the_match_has_shown() => Device.Run(async device =>
+    public void Credit_drops_once_for_misconduct_that_the_server_has_seen() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         var (mate, user) = await device.Server.Enter();
@@ -25,13 +25,13 @@ public sealed class JudgementTests
         var match = new MatchResult("the match", Sim.MatchModeType.Matching, 600, 0, [9, 9], heroes,
             [.. players[..3].Select(id => new Seat(id, true, true, false, 0, 0))]);
         await device.Server.End(match with { Match = "the first match" });
-        Assert.Empty(await Letters(mate));                      // beginners learn
+        Assert.Empty(await Letters(mate));                      // beginners aren't penalized
         foreach (string id in (string[])[user.Id, fair.Id]) await device.Server.Give(id, "BattleData", new() { ["totalField"] = 6 });
         for (int i = 0; i < 2; i++) await device.Server.End(match);
 
         Task<bool> Report(string whom) => Cloud.Connection.Ask(new Accuse(match.Match, whom, [3], "he sang"));
         await device.Server.Give(Player.ObjectId, (Battles battles) => battles.totalField = 5);
-        Assert.False(await Report(user.Id));                    // beginners judge nobody
+        Assert.False(await Report(user.Id));                    // beginners can't report others
         await device.Server.Give(Player.ObjectId, (Battles battles) => battles.totalField = 6);
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.True(await Report(id));
         foreach (string id in (string[])[user.Id, fair.Id]) Assert.Equal(Refused.Already, (await Assert.ThrowsAsync<CloudException>(() => Report(id))).Code);
@@ -51,7 +51,7 @@ public sealed class JudgementTests
     });
 
     [Fact]
-    public void A_report_without_a_line_is_heard_when_it_is_back() => Device.Play(async device =>
+    public void Report_made_offline_arrives_when_the_connection_is_back() => Device.Play(async device =>
     {
         var (_, mate) = await device.Server.Enter();
         string[] players = [Player.ObjectId, mate.Id, "3", "4", "5", "6"];
@@ -68,11 +68,11 @@ public sealed class JudgementTests
         Assert.Equal(mate.Id, (await device.Server.Sql<string>("select owner from record where class = '_Report'")).Single());
     });
 
-    /// <summary>A day is what it has: by the server's clock, not by that of his machine.</summary>
+    /// <summary>Changes expire after a day by the server's clock, whatever the device's clock shows.</summary>
     [Theory]
     [InlineData(0, 365, 1)]
     [InlineData(2, 2, 0)]
-    public void What_waits_from_an_earlier_game_arrives_unless_it_is_out_of_date(int passed, int shown, int arrives) => Device.Play(async device =>
+    public void Outbox_delivers_changes_after_a_restart_unless_they_are_too_old(int passed, int shown, int arrives) => Device.Play(async device =>
     {
         var (other, user) = await device.Server.Enter();
         device.IsCutOff = true;
@@ -86,7 +86,7 @@ public sealed class JudgementTests
     });
 
     [Fact]
-    public void The_ladder_ranks() => Device.Run(async device =>
+    public void Ladder_ranks_players_by_their_score() => Device.Run(async device =>
     {
         var ladder = TapLeaderboard.Instance;
         Assert.Null(await ladder.GetLeaderboard());

@@ -9,21 +9,23 @@ namespace Velmora.Client.Tests.Core;
 public sealed class LineTests
 {
     /// <summary>Seconds.</summary>
-    const double Promised = 3, Quiet = 2;
+    const double MaxSeconds = 3, MaxSilence = 2;
 
-    /// <summary>Nothing is on its way that would still arrive after the line has broken.</summary>
-    static bool IsHeard => Cloud.Connection is { Unanswered: 0, SinceHeard.TotalSeconds: < 1 };
+    /// <summary>Whether the connection works, and no response is on its way that could still arrive after it has been cut.</summary>
+    static bool IsConnectedAndIdle => Cloud.Connection is { Unanswered: 0, SinceHeard.TotalSeconds: < 1 };
 
-    /// <summary>By the game's own time: a slow machine makes it pass more slowly, and what the game is promised to notice comes no later.</summary>
-    static async Task<double> Seconds(Device device, App app, Action<float> run, Func<bool> until, double most = 3 * Promised)
+    /// <summary>
+    /// Returns how long it took, by the client's own clock. On a slow machine that clock is slower, and only its seconds are promised.
+    /// </summary>
+    static async Task<double> Seconds(Device device, App app, Action<float> run, Func<bool> until, double most = 3 * MaxSeconds)
     {
         var (start, silence) = (app.Time, TimeSpan.Zero);
         while (!until() && app.Time - start < most)
         {
-            await Task.Delay(17);               // clock: one picture
+            await Task.Delay(17);               // clock: one frame
             run(1 / 60f);
             device.Time.Passing.Live();
-            // On a busy machine a match may lose its line by itself, and what he hears about another one is the last that he hears.
+            // On a busy machine, the match may lose its connection and ask for a new one. That response still arrives, so the time counts from there.
             var now = Cloud.Connection.SinceHeard;
             if (device.IsCutOff && now < silence) start = app.Time;
             silence = now;
@@ -31,36 +33,36 @@ public sealed class LineTests
         return app.Time - start;
     }
 
-    /// <summary>Not at the first moment: that is told by the clock, as on a slow machine less of the game passes until then.</summary>
-    static async Task IsTold(Func<Task<double>> until)
+    /// <summary>The banner mustn't appear at once. That is measured in real time, because the client's clock is slower on a slow machine.</summary>
+    static async Task AssertBannerInTime(Func<Task<double>> until)
     {
         var watch = Stopwatch.StartNew();               // clock: see above
-        Assert.InRange(await until(), 0, Promised);
+        Assert.InRange(await until(), 0, MaxSeconds);
         Assert.True(watch.Elapsed.TotalSeconds > 1, "one lost moment is no lost line");
     }
 
     [Fact, Trait("Long", "")]
-    public void Who_loses_his_line_in_a_match_reads_so_within_three_seconds() => Device.Play(async device =>
+    public void Offline_banner_appears_in_a_match_within_three_seconds() => Device.Play(async device =>
     {
         using var match = new TestMatch();
         LineBand.ShowIn(match.App);
         var (band, ping) = (match.Scene.Root.Find("lineBand"), match.Scene.Root.Find<Widget>("PingText"));
-        Task<double> Until(Func<bool> until, double most = 3 * Promised) => Seconds(device, match.App, time => match.Run(time), until, most);
+        Task<double> Until(Func<bool> until, double most = 3 * MaxSeconds) => Seconds(device, match.App, time => match.Run(time), until, most);
 
         await Until(static () => false, 2);
         (int asked, device.LongestSilence) = (device.Asked, default);
         await Until(() => band.IsShown, 6);
-        // where the whole machine stands still for so long, he hears nothing either
-        if (device.LongestSilence.TotalSeconds < Quiet)
+        // if the whole machine stops for that long, the heartbeats stop, too
+        if (device.LongestSilence.TotalSeconds < MaxSilence)
             Assert.Equal((false, true, 0), (band.IsShown, ping.Text.EndsWith("ms", StringComparison.Ordinal), device.Asked - asked));
-        await Pass(() => !band.IsShown && IsHeard);
+        await Pass(() => !band.IsShown && IsConnectedAndIdle);
         device.IsCutOff = true;
-        await IsTold(() => Until(() => band.IsShown));
+        await AssertBannerInTime(() => Until(() => band.IsShown));
         await Until(static () => false, 1);
         Assert.Equal("", ping.Text);
         device.IsCutOff = false;
         await Pass(static () => Cloud.Connection.SinceHeard.TotalSeconds < 1);
-        Assert.InRange(await Until(() => !band.IsShown), 0, Promised);
+        Assert.InRange(await Until(() => !band.IsShown), 0, MaxSeconds);
 
         Task Pass(Func<bool> until) => device.Until(() =>
         {
@@ -69,9 +71,9 @@ public sealed class LineTests
         });
     });
 
-    /// <summary>And the other way round: then the match goes on.</summary>
+    /// <summary>If only the lobby is unreachable, the match continues.</summary>
     [Fact]
-    public void So_does_he_whose_match_alone_is_away_while_the_lobby_answers() => Device.Play(async device =>
+    public void Offline_banner_appears_if_either_the_match_or_the_lobby_is_unreachable() => Device.Play(async device =>
     {
         using var line = device.MatchLine = new();
         device.Show(new MainMenu());
@@ -84,15 +86,15 @@ public sealed class LineTests
         Assert.False(device.IsShown("lineBand"));
 
         line.IsSilent = true;
-        await IsTold(() => Until(() => device.IsShown("lineBand")));
-        Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));          // nobody knows what is so
+        await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
+        Assert.Equal((false, false), (device.IsShown("HintTitle"), device.IsShown("TimeLeft")));          // the state of the match is unknown
         line.IsSilent = false;
-        await device.Until(() => !device.IsShown("lineBand") && IsHeard);
+        await device.Until(() => !device.IsShown("lineBand") && IsConnectedAndIdle);
 
         device.IsCutOff = true;
-        await IsTold(() => Until(() => device.IsShown("lineBand")));
+        await AssertBannerInTime(() => Until(() => device.IsShown("lineBand")));
         int tick = match.Verified.Tick;
-        // On a busy machine it may have been the match that was away first.
+        // On a busy machine, the match may have been unreachable first.
         await device.Until(() => match.Verified.Tick > tick + match.Setup.TickRate && device.IsShown("lineBand"));
 
         Task<double> Until(Func<bool> until) => Seconds(device, device.Screen.App, time => device.Screen.Run(time, time), until);

@@ -3,7 +3,7 @@ using System.Net.Sockets;
 
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>Lies between a game and the relay of its match. It can fall silent while the line to the lobby stands.</summary>
+/// <summary>Forwards packets between a client and the relay of its match. It can go silent while the connection to the lobby stays open.</summary>
 sealed class MatchLine : IDisposable
 {
     readonly UdpClient near = new(new IPEndPoint(IPAddress.Loopback, 0)), far = new(new IPEndPoint(IPAddress.Loopback, 0));
@@ -17,7 +17,7 @@ sealed class MatchLine : IDisposable
         _ = Carry(far, static _ => { }, near, () => player);
     }
 
-    /// <summary>The ticket to a match now leads here.</summary>
+    /// <summary>Makes the ticket of a match lead here.</summary>
     public Answer Lead(Answer answer)
     {
         if (answer.Code != 0) return answer;
@@ -37,7 +37,7 @@ sealed class MatchLine : IDisposable
                 if (!IsSilent) await on.SendAsync(packet.Buffer, to());
             }
         }
-        catch (Exception fault) when (fault is SocketException or ObjectDisposedException) { }          // nobody plays any more
+        catch (Exception fault) when (fault is SocketException or ObjectDisposedException) { }          // the test is over
     }
 
     public void Dispose()

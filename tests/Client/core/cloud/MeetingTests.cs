@@ -8,12 +8,12 @@ public sealed class MeetingTests
     static TapChatAPI Chat => TapChatAPI.Instance;
 
     [Fact]
-    public void Two_players_meet_talk_and_part() => Device.Play(async device =>
+    public void Two_players_become_friends_chat_and_part() => Device.Play(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
         var code = new TaskCompletionSource<string>();
-        var other = device.Beside(other => Welcome(other, code));
+        var other = device.Beside(other => PlayFriend(other, code));
 
         var live = new List<(bool IsWorld, string Text)>();
         await Chat.AddListener((talk, _, text, _) => live.Add((ChatRoom.Of(talk) != null, text)));
@@ -36,15 +36,17 @@ public sealed class MeetingTests
         Assert.Empty((await Friends.QueryFriendList())!);
     });
 
-    /// <summary>He accepts whoever asks to be his friend, comes when he is invited, greets back in the world room, and goes when a friend leaves him.</summary>
-    static async Task Welcome(Device device, TaskCompletionSource<string> code)
+    /// <summary>
+    /// The other player accepts friend requests, answers an invitation, greets back in the world chat, and leaves when the friendship has ended.
+    /// </summary>
+    static async Task PlayFriend(Device device, TaskCompletionSource<string> code)
     {
         var (player, friends, chat) = (Player, Friends, Chat);
         device.Screen.Root.Attach(new MenuManager());
         bool isLeft = false;
         friends.AddFriendStatusChangedDelegate(async (friend, keys) =>
         {
-            if (!keys.TryGetValue("opType", out string? latest)) return;               // nothing new: his connection was broken
+            if (!keys.TryGetValue("opType", out string? latest)) return;               // no change: the connection was broken
             string value = keys[latest];
             if (latest == "inviteable" && value.Split('/') is [var room, var who, _] && who == player.ObjectId)
                 chat.SendChat(friend.User.Id, "I come to " + room);

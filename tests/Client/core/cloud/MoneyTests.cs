@@ -15,7 +15,7 @@ public sealed class MoneyTests
     [Theory]
     [InlineData(false)]
     [InlineData(true)]
-    public void What_was_paid_arrives_once_and_nothing_else_does(bool isBadRoad) => Device.Run(async device =>
+    public void Purchases_arrive_once_and_only_if_they_were_paid(bool isBadRoad) => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
@@ -24,7 +24,7 @@ public sealed class MoneyTests
         Assert.Equal(0, Player.Voucher);
         foreach (string paid in (string[])["Product2", "MonthlyCard", "MonthlyCard", "NoviceGiftPack"]) await Cloud.Connection.Ask(new BuyOnTrial(paid));
         var due = await Task.WhenAll(TapCloud.Instance.CollectPaid(), TapCloud.Instance.CollectPaid());
-        Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));            // he has still to choose
+        Assert.All(due, static left => Assert.Equal(["NoviceGiftPack"], left!));            // the player still has to choose its contents
         Assert.Equal((250, 1, 2), (Player.Voucher, TapCloud.Instance.HandedOut("Product2"), TapCloud.Instance.HandedOut("MonthlyCard")));
         Assert.Equal(60, (Player.monthlyCardEndTime - DateTimeUtil.GetBeiJingTime().Date).Days);
         foreach (string skin in (string[])["悟空_1", "虎妞_1", "虎妞_1"]) await Store.Do(new TakePaid("悟空", skin), MonthlyCard.Class);
@@ -32,7 +32,7 @@ public sealed class MoneyTests
     }, isBadRoad);
 
     [Fact]
-    public void Nobody_writes_down_what_he_owns() => Device.Run(async device =>
+    public void Possessions_cant_be_written_by_the_client() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
@@ -47,7 +47,7 @@ public sealed class MoneyTests
     });
 
     [Fact]
-    public void Gift_codes_are_exchanged_once() => Device.Run(async device =>
+    public void Gift_codes_can_be_used_once() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
@@ -59,15 +59,15 @@ public sealed class MoneyTests
             ("x", "100006"), ("old", "100008"), ("none", "100025")])
             Assert.Equal(answer, await Try(exchange, code));
         await device.Server.Operate("code", "none", "70");
-        // The code is used up when he leaves before the answer is there, so the coins have to come.
+        // The code is used up even if the player leaves before the response, so the coins must arrive.
         var late = Try(exchange, "none");
         exchange.Node.Destroy();
         Assert.Equal("金币70", await late);
     });
 
-    /// <summary>It uses a code up once, whoever has heard of it.</summary>
+    /// <summary>The service accepts each code only once, even if its response is lost.</summary>
     [Fact]
-    public void A_code_that_a_slow_service_knows_has_one_outcome() => Device.Run(async device =>
+    public void Gift_code_has_one_outcome_if_the_service_is_slow_or_its_response_is_lost() => Device.Run(async device =>
     {
         using var scene = new TestScene();
         using var service = new HttpListener();
@@ -79,44 +79,44 @@ public sealed class MoneyTests
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
         var exchange = scene.Root.Attach(new TapGiftPack());
-        int heard = 0;
+        int responses = 0;
         foreach (int coins in (int[])[5, 10])
         {
             var first = Try(exchange, $"{coins}");
-            await LoseAnswer();
+            await LoseResponse();
             var call = await service.GetContextAsync();
-            var again = Try(exchange, $"{coins}");                              // he is impatient
-            await Task.Delay(300);                                              // clock: the server may have heard of it by now, or not yet
+            var again = Try(exchange, $"{coins}");                              // an impatient second attempt
+            await Task.Delay(300);                                              // clock: the request may or may not have reached the server by now
             call.Response.Close("""{"content_obj":[{"name":"金币","number":5}]}"""u8.ToArray(), willBlock: true);
             Assert.Equal(["金币5", "金币5"], [await first, await again]);
             Assert.Equal(coins, (await Store.GetUserData())!.As<Account>().coin);
         }
-        device.Late = envelope => envelope.Name != nameof(ExchangeCode) || heard++ > 0
+        device.Late = envelope => envelope.Name != nameof(ExchangeCode) || responses++ > 0
             ? Task.CompletedTask : Task.FromException(new IOException("the answer is lost"));
         var unheard = Try(exchange, "unheard");
         (await service.GetContextAsync()).Response.Close("""{"content_obj":[{"name":"金币","number":7}]}"""u8.ToArray(), willBlock: true);
-        Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, heard));
+        Assert.Equal(("金币7", 17, 2), (await unheard, (await Store.GetUserData())!.As<Account>().coin, responses));
 
         var updated = Try(exchange, "updated");
         var open = await service.GetContextAsync();
         var restart = device.Server.Restart(edition);
-        await Task.Delay(300);                                              // clock: the server may have heard of it by now, or not yet
+        await Task.Delay(300);                                              // clock: the request may or may not have reached the server by now
         open.Response.Close("""{"content_obj":[{"name":"金币","number":3}]}"""u8.ToArray(), willBlock: true);
         await restart;
         Assert.Equal(("金币3", 20), (await updated, (await Store.GetUserData())!.As<Account>().coin));
 
-        // The service has said yes, and nobody has heard it: then nobody may say that he has had its coins.
+        // The service may have accepted the code in a response that was lost. So the player mustn't read that the code was used before.
         foreach (bool isLost in (bool[])[true, false])
         {
             var gone = Try(exchange, "gone");
-            if (isLost) await LoseAnswer();
+            if (isLost) await LoseResponse();
             var used = (await service.GetContextAsync()).Response;
             used.StatusCode = 400;
             used.Close("""{"error":100016}"""u8.ToArray(), willBlock: true);
             Assert.Equal("0", await gone);
         }
 
-        async Task LoseAnswer()
+        async Task LoseResponse()
         {
             using var half = (await service.GetContextAsync()).Response;
             half.ContentLength64 = 100;
@@ -133,9 +133,9 @@ public sealed class MoneyTests
         return done.Task;
     }
 
-    /// <summary>Its status counts, not what stands in its answer.</summary>
+    /// <summary>The status of the response counts, not its content.</summary>
     [Fact]
-    public void The_platforms_service_gets_a_signed_request_and_its_coins_arrive() => Device.Run(async device =>
+    public void Gift_code_of_a_platform_sends_a_signed_request_and_brings_its_coins() => Device.Run(async device =>
     {
         using var scene = new TestScene();
         using var service = new HttpListener();
@@ -145,7 +145,7 @@ public sealed class MoneyTests
         await device.Server.Restart(Cloud.Edition with { GiftCodes = new(address, "cats", "MIAOW") });
         await device.SignIn.Anew();
         var exchange = scene.Root.Attach(new TapGiftPack());
-        Assert.Equal("0", await Try(exchange, "a"));                        // he has no account yet that could hold its coins, so the service hears nothing
+        Assert.Equal("0", await Try(exchange, "a"));                        // the player has no account yet for the coins, so the service isn't asked
         Assert.True(await Store.ComeIn());
         foreach (var (status, answer) in ((int, string)[])[(200, "金币5"), (400, "100016")])
         {

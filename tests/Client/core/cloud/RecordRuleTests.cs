@@ -1,6 +1,6 @@
 namespace Velmora.Client.Tests.Core;
 
-/// <summary>What each record does beyond being read and written.</summary>
+/// <summary>Rules of single records, beyond reading and writing them.</summary>
 [Trait("Needs", "server")]
 public sealed class RecordRuleTests
 {
@@ -8,7 +8,7 @@ public sealed class RecordRuleTests
     static UserManager Player => UserManager.Instance;
 
     [Fact]
-    public void Matches_are_counted_and_listed_when_they_have_ended() => Device.Run(async device =>
+    public void Match_history_counts_and_lists_finished_matches() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         Assert.True(await Store.ComeIn());
@@ -29,13 +29,13 @@ public sealed class RecordRuleTests
     });
 
     [Fact]
-    public void Only_administrators_mute_and_for_two_hours() => Device.Run(async device =>
+    public void Chat_mute_needs_an_administrator_and_lasts_two_hours() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         await Store.ComeIn();
         var (_, loud) = await device.Server.Enter();
         await Store.AddChatBanned(loud.Id);
-        Store.Everybodys(Helpers.Class).First().As<Helpers>().administrators.Add(Player.ObjectId);                     // as if he had changed his own game
+        Store.Everybodys(Helpers.Class).First().As<Helpers>().administrators.Add(Player.ObjectId);  // as a modified client could do
         await Assert.ThrowsAsync<CloudException>(() => Store.AddChatBanned(loud.Id));
         Assert.Null(await Store.GetChatBanned(loud.Id));
         await device.Server.Sql<int>($$"""update record set data = '{"administrators":["{{Player.ObjectId}}"]}' where class = 'ChatManageForm' returning 1""");

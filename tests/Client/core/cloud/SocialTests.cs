@@ -14,7 +14,7 @@ public sealed class SocialTests
     }
 
     [Fact]
-    public void Friends_find_invite_and_leave_each_other() => Device.Run(async device =>
+    public void Friends_can_find_invite_block_and_remove_each_other() => Device.Run(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
@@ -49,7 +49,7 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void Presence_is_written_one_key_after_the_other() => Device.Run(async device =>
+    public void Presence_changes_are_sent_one_key_after_the_other() => Device.Run(async device =>
     {
         await Friends.SetRichPresence("status", "nobody hears this");
         await device.SignIn.Anew();
@@ -71,9 +71,9 @@ public sealed class SocialTests
         Assert.Equal(["a1", "d5", "b4", "c3"], heard.Distinct());
     });
 
-    /// <summary>Without his version nobody could invite him.</summary>
+    /// <summary>Friends need the player's version to send an invitation.</summary>
     [Fact]
-    public void Friends_see_the_same_after_the_server_has_started_anew() => Device.Run(async device =>
+    public void Presence_survives_a_restart_of_the_server() => Device.Run(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
@@ -88,7 +88,7 @@ public sealed class SocialTests
         await device.Until(() => Player.friendInfos.Single().Online);
         Dictionary<string, string>? seen = null;
         await Wait.Until(async () => (seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence) is { Count: > 0 });
-        Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));           // nobody is invited again
+        Assert.Equal(("1.3", false), (seen!["appVersion"], seen.ContainsKey("opType")));           // the old invitation isn't repeated
 
         device.IsCutOff = true;
         await Friends.ClearRichPresence("inviteable");
@@ -97,9 +97,9 @@ public sealed class SocialTests
         Assert.Equal(["appVersion"], (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!.Keys);
     });
 
-    /// <summary>The server answers many questions at once, so the first answer may be the last to come.</summary>
+    /// <summary>The server handles requests in parallel, so the first response may be the last to arrive.</summary>
     [Fact]
-    public void The_newest_list_of_friends_counts_whichever_comes_last() => Device.Run(async device =>
+    public void Friend_list_ignores_an_older_response_that_arrives_later() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         await device.Befriend();
@@ -120,9 +120,9 @@ public sealed class SocialTests
         Assert.Equal(2, Player.friendInfos.Count);
     });
 
-    /// <summary>Otherwise friends who tell much use up what his game may ask.</summary>
+    /// <summary>If the client had to ask for each change, friends who change their status often would use up its quota.</summary>
     [Fact]
-    public void What_friends_do_is_told_and_not_asked_for_and_holds_whatever_list_is_on_its_way() => Device.Run(async device =>
+    public void Presence_of_friends_is_pushed_and_isnt_replaced_by_an_older_friend_list() => Device.Run(async device =>
     {
         using var scene = new TestScene();
         scene.Root.Attach(new MenuManager());
@@ -159,7 +159,7 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void A_player_has_all_his_friends_however_many() => Device.Run(async device =>
+    public void Friend_list_can_hold_more_than_a_hundred_friends() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         await device.Server.Grant(Enumerable.Range(0, 100).SelectMany(static i => ((string, string, object, string?)[])
@@ -172,7 +172,7 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void Who_was_blocked_and_becomes_a_friend_is_heard_again() => Device.Run(async device =>
+    public void Blocked_player_can_chat_again_after_becoming_a_friend() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         var (other, user) = await device.Befriend();
@@ -190,20 +190,20 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void The_next_player_tells_nothing_of_the_one_before() => Device.Run(async device =>
+    public void Presence_of_the_last_player_isnt_sent_for_the_next_one() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         foreach (var room in (string[])["first", "second", "third"]) _ = Friends.SetRichPresence(room, "room-of-a");
         await device.SignIn.Out();
         await device.SignIn.Anew();
         await Friends.SetRichPresence("status", "here");
-        await Task.Delay(700);                  // clock: half a second after the last one the game tells what is new
+        await Task.Delay(700);                  // clock: changes are sent half a second after the last one
         var seen = (await Friends.SearchUserById(Player.ObjectId))!.RichPresence!;
         Assert.Equal(["opType", "status"], seen.Keys.Order());
     });
 
     [Fact]
-    public void Friends_who_are_free_come_first()
+    public void Friend_list_begins_with_friends_who_have_time()
     {
         static FriendRecord Of(string name, bool isOnline, string? status) =>
             new(new(name, name, "", "", "", false), isOnline, status == "-" ? null : status == null ? [] : new() { ["status"] = status });
@@ -224,7 +224,7 @@ public sealed class SocialTests
     [InlineData(true, "排位&2000", "<color=#FFFF00>1分钟</color>", false)]
     [InlineData(true, "匹配&", "匹配&", false)]
     [InlineData(true, "a&b&c", "a&b&c", false)]
-    public void Friends_read_what_one_does_whatever_he_writes(bool isOnline, string? status, string said, bool canBeInvited)
+    public void Friend_status_is_readable_whatever_the_presence_contains(bool isOnline, string? status, string said, bool canBeInvited)
     {
         using var scene = new TestScene();
         DateTimeUtil.Clock = new DateTimeTests.Fixed("1970-01-01T00:17:10Z");
@@ -233,7 +233,7 @@ public sealed class SocialTests
     }
 
     [Fact]
-    public void Everybody_hears_the_world_room_and_pages_back() => Device.Run(async device =>
+    public void World_chat_delivers_to_everybody_and_loads_older_messages_by_page() => Device.Run(async device =>
     {
         var (other, user) = await device.Server.Enter();
         var otherChat = new ChatClient(other);
@@ -258,7 +258,7 @@ public sealed class SocialTests
         await Chat.AddListener((talk, sender, text, _) => live.Add((talk, sender.User.Id, text)));
         var heard = new List<string>();
         otherChat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
-        await otherChat.Send(room, "hello, shit");                              // his own game has let it pass
+        await otherChat.Send(room, "hello, shit");                              // the sender's client didn't filter it
         await Say(ChatRoom.World.Key, "hi");
         await device.Until(() => live.Count + heard.Count == 2);
         Assert.Equal((ChatRoom.World.Key, user.Id, "hello, ****"), live.Single());
@@ -267,7 +267,7 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void What_is_said_while_the_world_room_opens_is_read_once_and_in_its_order() => Device.Run(async device =>
+    public void World_chat_shows_messages_once_and_in_order_while_it_opens() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         var (other, _) = await device.Server.Enter();
@@ -288,7 +288,7 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void Private_messages_come_once_also_those_written_meanwhile() => Device.Run(async device =>
+    public void Private_messages_arrive_once_even_after_a_broken_connection() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         var (other, user) = await device.Server.Enter();
@@ -312,7 +312,7 @@ public sealed class SocialTests
         await Chat.AddListener((_, _, text, _) => live.Add(text), (key, _, message, isUnread) => kept.Add((key, message.Text, isUnread)));
         Assert.Equal(Enumerable.Range(1, 5).Select(i => (user.Id, $"{i}", false)), kept);
 
-        // The server goes and comes; what was said while the way was broken still arrives, in order.
+        // Messages that were sent while the server restarted still arrive, in order.
         await device.Server.Restart();
         for (int i = 6; i <= 8; i++) await otherChat.Send(talk, $"{i}");
         await device.Until(() => live.Count == 7);
@@ -320,7 +320,7 @@ public sealed class SocialTests
         Chat.RemoveListener();
         Assert.Empty(Chat.messageRecordings);
 
-        // Who writes before he has heard the other still hears him: what he hasn't read comes again.
+        // A reply doesn't mark earlier messages as read. Those that the player hasn't seen come again.
         await otherChat.Send(talk, "9");
         await Say(user.Id, "10");
         live.Clear();
@@ -331,7 +331,7 @@ public sealed class SocialTests
     });
 
     [Fact]
-    public void A_message_in_the_wrong_moment_isnt_lost() => Device.Run(async device =>
+    public void Chat_loses_no_message_that_arrives_while_it_opens_or_closes() => Device.Run(async device =>
     {
         await device.SignIn.Anew();
         var (other, _) = await device.Server.Enter();
@@ -340,7 +340,7 @@ public sealed class SocialTests
         var talk = await otherChat.MakeConversation(Player.ObjectId);
         await otherChat.Send(talk, "1");
 
-        // One comes while the player asks for what was written before.
+        // A message arrives while the client loads older ones.
         var heard = new List<string>();
         chat.OnMessage = message => { heard.Add(message.Text); return Task.CompletedTask; };
         chat.OnUnread = async unread =>
@@ -352,7 +352,7 @@ public sealed class SocialTests
         await device.Until(() => heard.Count == 2);
         Assert.Equal(["1", "2"], heard);
 
-        // One has come, but isn't on the screen yet when he has read the others and leaves.
+        // A message has arrived, but isn't on the screen yet when the player marks the others as read and leaves.
         bool hasCome = false;
         chat.OnMessage = _ =>
         {

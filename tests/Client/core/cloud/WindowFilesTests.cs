@@ -3,7 +3,7 @@ namespace Velmora.Client.Tests.Core;
 public sealed class WindowFilesTests
 {
     [Fact]
-    public void Windows_keep_accounts_and_settings_apart_and_find_them_again()
+    public void Windows_have_separate_accounts_and_settings_and_keep_them()
     {
         var folder = Directory.CreateTempSubdirectory("velmora");
         for (int run = 0; run < 2; run++)
@@ -15,7 +15,7 @@ public sealed class WindowFilesTests
                 var (secrets, settings) = (window.Secrets(), window.Preferences());
                 if (run > 0) Assert.Equal((player, player, "es"), (secrets["account"], settings.GetText("gear"), settings.GetText("language")));
                 secrets["account"] = player;
-                if (window == first) settings.SetText("language", "es");               // the second one begins with it
+                if (window == first) settings.SetText("language", "es");               // the second window starts with it
                 settings.SetText("gear", player);
                 settings.Save();
             }
