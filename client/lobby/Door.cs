@@ -26,6 +26,6 @@ public readonly record struct Door(string Room, int Number, string? Name, bool I
         return doors;
     }
 
-    /// <summary>Returns whether the text is six digits, as every key is.</summary>
+    /// <summary>Returns whether the text has the form of a key, which is six digits.</summary>
     public static bool IsKey(string text) => text.Length == InRoom.KeyLength && text.All(char.IsAsciiDigit);
 }

@@ -31,7 +31,7 @@ sealed class FirstLesson : Component
         isComingHome = UserManager.Instance is { isCompletedNoviceGuidanceGame: true, isCompletedNoviceGuidance: false };
 
     /// <summary>
-    /// Shows where the next match begins. The player's rewards come first. If the server doesn't respond there are none, so the wait is limited.
+    /// Shows where the next match begins. The player's rewards come first. Without a server there are none, so the wait is limited.
     /// </summary>
     void ShowTheWay(float time)
     {
@@ -43,8 +43,8 @@ sealed class FirstLesson : Component
     }
 
     /// <summary>
-    /// Runs the action behind "Play" as soon as the account has been loaded, and shows that the player has to wait. There is no wait if this device
-    /// remembers that the player has completed the tutorial, or if the client is offline.
+    /// Runs the action behind "Play", unless the tutorial has to come first. To know that, it waits until the account has been loaded. There is no
+    /// wait if this device remembers that the tutorial was completed, or if the client is offline.
     /// </summary>
     public void Before(Action match)
     {

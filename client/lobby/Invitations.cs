@@ -142,7 +142,7 @@ public sealed class Invitations(Node requestDot) : Component
     {
         var lobby = GameLobby.Instance;
         if (!lobby.Doing.IsFree) Decline(friend);
-        // They invite each other at the same time, so both must choose the same room.
+        // Both have invited each other, so they must agree on one of the rooms.
         else if (lobby.Team.HasCalled(friend.User.Id) && string.CompareOrdinal(Player.ObjectId, friend.User.Id) < 0)
             lobby.SayOf("{0}也邀请了你，你的房间等着", friend.User.Nickname);
         else if (waiting.Value.FindIndex(call => call.From.User.Id == friend.User.Id) is >= 0 and var again) waiting.Value[again] = (friend, invitation);

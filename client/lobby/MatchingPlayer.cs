@@ -4,7 +4,7 @@ using Velmora.Screen.Text;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>A seat in the team room. It shows the cat from the player's avatar on a stage, or that the player can invite a friend.</summary>
+/// <summary>A seat in the team room. It shows the cat from the player's avatar on a stage. An empty seat offers to invite a friend.</summary>
 public sealed class MatchingPlayer
 {
     static readonly Color ownColour = Colours.Parse("#FFD800");

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Lobby;
 
-/// <summary>A custom room: both teams, the spectators, and the settings of its host.</summary>
+/// <summary>A custom room or a duel: both teams, the spectators, and the settings of the host.</summary>
 public sealed class RoomPanel() : Panel("room")
 {
     const int Bench = 3;
@@ -74,7 +74,7 @@ public sealed class RoomPanel() : Panel("room")
         modeTxt.Visible = !isCustom;
         roomKey.Visible = lobby.GetRoomKey() != "";
         roomKey.Text = $"{MenuManager.Localization("密钥")} {lobby.GetRoomKey()}";
-        // Until the room has assigned the host to a team, it has no players, and the match can't begin.
+        // Before the room has assigned the host to a team, it would refuse to start because nobody plays.
         start.Visible = isMaster && !has.Get(InRoom.HasBegun) && UIMain.Client!.LocalPlayer.Properties.Has(InPlayer.Side);
         Switch(fillAi, has.Get(InRoom.HasBots), "填充AI", "不填充AI");
         Switch(clone, has.Get(InRoom.AreClones), "克隆开启", "克隆关闭");

@@ -28,7 +28,7 @@ public sealed class RoomView() : Panel("team", opens: static sounds => sounds.Pl
 
     protected override void OnDestroy() => lobby.Changed -= Refresh;
 
-    /// <summary>Closes the room because the player wants to, which also leaves the team. Nobody can leave during a search.</summary>
+    /// <summary>Closes the room at the player's request, and leaves the team. Nobody can leave during a search.</summary>
     public override void Close()
     {
         if (lobby.Team is { isMatching: true }) return;

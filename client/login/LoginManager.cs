@@ -86,7 +86,7 @@ public sealed partial class LoginManager(SignIn device, Preferences preferences)
         signInCount++;
         IsWelcome = false;
         if (!isThirdPartyExit) Publisher.Logout();
-        known.Value = Nobody();                                        // whoever still waits for the records belongs to a screen that is closing
+        known.Value = Nobody();                                        // only screens that are about to close still wait for the old records
         var farewell = GameLobby.Instance.Close();
         Game.Current.ChangePlayer();
         await device.Out(farewell);

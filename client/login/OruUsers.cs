@@ -20,7 +20,7 @@ static class OruUsers
         string sign = EncryptMD5($"app_id={oru.AppId}&mem_id={userId}&user_token={userToken}&app_key={oru.AppKey}");
         string query = $"app_id={oru.AppId}&mem_id={Uri.EscapeDataString(userId)}&user_token={Uri.EscapeDataString(userToken)}&sign={sign}";
         var host = oru.Host.Length > 0 ? new Uri(oru.Host) : await Cloud.Connection.Address();
-        using var end = new CancellationTokenSource(Cloud.Connection.Patience);             // as long as the server may take
+        using var end = new CancellationTokenSource(Cloud.Connection.Patience);             // the same timeout as for the game's server
         try
         {
             using var answer = await http.PostAsync(new Uri(host, "/api/cp/user/check?" + query), null, end.Token);

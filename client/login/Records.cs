@@ -2,12 +2,10 @@ namespace Velmora.Client;
 
 public sealed partial class LoginManager
 {
-    /// <summary>The preference that tells that a player has completed the tutorial match on this device.</summary>
+    /// <summary>The preference that is set when a player has completed the tutorial match on this device.</summary>
     public const string GuidanceDone = "last-isCompletedNoviceGuidanceGame";
 
-    /// <summary>
-    /// The preference with that player's account ID. If the server doesn't know yet that they have completed it, they still get the reward.
-    /// </summary>
+    /// <summary>The preference with that player's account ID. If the server hasn't been told yet, the player still gets the reward.</summary>
     public const string Taught = "last-taught";
 
     /// <summary>

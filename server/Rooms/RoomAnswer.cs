@@ -4,7 +4,7 @@ namespace Velmora.Server;
 /// A room's response, with the number of bytes that it had to store and send for the request. They
 /// count towards the caller's quota, even if the request was refused.
 /// </summary>
-/// <param name="Moved">Each change stores the whole room, so even a short message counts for all of it.</param>
+/// <param name="Moved">bytes; even a short message counts for the whole room, because all of it is stored</param>
 [GenerateSerializer, Immutable]
 readonly record struct RoomAnswer<T>(T? Result, Refusal? Refused, int Moved)
 {

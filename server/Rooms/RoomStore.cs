@@ -33,9 +33,7 @@ sealed class RoomStore(Database database, TimeProvider clock)
 
     readonly Channel<Row> waiting = Channel.CreateUnbounded<Row>(new() { SingleReader = true });
 
-    /// <summary>
-    /// The time of day at which the monotonic clock started. If the system clock is changed later, players don't seem to have been silent.
-    /// </summary>
+    /// <summary>The time at which the monotonic clock started. Later changes to the system clock don't make players look disconnected.</summary>
     readonly long begun = (clock.GetUtcNow() - clock.GetElapsedTime(0)).ToUnixTimeMilliseconds();
 
     /// <summary>Unix milliseconds.</summary>

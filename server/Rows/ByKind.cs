@@ -2,8 +2,8 @@ using System.Text.Json;
 
 namespace Velmora.Server;
 
-// Access to rows by their type: store.Lock<Gear>(work, of: accountId). What players own is a class, whose fields change one by one: see Change.
-// The server's own data are records, which are written as a whole.
+// Access to rows by their type, such as store.Lock<Gear>(work, of: accountId). Classes hold what players own, and their fields change one by one, see
+// Change. Records hold the server's own data, and are written as a whole.
 sealed partial class RowStore
 {
     // ---- all classes
@@ -45,8 +45,8 @@ sealed partial class RowStore
     // ---- what players own
 
     /// <summary>
-    /// Changes a player's row of this class: <c>Change&lt;Gear&gt;(work, accountId, gear =>
-    /// gear.keyCount++)</c>. Players who have none get a new one.
+    /// Changes a player's row of this class, and creates it if there is none:
+    /// <c>Change&lt;Gear&gt;(work, accountId, gear => gear.keyCount++)</c>
     /// </summary>
     public async Task<Stored> Change<T>(Work work, string owner, Action<T> change) where T : class, IRow, new()
     {

@@ -31,7 +31,7 @@ sealed partial class Query
         where = string.Join(" and ", conditions);
         order = string.Concat(search.Orders.Select(o => $"{Number(o.Field)} {(o.Descending ? "desc nulls last" : "asc nulls last")}, "));
         if (order.Length == 0) order = "created, ";         // ordered by ID alone, some databases scan the whole class
-        // Rows of the same moment follow the same order, the newest first.
+        // In a descending order, rows with equal values also come newest first.
         order += rights.Ladder == null && search.Orders.Count > 0 && search.Orders[^1].Descending ? "id desc" : "id";
         Values.Add("limit", Math.Clamp(search.Limit ?? Page, 0, Page));
         Values.Add("skip", Math.Clamp(search.Skip, 0, Limits.Skipped));

@@ -4,7 +4,7 @@ using Velmora.Sim;
 namespace Velmora.Server;
 
 /// <summary>Searches whose players may meet each other.</summary>
-/// <param name="IsApart">for players who have recently spoiled matches</param>
+/// <param name="IsApart">whether they are for players who have recently spoiled matches</param>
 readonly record struct Pool(MatchModeType Mode, bool IsApart);
 
 /// <summary>
@@ -16,7 +16,7 @@ sealed class HeadCount
     readonly Dictionary<(string Who, Pool? In), int> seats = [];
     readonly Dictionary<Pool, int> searching = [];
 
-    /// <summary>The number of players in any room.</summary>
+    /// <summary>The number of players in all rooms.</summary>
     public int All { get; private set; }
 
     public int In(Pool pool) => searching.GetValueOrDefault(pool);

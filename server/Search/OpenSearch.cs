@@ -7,13 +7,13 @@ namespace Velmora.Server;
 /// <param name="IsForAll">whether players of any level can join</param>
 /// <param name="Teams">the number of groups of friends in the room</param>
 /// <param name="MeetsNobody">whether its players only play with bots</param>
-/// <param name="IsApart">for players who have recently spoiled matches</param>
+/// <param name="IsApart">whether it is for players who have recently spoiled matches</param>
 [GenerateSerializer, Immutable]
 sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams, bool IsForTrios, bool HasStreamer, bool MeetsNobody, bool IsApart)
 {
     const int MostTeams = 2;
 
-    /// <summary>While fewer players search, ranked searches accept more levels, and bots fill empty seats.</summary>
+    /// <summary>With fewer searching players than this, ranked searches accept more levels, and bots fill empty seats.</summary>
     public const int FewPlayers = 150;
 
     public static OpenSearch By(Searcher first) =>
@@ -21,11 +21,11 @@ sealed record OpenSearch(MatchModeType Mode, int Level, bool IsForAll, int Teams
 
     public Pool Pool => new(Mode, IsApart);
 
-    /// <summary>Whether the match can't begin with bots in the empty seats.</summary>
+    /// <summary>Whether all seats need players, because bots can't take them.</summary>
     public bool WaitsForAll => Mode == MatchModeType.LadderMatching;
 
     /// <param name="about">the number of players in this pool, see <see cref="HeadCount"/></param>
-    /// <returns>0 if the room is ideal for the player, more if it is less so; null if they can't join</returns>
+    /// <returns>0 if the room is ideal for the player, and more the less it fits; null if they can't join</returns>
     public int? Suits(Searcher who, int about)
     {
         if (Pool != who.Pool || who.HasFriends && Teams >= MostTeams) return null;

@@ -46,17 +46,17 @@ sealed class QuickMatchProbability
     /// <summary>Applies to players with fewer matches, or with a lower rank.</summary>
     public int maxMatchCount, maxLevel;
 
-    /// <summary>The weights, by the number of players who search.</summary>
+    /// <summary>The weights of the three waits, by the number of searching players.</summary>
     public List<QuickMatchInitProbability> initProbability = [];
 
     /// <summary>Added to the three weights for each quick start in a row.</summary>
     public List<int> changesPerGame = [];
 }
 
-/// <summary>The weights while few players search.</summary>
+/// <summary>The weights of the three waits below a certain number of searching players.</summary>
 sealed class QuickMatchInitProbability
 {
-    /// <summary>Applies while fewer players than this search.</summary>
+    /// <summary>Applies while fewer players than this are searching.</summary>
     public int maxPlayerCount;
 
     /// <summary>Weights of the quick, the normal and the long wait.</summary>

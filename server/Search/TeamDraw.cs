@@ -14,10 +14,10 @@ sealed class TeamDraw
     // The ranks of the first team. The others form the second one.
     static readonly int[][] fairTeams = [[1, 4, 5], [2, 3, 6], [1, 4, 6], [2, 3, 5], [1, 3, 6], [2, 4, 5], [1, 3, 5], [2, 4, 6]];
 
-    /// <summary>The ladder uses all of these, other modes the first six.</summary>
+    /// <summary>How many of the <see cref="fairTeams"/> the ladder uses, and how many other modes use.</summary>
     const int LadderWays = 8, Ways = 6;
 
-    // The first team, for each pair of friends in it, by their ranks.
+    // The first team for each pair of friends, by their ranks.
     static readonly IReadOnlyDictionary<(int, int), int[]> withPair = new Dictionary<(int, int), int[]>
     {
         [(1, 2)] = [1, 2, 6], [(1, 3)] = [1, 3, 6], [(1, 4)] = [1, 4, 6], [(1, 5)] = [1, 4, 5], [(1, 6)] = [1, 4, 6],

@@ -90,8 +90,8 @@ public static class Cloud
     public static Edition Edition { get => edition.Value; set => edition.Value = value; }
 
     /// <summary>
-    /// Runs an action that the player hasn't started, and logs its failure. Actions that they have
-    /// started use <see cref="Press"/> or the <see cref="Outbox"/>.
+    /// Runs an action that no player has started, and logs its failure. For actions that players
+    /// start, use <see cref="Press"/> or the <see cref="Outbox"/>.
     /// </summary>
     public static async Task Alone(Func<Task> change)
     {

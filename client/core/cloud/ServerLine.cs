@@ -9,9 +9,7 @@ namespace Velmora.Client.Core;
 /// </summary>
 public sealed class ServerLine
 {
-    /// <summary>
-    /// Seconds without a heartbeat before a probe is sent, between probes, and until the client counts as offline from the server or from its match.
-    /// </summary>
+    /// <summary>Seconds. <see cref="OfflineAfter"/> counts from the first probe.</summary>
     const float ProbeAfter = 2.1f, ProbeInterval = 1, OfflineAfter = .8f, MatchOfflineAfter = 1.7f;
 
     App? watched;

@@ -29,7 +29,7 @@ public sealed class WindowFiles : IDisposable
             catch (IOException) { }     // another window uses this number
     }
 
-    /// <summary>Whether another window was open before this one. It belongs to this device's usual player.</summary>
+    /// <summary>Whether another window was open before this one. This device's usual player is signed in there.</summary>
     public bool IsBesideAnother => suffix != "";
 
     public void Dispose() => lockFile?.Dispose();

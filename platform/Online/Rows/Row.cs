@@ -4,8 +4,8 @@ using System.Text.Json.Serialization.Metadata;
 namespace Velmora.Online;
 
 /// <summary>
-/// The content of a class of rows. Each row field has a plain C# field of the same name. If a row lacks a field, or holds a value of another type,
-/// the C# field keeps its default. See <see cref="Row.As{T}()"/>.
+/// The fields of a class of rows, as plain C# fields with the same names. If a row lacks one, or holds a value of another type, the C# field
+/// keeps its default. See <see cref="Row.As{T}()"/>.
 /// </summary>
 public interface IRow
 {

@@ -4,7 +4,7 @@ using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
 
-/// <summary>A player practises without a server. The menu below the match still waits for one.</summary>
+/// <summary>A practice match without a server, above a menu that still waits for the server.</summary>
 [Trait("Needs", "server")]
 public sealed class CoveredMenuTests
 {

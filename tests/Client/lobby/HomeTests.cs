@@ -37,7 +37,7 @@ public sealed class HomeTests
     });
 
     [Fact]
-    public void Empty_seat_in_the_team_room_opens_the_friends_page_if_there_are_none() => Device.Play(async device =>
+    public void Empty_seat_in_the_team_room_opens_the_friends_page_for_players_without_friends() => Device.Play(async device =>
     {
         device.Show(new MainMenu());
         var scene = device.Screen.App.Scenes.All[^1];

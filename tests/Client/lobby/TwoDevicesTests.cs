@@ -8,7 +8,7 @@ namespace Velmora.Client.Tests.Lobby;
 [Trait("Needs", "server")]
 public sealed class TwoDevicesTests
 {
-    /// <param name="isDeafTo">If set, the other device doesn't learn of the match before its search, but only when its next match begins.</param>
+    /// <param name="isDeafTo">the request that gets no response; if it is AskSeat, the device learns of the match only as the next one begins</param>
     [Theory]
     [InlineData(""), InlineData(nameof(AskSeat))]
     public void Match_on_one_device_ends_when_the_player_agrees_to_that_on_the_other(string isDeafTo) => Device.Play(async device =>

@@ -15,7 +15,7 @@ public sealed class LineTests
     static bool IsConnectedAndIdle => Cloud.Connection is { Unanswered: 0, SinceHeard.TotalSeconds: < 1 };
 
     /// <summary>
-    /// Returns how long it took, by the client's own clock. On a slow machine that clock is slower, and only its seconds are promised.
+    /// Returns how many seconds it took by the client's own clock, which is slower on a slow machine. The limit applies to that clock.
     /// </summary>
     static async Task<double> Seconds(Device device, App app, Action<float> run, Func<bool> until, double most = 3 * MaxSeconds)
     {

@@ -17,7 +17,7 @@ sealed class MatchLine : IDisposable
         _ = Carry(far, static _ => { }, near, () => player);
     }
 
-    /// <summary>Makes the ticket of a match lead here.</summary>
+    /// <summary>Changes the ticket of a match, so that the client connects through here.</summary>
     public Answer Lead(Answer answer)
     {
         if (answer.Code != 0) return answer;
