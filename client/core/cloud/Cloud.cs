@@ -73,7 +73,7 @@ public static class Cloud
         }).Wait();
     }
 
-    /// <summary>Returns what was damaged in the local server's database file, or null. Each damage is returned only once.</summary>
+    /// <summary>Returns how the local server's database file was damaged; null if it wasn't, or if this was reported before.</summary>
     public static async Task<Damage?> Damage()
     {
         if (own.Value == null || isDamageReported.Value) return null;

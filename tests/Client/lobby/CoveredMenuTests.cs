@@ -37,7 +37,7 @@ public sealed class CoveredMenuTests
         await Practise(device);
         device.Screen.Run(RetryTime, .1f);
         Assert.False(question.IsShown);
-        question.Visible = true;                                    // for any other question down there
+        question.Visible = true;                                    // any other question may appear down there
         device.Press(Key.Escape);
         var stage = device.Screen.App.Stage;
         foreach (var phase in (Phase[])[Phase.Down, Phase.Up]) stage.Pointer(0, phase, question.Find("cancelLabel").Place.Middle * stage.K);
