@@ -9,6 +9,8 @@ public readonly record struct Invitation(string Room, string Player, int Mode, i
 {
     /// <summary>The key in the player's presence. Misspelt, but other clients expect it.</summary>
     public const string Key = "inviteable";
+
+    /// <summary>Maximum characters of all invitations together.</summary>
     public const int Longest = 180;
 
     const char Separator = '|';
