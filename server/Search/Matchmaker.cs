@@ -13,7 +13,13 @@ sealed class Matchmaker
     /// <summary>Seconds. It is looked at once a second: so the seventh look is after seven seconds, also when it comes a little early.</summary>
     const double HalfLook = .5;
 
-    /// <summary>Milliseconds: so long his friends wait for somebody who is away, and so long strangers do.</summary>
+    /// <summary>
+    /// Seconds after which a quick or ranked match begins at the latest while few players search. Three friends and one more player wait that long:
+    /// a fifth player would make a fairer match.
+    /// </summary>
+    const int LongestQuietSearch = 60;
+
+    /// <summary>Milliseconds for which friends wait for a player who is away, and for which strangers do.</summary>
     public const int FriendsWait = 60_000, StrangersWait = 10_000;
 
     public required MatchModeType Mode { get; init; }
@@ -186,11 +192,12 @@ sealed class Matchmaker
         else if (Openness == 0 && Level <= 2 && count == 3) Openness = 2;
     }
 
-    /// <summary>Few players are about: bots take the empty seats after a while.</summary>
+    /// <summary>While few players search, bots take the empty seats after a while.</summary>
     bool IsQuickTime(Member first, Member[] players, double waited, int about, QuickStart quick, int count)
     {
         var who = first.Searcher!;
         if (about > OpenSearch.FewPlayers && !who.MeetsNobody) return false;
+        if (waited >= LongestQuietSearch) return true;
         bool isTrio = players.LastOrDefault(static m => m.Searcher!.HasFriends)?.Searcher!.Friends.Length == 2;
         QuickMode ??= quick.ModeFor(first.User, who, about);
         if (QuickMode is not (>= 0 and <= 2 and var mode)) return false;

@@ -29,7 +29,8 @@ public sealed class MatchmakerTests
     /// <summary>Players come, go and fall silent; each second the room looks whether it is time.</summary>
     sealed class Hall
     {
-        readonly QuickStart quick = new(new(), new(1));
+        static readonly QuickMatchConfig shipped = QuickMatchConfig.Read(DataFolder.Find());
+        readonly QuickStart quick = new(shipped, new(1));
         readonly HashSet<string> silent = [];
 
         public Hall(Searcher first) => Room = new()
@@ -39,6 +40,7 @@ public sealed class MatchmakerTests
         };
 
         public HeldRoom Room { get; }
+        public int About { get; init; } = Crowd;
         public int Second { get; private set; }
         long Now => 1_000_000 + Second * 1000L;
         public bool HasBegun => Room.Properties.Get(InRoom.HasBegun);
@@ -48,7 +50,7 @@ public sealed class MatchmakerTests
         /// <returns>false: it isn't open for him</returns>
         public bool Come(string user, Searcher searcher)
         {
-            if (!Room.HasSeats(user, searcher.Friends) || Room.Members.Count > 0 && !Room.Search!.Admits(Room, user, searcher, Crowd)) return false;
+            if (!Room.HasSeats(user, searcher.Friends) || Room.Members.Count > 0 && !Room.Search!.Admits(Room, user, searcher, About)) return false;
             var member = new Member { User = user, Searcher = searcher, Since = Now };
             member.Hear(Now);
             Room.Come(member);
@@ -70,7 +72,7 @@ public sealed class MatchmakerTests
                 Second++;
                 foreach (var member in Room.Members)
                     if (!silent.Contains(member.User)) member.Hear(Now);
-                Room.Search!.Step(Room, Now, Crowd, quick);
+                Room.Search!.Step(Room, Now, About, quick);
             }
             return Second - start;
         }
@@ -96,6 +98,36 @@ public sealed class MatchmakerTests
         var hall = new Hall(Alone(mode, level));
         for (int i = 0; i < players; i++) Assert.True(hall.Come("cat" + i, Alone(mode, level)));
         Assert.InRange(hall.Until(() => hall.HasBegun), least, most);
+    }
+
+    /// <summary>One group after the other, each some seconds later than the one before.</summary>
+    [Theory, InlineData(MatchModeType.Matching), InlineData(MatchModeType.Qualifying)]
+    public void Every_search_begins_within_a_minute_while_few_players_search(MatchModeType mode)
+    {
+        const int Pause = 3, Longest = 61;
+        int[] sizes = [1, 2, 3];
+        var all = sizes.Select(static size => new[] { size }).ToList();
+        for (int i = 0; i < all.Count; i++)
+            if (all[i].Sum() < 6) all.AddRange(sizes.Select(size => (int[])[.. all[i], size]));
+        foreach (int[] groups in all)
+        {
+            var halls = new List<Hall>();
+            foreach (var (i, size) in groups.Index())
+            {
+                string[] group = [.. Enumerable.Range(0, size).Select(n => $"{i}.{n}")];
+                Searcher Of(string one) =>
+                    Alone(mode, MatchLevel.Highest) with { TeamRoom = size == 1 ? "" : "room" + i, Friends = [.. group.Where(other => other != one)] };
+                if (halls.Find(hall => !hall.HasBegun && hall.Come(group[0], Of(group[0]))) is not { } found)
+                {
+                    halls.Add(found = new(Of(group[0])) { About = groups.Sum() });
+                    found.Come(group[0], Of(group[0]));
+                }
+                foreach (string friend in group[1..]) Assert.True(found.Come(friend, Of(friend)));
+                foreach (var hall in halls)
+                    for (int end = hall.Second + Pause; hall.Second < end && !hall.HasBegun;) hall.Until(() => hall.HasBegun || hall.Second >= end);
+            }
+            foreach (var hall in halls) hall.Until(() => hall.HasBegun, Longest);
+        }
     }
 
     [Fact]
