@@ -31,7 +31,7 @@ public sealed class OwnRooms(GameLobby lobby)
 
     public static void Seek(RoomClient client, LobbyState.OwnRoom wanted)
     {
-        if (wanted.Key is { } key) client.CreateRoom(wanted.Room, NewRoom(wanted.Mode, key) with { PublishUserId = false });
+        if (wanted.Key is { } key) client.CreateRoom(wanted.Room, NewRoom(wanted.Mode, key));
         else if (wanted.Room != "") client.JoinRoom(wanted.Room, wanted.Listed);
         else
         {

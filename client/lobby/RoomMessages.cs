@@ -134,16 +134,15 @@ public sealed class RoomMessages(GameLobby lobby)
     {
         if (Match.MatchSimulation.Verified is not { } frame || frame.Global.Status != GamePlayStatus.Lobby) return false;
         int team = player.Properties.Get(InPlayer.Side);
-        return frame.Config.IsClone || hero == -1 || !LobbySystem.IsTaken(frame, SlotOf(frame, player.UserId, player.NickName), team, hero)
+        return frame.Config.IsClone || hero == -1 || !LobbySystem.IsTaken(frame, SlotOf(frame, player.UserId), team, hero)
             && !MenuManager.Room!.Players.Any(p => p != player && p.Properties.Get(InPlayer.Side) == team && p.Properties.Get(InPlayer.Hero) == hero);
     }
 
-    /// <summary>Where somebody of the room sits in its match; -1: the match doesn't know him yet.</summary>
-    /// <param name="id">"" in a room that players have opened: it doesn't tell their accounts, and there they go by their names</param>
-    public static int SlotOf(Frame frame, string id, string name)
+    /// <summary>Returns the player's slot in the match of the room; -1: the match doesn't know them yet.</summary>
+    static int SlotOf(Frame frame, string id)
     {
         for (int slot = 0; slot < frame.PlayerCount; slot++)
-            if (frame.GetPlayerData(slot) is { } player && (id != "" ? player.UserId == id : player.Nickname == name)) return slot;
+            if (frame.GetPlayerData(slot) is { } player && player.UserId == id) return slot;
         return -1;
     }
 }

@@ -313,9 +313,9 @@ sealed class HeldRoom
         member.Knows = Number;
         return new(Name, Options.MaxPlayers, IsVisible, Properties.Copy(), [.. Members.Select(Show)], Master, member.Number, Number, isNew)
         {
-            Missed = [.. Words.For(member).Select(word => Options.PublishUserId ? word : word with { UserId = "" })]
+            Missed = Words.For(member)
         };
     }
 
-    RoomMember Show(Member member) => new(member.Number, Options.PublishUserId ? member.User : "", member.NickName, member.Away != 0, member.Properties.Copy());
+    RoomMember Show(Member member) => new(member.Number, member.User, member.NickName, member.Away != 0, member.Properties.Copy());
 }

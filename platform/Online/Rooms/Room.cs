@@ -42,7 +42,6 @@ public sealed class RoomPlayer
 
     /// <summary>Counts those who ever entered the room.</summary>
     public int Number { get; internal set; }
-    /// <summary>Empty where the room doesn't tell.</summary>
     public string UserId { get; internal set; } = "";
     public string NickName { get; internal set; } = "";
     public bool IsInactive { get; internal set; }

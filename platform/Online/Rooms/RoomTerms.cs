@@ -36,8 +36,6 @@ public enum JoinFailure
 public sealed record RoomOptions([Most(1_000_000)] int MaxPlayers)
 {
     public bool IsVisible { get; init; } = true;
-    /// <summary>Without it members don't learn each other's account ids.</summary>
-    public bool PublishUserId { get; init; } = true;
     [Most(Properties.Most)] public Properties Properties { get; init; } = [];
     /// <summary>Those that are seen from outside, by which rooms are searched.</summary>
     [Most(50, Each = Most.Id)] public string[] LobbyProperties { get; init; } = [];

@@ -1,6 +1,5 @@
 using Velmora.Client.Lobby;
 using Velmora.Client.Tests.Core;
-using Velmora.Client.Tests.Match;
 using Velmora.Sim;
 
 namespace Velmora.Client.Tests.Lobby;
@@ -85,16 +84,5 @@ public sealed class SearchTests
         Assert.Null(Guide.Recall(test.App.Preferences));
 
         static LobbyState.Match MatchOf(string player) => new(MatchModeType.Matching, "search of " + player, new("home", [player, "lily"], player), Side: 0);
-    }
-
-    [Theory]
-    [InlineData("", "你", false)]                 // a room that players have opened tells no accounts
-    [InlineData("", "Ben", true)]
-    [InlineData("somebody", "你", true)]
-    public void Who_has_a_hero_may_lock_him_and_nobody_else(string id, string name, bool isTaken)
-    {
-        using var match = new TestMatch();
-        int hero = match.Frame.GetPlayerData(0)!.HeroIndex;
-        Assert.Equal(isTaken, LobbySystem.IsTaken(match.Frame, RoomMessages.SlotOf(match.Frame, id, name), team: 0, hero));
     }
 }

@@ -231,7 +231,7 @@ public sealed class RoomTests
         await cats.Until(() => mimi.Client.IsConnected && tom.Client.IsConnected);
         Assert.Contains("Mimi: regions asia eu us sa cn", cats.Log);
         tom.Client.JoinLobby();
-        var options = new RoomOptions(10) { Properties = new() { { "C0", 1 }, { "seed", 3 } }, LobbyProperties = ["C0"], PublishUserId = false };
+        var options = new RoomOptions(10) { Properties = new() { { "C0", 1 }, { "seed", 3 } }, LobbyProperties = ["C0"] };
         mimi.Client.CreateRoom("garden", options);
         await cats.Until(() => cats.Log.Contains("Tom: list: garden 1/10 C0=1"));
         tom.Client.FindFriends(mimi.Id, tom.Id, "nobody");
@@ -241,7 +241,7 @@ public sealed class RoomTests
         await cats.Until(() => cats.Log.Contains("Tom: list: garden is gone"));
         tom.Client.JoinRoom("garden");
         await cats.Until(() => tom.Client.InRoom);
-        Assert.Equal(["", tom.Id], tom.Room.Players.Select(p => p.UserId));
+        Assert.Equal([mimi.Id, tom.Id], tom.Room.Players.Select(p => p.UserId));
         Assert.Contains("Tom: looks away", cats.Log);
     }
 
