@@ -134,27 +134,44 @@ public partial class MenuManager
     public void NoviceGuidance() => Go(MatchModeType.NoviceGuidance);
 
     /// <summary>
-    /// Whether a player may search stands in his account, which comes a moment after the menu. Who practises needs nobody. In a gallery no way
-    /// leads on.
+    /// Begins a mode. The server answers first whether the player may search; a practice match needs no answer. The press counts only while the page
+    /// is in front on which it was made. In a gallery nothing begins.
     /// </summary>
     void Go(MatchModeType mode) => _ = Press.Run(App, async () =>
     {
         int mine = ++wanted;
-        bool isKnown = Gates.IsAlone(mode) || await Waiting.Beside(Node, IsKnown()) && await lobby.Into.MayBegin(Node);
-        if (mine != wanted) return;                             // he has chosen another one meanwhile
-        if (isKnown && !IsDestroyed && lobby.App != null && !IsAtHome) return;
-        if (isKnown && !IsDestroyed && lobby.App != null && lobby.Gates.Admits(mode)) Begin(mode);
-        else Team.Wanted = null;
+        var page = Panel.PageOf(Scene);
+        bool isKnown = Gates.IsAlone(mode) || await Waiting.Beside(Node, IsKnown()) && IsWanted() && await lobby.Into.MayBegin(Node);
+        if (isKnown && IsWanted() && lobby.Gates.Admits(mode) && await MayWait(mode) && IsWanted()) Begin(mode);
+        else if (mine == wanted && IsAtHome) Team.Wanted = null;
+
+        bool IsWanted() => mine == wanted && !IsDestroyed && lobby.App != null && IsAtHome && Panel.PageOf(Scene) == page;
     });
 
     void Begin(MatchModeType mode)
     {
         if (mode == MatchModeType.NoviceGuidance) Match.LocalMatch.Teach(App);
         else lobby.Take(new Goes(Gates.Of(mode)));
-        if (mode == MatchModeType.LadderMatching) ExcellentPerformance();
     }
 
-    /// <summary>Ladder matches come without bots. Who looks for his first one on this device reads why that takes longer.</summary>
+    /// <summary>The ladder has no bots, so a search may find nobody. The player reads that before it begins.</summary>
+    /// <returns>false: nobody can ever come, or the player doesn't want to wait</returns>
+    async Task<bool> MayWait(MatchModeType mode)
+    {
+        if (mode != MatchModeType.LadderMatching) return true;
+        if (Cloud.IsAlone)
+        {
+            lobby.Say("天梯赛要凑齐六位玩家，而你现在是一个人玩，没有人能加入");
+            return false;
+        }
+        int online = await Waiting.Beside(Node, Cloud.OrNone(static () => Cloud.Connection.Ask(new CountPlayers())));
+        if (online > 0 && online < MatchMode.Of(mode).Seats && popUp != null)
+            return await popUp.Ask("提示", new("天梯赛要凑齐六位玩家。现在在线能同场的只有{0}位，包括你。要等更多玩家上线吗", online), "继续等待", "取消");
+        ExcellentPerformance();
+        return true;
+    }
+
+    /// <summary>Tells the player before the first ladder search on a device that it takes longer than others.</summary>
     void ExcellentPerformance()
     {
         const string told = "excellentPerformance";

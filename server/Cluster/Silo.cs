@@ -153,7 +153,10 @@ sealed class Silo(Database database, int port, ILoggerFactory logs, Action<IServ
     static ClusterMember? Find(IHost host, string machine) =>
         Members(host).CurrentSnapshot.Members.Values.FirstOrDefault(m => m.Name == machine && m.Status == SiloStatus.Active);
 
-    /// <summary>Continues a match whose server is gone. Returns false if this server can't.</summary>
+    /// <summary>Returns whether players are connected to other machines, too.</summary>
+    public async Task<bool> HasOthers() => database.IsShared && Others(await Running).Any();
+
+    /// <summary>Goes on with a match whose machine is gone, if this one can. It says whether it goes on.</summary>
     public Func<string, Task<bool>> TakesOver { get; set; } = static _ => Task.FromResult(false);
 
     /// <summary>Asks the other servers to continue a match that this one can't. Returns false if none can.</summary>

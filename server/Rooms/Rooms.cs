@@ -60,6 +60,8 @@ sealed class Rooms(Silo silo, Players players, Presences presences, Blocks block
             var visit = await Visit(who, write.Guest);
             return await Room(Stay(await RulesOf(write.Guest), write.Room, visit), room => room.Write(visit, [.. write.Writes.Take(Limits.Writes)]));
         });
+        desk.Answers<CountPlayers, int>(async (_, _) =>
+            await silo.HasOthers() ? MatchMode.Of(MatchModeType.LadderMatching).Seats : Sides.Most(players.Addresses.Select(Searchers.HouseOf)));
         desk.Answers<FindInRooms, FoundPlayer[]>(async (who, find) =>
         {
             string[] sought = [.. find.Players.Take(Limits.Sought)];

@@ -54,6 +54,9 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         .SelectMany(static way => way.GatewayAddresses.Select(static at => at.Address).Concat(way.UnicastAddresses.Select(static at => at.Address)))
         .Append(IPAddress.Loopback).Select(Lines.HouseOf)];
 
+    /// <summary>Returns the address by which players belong together; empty: this one tells nothing about them.</summary>
+    public static string HouseOf(string address) => here.Contains(address) ? "" : address;
+
     sealed record Found(string Class, string Data);
 
     /// <summary>The match of a room was played, or called off. Whoever wasn't ready for it has to wait from then on.</summary>
@@ -94,7 +97,7 @@ sealed class Searchers(Database database, string testers, ServerOptions options)
         return new(mode, teamRoom, friends, row.Bots == Minds.Strong ? MatchLevel.Highest : played.Skill, Math.Max(played.Played, options.PlayedBefore),
             Of<PlayerRank>().level, Of<Person>().score ?? 0, listed.anchors.Contains(who), listed.testUsers.Contains(who),
             Searcher.IsNewcomer(options.PlayedBefore) ? friends.Length - battles.Count(static one => !Searcher.IsNewcomer(one.matchData.Played)) : 0,
-            isApart, isLetDown, row.IsForRank && !here.Contains(house) ? house : "");
+            isApart, isLetDown, row.IsForRank ? HouseOf(house) : "");
 
         async Task<Found[]> OfFriends()
         {

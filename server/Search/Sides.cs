@@ -52,6 +52,11 @@ static class Sides
         return Fit(known.CountBy(static house => house).Select(static house => house.Value), houses.Length - known.Length);
     }
 
+    /// <summary>Returns how many of these players fit into one match, if it had seats for all.</summary>
+    /// <param name="houses">of each player; empty: the player has nothing to do with the others</param>
+    public static int Most(IEnumerable<string> houses) =>
+        houses.CountBy(static house => house).Sum(static house => house.Key == "" ? house.Value : Math.Min(house.Value, Size));
+
     /// <summary>Three pairs are the only ones that are few enough, and yet can't be divided.</summary>
     static bool Fit(IEnumerable<int> groups, int alone)
     {

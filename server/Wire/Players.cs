@@ -47,6 +47,9 @@ sealed class Players
     /// <summary>The number of accounts that are connected to this server.</summary>
     public int Count => connections.Count;
 
+    /// <summary>The address of each of them.</summary>
+    public IEnumerable<string> Addresses => connections.Keys.Select(AddressOf);
+
     public bool IsHere(string account) => connections.ContainsKey(account);
 
     /// <summary>Returns how many of a player's devices are connected to this server.</summary>

@@ -174,6 +174,10 @@ public abstract class Panel(string table, string popUp = "", Action<GUISoundMana
     public static bool IsAnyOpen(Scene scene) =>
         scene.Root.Kids.Any(static node => node.Visible && (node.Component<Curtain>() != null || node.Component<IQuestion>() != null));
 
+    /// <summary>Returns the page in front; null: home.</summary>
+    public static Panel? PageOf(Scene scene) =>
+        scene.Root.Kids.LastOrDefault(static kid => kid.Visible && kid.Component<Curtain>() is { Panel.IsPage: true })?.Component<Curtain>()!.Panel;
+
     /// <summary>
     /// Closes all panels and denies all questions because the player goes elsewhere, for example after accepting an
     /// invitation. Nothing may cover the new screen or reappear when the player returns.

@@ -39,6 +39,9 @@ public sealed record WriteRoom(RoomGuest Guest, [Most(Most.Id)] string Room, [Mo
 public sealed record RoomWrite([Most(Most.Any)] long Number, [Most(1_000_000)] int Player,
     [Most(Properties.Most)] Properties? Set, bool? IsVisible = null);
 
+/// <summary>Asks how many of the players who are online could play one ranked match together, the caller included.</summary>
+public sealed record CountPlayers : IRequest<int>;
+
 /// <summary>In which rooms players are.</summary>
 public sealed record FindInRooms(RoomGuest Guest, [Most(500, Each = Most.Id)] string[] Players) : IRequest<FoundPlayer[]>;
 

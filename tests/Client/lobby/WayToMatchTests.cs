@@ -170,6 +170,38 @@ public sealed class WayToMatchTests
     });
 
     [Fact]
+    public void A_mode_that_was_pressed_on_a_slow_connection_does_not_begin_over_another_page() => Device.Play(async device =>
+    {
+        await Open(device);
+        var scene = device.Screen.App.Scenes.All[0];
+        var modes = Panel.Of(scene, "modes")!;
+        modes.Open();
+        var answer = new TaskCompletionSource();
+        device.Delay = asked => asked.Name == nameof(AskSeat) ? answer.Task : Task.CompletedTask;
+        await device.Press("aiMatchingBtn");
+        device.Screen.Run(.2f, .05f);
+        modes.Close();
+        Panel.Of(scene, "shop")!.Open();
+        answer.SetResult();
+        await device.Until(static () => Cloud.Connection.Unanswered == 0);
+        device.Screen.Run(.5f, .05f);
+        Assert.True(Menu.IsAtHome);
+    });
+
+    [Fact]
+    public void Too_few_players_for_the_ladder_are_told_so_before_they_wait() => Device.Play(async device =>
+    {
+        await device.Have((Account account) => (account.cash, account.unlockHero) =
+            (100, "abcdef".ToDictionary(static hero => $"{hero}", static _ => true)));
+        await Open(device);
+        Menu.LadderMatching();
+        await device.Until(() => device.IsShown("confirmLabel"));
+        Assert.True(Menu.IsAtHome);
+        await device.Press("confirmLabel");
+        await device.Until(static () => Menu.isMatching);
+    });
+
+    [Fact]
     public void Who_has_to_wait_reads_so_however_late_his_record_comes() => Device.Play(async device =>
     {
         await device.Server.Give(Own.ObjectId, Suspension.Class,

@@ -178,6 +178,7 @@ public sealed class MatchSearchTests
         Assert.All(rooms.CountBy(static room => room), room => Assert.InRange(room.Value, 1, most));
         Assert.InRange(rooms.Distinct().Count(), Class / most, Class / most + 4);
         Assert.Contains(await Search(other), rooms);
+        Assert.Equal(isInContainer ? Class + 1 : 3 + 1, await other.Ask(new CountPlayers()));           // and so few could play on the ladder
         foreach (var one in all.Append(other)) await one.DisposeAsync();
 
         async Task<Connection> Come(byte house)
